@@ -1,0 +1,11 @@
+import type { Off } from '../shell/shell.ts';
+
+/** What the shell puts into a page's preload script: channels to the desktop process, and the switches of this window. */
+export interface BridgePort {
+  readonly platform: string;
+  readonly switches: readonly string[];
+  /** Rejects when the desktop's handler failed. Values travel as JSON; byte arrays inside them arrive as byte arrays. */
+  request(channel: string, ...args: readonly unknown[]): Promise<unknown>;
+  send(channel: string, ...args: readonly unknown[]): void;
+  on(channel: string, listener: (...args: unknown[]) => void): Off;
+}

@@ -1,0 +1,218 @@
+import type { Rect } from '../../../lib/desktop-bridge.ts';
+
+/**
+ * All that the desktop process knows of the browser engine and the operating system. `chromium/` and `linux/` beside
+ * this file implement it; `fake-shell.ts` serves unit tests.
+ */
+
+export type { Rect };
+export type Off = () => void;
+export type Point = { readonly x: number; readonly y: number };
+export type Display = {
+  readonly id: string;
+  readonly bounds: Rect;
+  readonly workArea: Rect;
+  readonly scaleFactor: number;
+};
+
+/** Who sent a request. Filled in from the engine's own knowledge, never from what the page says. */
+export type Sender = { readonly mainWindow: boolean; readonly mainFrame: boolean; readonly url: string };
+
+export type PageRequest = { readonly url: string; readonly method: string; readonly range?: string };
+export type Reply = {
+  readonly status: number;
+  readonly headers: Readonly<Record<string, string>>;
+  readonly body?: Uint8Array;
+};
+
+/** A question box over the main window. The first button is the safe one: it has the focus, and Escape answers it. */
+export type Question = {
+  readonly message: string;
+  readonly detail: string;
+  readonly buttons: readonly string[];
+};
+
+/** Standard items, which the shell labels and carries out itself. */
+export type MenuRole =
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'pasteAndMatchStyle'
+  | 'delete'
+  | 'selectAll'
+  | 'resetZoom'
+  | 'zoomIn'
+  | 'zoomOut'
+  | 'togglefullscreen'
+  | 'minimize'
+  | 'close'
+  | 'quit'
+  | 'services'
+  | 'hide'
+  | 'hideOthers'
+  | 'unhide';
+
+export type MenuItem = {
+  readonly label?: string;
+  readonly type?: 'separator' | 'radio' | 'submenu';
+  readonly role?: MenuRole;
+  /** Such as `CmdOrCtrl+N`: Command on macOS, Control elsewhere. */
+  readonly accelerator?: string;
+  readonly enabled?: boolean;
+  readonly checked?: boolean;
+  readonly submenu?: readonly MenuItem[];
+  readonly click?: () => void;
+};
+
+/** Where somebody asked for a context menu, in any window of the program. */
+export type ContextClick = {
+  readonly suggestions: readonly string[];
+  readonly editable: boolean;
+  readonly canCut: boolean;
+  readonly canCopy: boolean;
+  readonly canPaste: boolean;
+  readonly canSelectAll: boolean;
+  readonly link: string;
+  replaceMisspelling(word: string): void;
+  copyText(text: string): void;
+};
+
+export interface Shell {
+  readonly platform: string;
+  /** True: this process holds the profile. False: `args` went to the program that does. */
+  lock(args: readonly string[], second: (args: readonly string[]) => void): Promise<boolean>;
+  /** Opens the main window, still empty: nothing is loaded before `load`. */
+  openMain(options: MainOptions, rules: MainRules): Promise<MainWindow>;
+  openViewer(options: ViewerOptions): Promise<Viewer>;
+  displays(): Promise<readonly Display[]>;
+  onDisplays(changed: () => void): Off;
+  cursor(): Promise<Point>;
+  /** `sleep` is awaited, for as long as the system lets a program hold it up. */
+  power(sleep: () => Promise<unknown>, wake: () => void): Off;
+  /** Keeps the computer from falling asleep until the result is called. */
+  keepAwake(): Off;
+  badge(count: number): void;
+  /** Opens an address with the system's own program for it. */
+  openOutside(url: string): Promise<boolean>;
+  claimScheme(scheme: string): Promise<void>;
+  readonly keys: KeyStorage;
+  /** Asked before every quit; false keeps the program running. */
+  beforeQuit(allow: () => Promise<boolean>): void;
+  quit(): void;
+  /** Starts the program anew once this process has let go of the profile. */
+  relaunch(args: readonly string[]): void;
+}
+
+/** The system's storage for secrets. Without one `available` is false, and nothing may be kept in its place. */
+export interface KeyStorage {
+  available(): Promise<boolean>;
+  seal(text: string): Promise<Uint8Array>;
+  unseal(data: Uint8Array): Promise<string>;
+}
+
+export type MainOptions = {
+  readonly title: string;
+  /** Path of a PNG file. */
+  readonly icon: string;
+  readonly bounds: Partial<Rect>;
+  readonly minimum: { readonly width: number; readonly height: number };
+  readonly maximized: boolean;
+  readonly shown: boolean;
+  readonly preload: Preload;
+};
+
+/**
+ * A script that runs in the page's own world before any script of the page, in the main window and in the windows that
+ * the page writes itself. It sees its `switches` and the `BridgePort` given to it, and nothing else of the desktop.
+ */
+export type Preload = {
+  readonly script: string;
+  readonly mainSwitches: readonly string[];
+  readonly childSwitches: readonly string[];
+};
+
+/** The decisions that the shell leaves to the program. */
+export type MainRules = {
+  /** Every https request to the program's own origin; `network` lets it through. */
+  answer(request: PageRequest): Promise<Reply | 'network'>;
+  /** A request or a message over the bridge. What it gives or resolves to is the page's answer. */
+  call(channel: string, args: readonly unknown[], from: Sender): unknown;
+  /** Granted to the program's own origin; all others are denied. */
+  readonly permissions: readonly string[];
+  /** Asked when a connection to this computer or its network was blocked. */
+  localNetwork(): Promise<boolean>;
+  /** Judges what the person chose to share; false ends the share before the page has it. */
+  capture(source: { readonly id: string }, from: 'main' | 'area'): Promise<boolean>;
+  /** What an address that the page opens in a window becomes; null refuses the window. */
+  child(url: string): ChildOptions | null;
+  opened(url: string, window: ChildWindow): void;
+  /** A navigation or a window that was refused: the address may be one for the person's browser. */
+  outside(url: string): void;
+  contextMenu(click: ContextClick): readonly MenuItem[];
+  /** Asked each time that the main window is to close; false keeps it open. */
+  close(): Promise<boolean>;
+  /** Asked when the page objects to being left: because of a close, a `load` from here, or the page's own doing. */
+  unload(cause: 'close' | 'load'): Promise<boolean>;
+};
+
+export interface MainWindow {
+  url(): string;
+  loading(): boolean;
+  /** Resolves when loaded, and also when a newer load took its place or the page stayed. Rejects when it failed. */
+  load(url: string): Promise<void>;
+  send(channel: string, ...args: readonly unknown[]): void;
+  /** Restores, raises and focuses the window. */
+  show(): Promise<void>;
+  /** Closes the way a person does, asking `MainRules.close` first. */
+  close(): void;
+  destroy(): void;
+  /** The normal bounds, also while the window is maximised. */
+  state(): { readonly bounds: Rect; readonly maximized: boolean };
+  ask(question: Question): Promise<number>;
+  menu(items: readonly MenuItem[]): void;
+  notify(content: { readonly title: string; readonly body: string; readonly silent: boolean }): Notice;
+  /** `gone`: the page's process ended. `navigate`: the main frame began a navigation, within its document or away. */
+  on(event: 'closed' | 'gone' | 'focus' | 'shown' | 'navigate' | 'document', listener: () => void): Off;
+}
+
+export interface Notice {
+  close(): void;
+  on(event: 'show' | 'click' | 'close' | 'failed', listener: () => void): Off;
+}
+
+export type ChildOptions = {
+  readonly title: string;
+  readonly bounds?: Partial<Rect>;
+  readonly minimum?: { readonly width: number; readonly height: number };
+  readonly frame: boolean;
+  readonly onTop: boolean;
+  readonly taskbar: boolean;
+};
+
+export interface ChildWindow {
+  /** The identity under which a screen share names this window: `window:<native id>:<n>`. */
+  readonly captureId: string;
+  bounds(): Rect;
+  setBounds(bounds: Rect): void;
+  setShape(parts: readonly Rect[]): void;
+  takeMouse(on: boolean): void;
+  onTop(on: boolean): void;
+  above(captureId: string): boolean;
+  show(on: boolean): void;
+  close(): void;
+  on(event: 'move' | 'resize' | 'closed', listener: () => void): Off;
+}
+
+/** A window with storage of its own in memory, no bridge, and nothing to load but what `answer` gives it. */
+export type ViewerOptions = {
+  readonly url: string;
+  readonly title: string;
+  answer(request: PageRequest): Promise<Reply>;
+};
+
+export interface Viewer {
+  close(): void;
+  on(event: 'closed' | 'gone', listener: () => void): Off;
+}

@@ -1,0 +1,54 @@
+/** Every command that a menu item can send to the page, by name. Nothing else ever travels from the menu. */
+export const MENU_COMMANDS = [
+  'new-room',
+  'open-link',
+  'join-code',
+  'settings',
+  'show-chats',
+  'show-people',
+  'show-boards',
+  'find',
+  'room-info',
+  'text-size-standard',
+  'text-size-large',
+  'text-size-huge',
+  'call',
+  'search',
+  'invite',
+  'agent',
+  'notify-all',
+  'notify-mentions',
+  'notify-off',
+  'notify-inherit',
+  'mute-1h',
+  'mute-8h',
+  'mute-1d',
+  'mute-1w',
+  'unmute',
+  'pin',
+  'leave',
+  'shortcuts',
+  'call-relay',
+] as const;
+
+export type MenuCommand = (typeof MENU_COMMANDS)[number];
+
+export const TEXT_SIZES = ['standard', 'large', 'huge'] as const;
+export const NOTIFY_MODES = ['all', 'mentions', 'off', 'inherit'] as const;
+export const CALL_LABELS = ['Start call', 'Join call', 'Leave call'] as const;
+export const LEAVE_LABELS = ['Leave room…', 'Leave private chat…'] as const;
+
+/** What the room on screen allows, as the menu shows it. */
+export type RoomMenuState = {
+  readonly room: boolean;
+  readonly people: boolean;
+  readonly call: (typeof CALL_LABELS)[number];
+  readonly search: boolean;
+  readonly invite: boolean;
+  readonly agent: boolean;
+  readonly pinned: boolean;
+  readonly notify?: (typeof NOTIFY_MODES)[number];
+  readonly muted: boolean;
+  readonly textSize: (typeof TEXT_SIZES)[number];
+  readonly leaveLabel: (typeof LEAVE_LABELS)[number];
+};

@@ -1,0 +1,40 @@
+import { cp } from 'node:fs/promises';
+import { build } from 'vite';
+
+const common = { configFile: false, logLevel: 'warn' };
+/** The engine that pages may count on. */
+const target = 'chrome133';
+
+const page = (root, base, outDir) =>
+  build({
+    ...common,
+    root,
+    base,
+    build: { outDir, emptyOutDir: true, target, sourcemap: true, modulePreload: { polyfill: false } },
+  });
+
+/** One file with a fixed name and no imports: what the engine is handed as text, service workers, worklets. */
+const single = (outDir, name, input) =>
+  build({
+    ...common,
+    publicDir: false,
+    build: {
+      outDir,
+      emptyOutDir: false,
+      target,
+      rolldownOptions: { input, output: { format: 'iife', entryFileNames: `${name}.js` } },
+    },
+  });
+
+await page('web', '/j/', '../dist/web');
+await build({
+  ...common,
+  build: { ssr: 'desktop/src/main.ts', outDir: 'dist/desktop', target: 'node20', sourcemap: true },
+});
+const scripts = 'dist/desktop/page';
+await Promise.all([
+  single(scripts, 'preload', 'desktop/src/bridge/preload.ts'),
+  single(scripts, 'layer', 'desktop/src/shell/chromium/page/layer.ts'),
+  single(scripts, 'main-world', 'desktop/src/shell/chromium/page/main-world.ts'),
+]);
+await cp('desktop/src/attachment-viewer', 'dist/desktop/attachment-viewer', { recursive: true });

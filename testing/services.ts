@@ -1,0 +1,16 @@
+import type { TestProject } from 'vitest/node';
+import { startFiles } from './files.ts';
+import { startRelay } from './relay.ts';
+
+declare module 'vitest' {
+  interface ProvidedContext {
+    relay: string;
+    files: string;
+  }
+}
+export default async function setup(project: TestProject) {
+  const [relay, files] = await Promise.all([startRelay(), startFiles()]);
+  project.provide('relay', relay.url);
+  project.provide('files', files.url);
+  return () => Promise.all([relay.close(), files.close()]);
+}
