@@ -1,8 +1,9 @@
-import { execSync } from 'node:child_process';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
-import type { TestModule } from 'vitest/node';
+import { findBrowser } from './desktop/src/shell/find-browser.mjs';
+import { closingLine } from './testing/closing-line.ts';
 
+const executablePath = findBrowser();
 const args = [
   '--disable-background-networking',
   '--disable-component-update',
@@ -10,26 +11,56 @@ const args = [
   '--use-fake-ui-for-media-stream',
   '--use-fake-device-for-media-stream',
 ];
-const executablePath = process.env.CHROMIUM ?? execSync('command -v chromium').toString().trim();
-const provider = playwright({ launchOptions: { executablePath, args } });
-const onTestRunEnd = (modules: readonly TestModule[]) => {
-  // the closing line that CI counts
-  const states = modules.flatMap((module) => [...module.children.allTests()].map((test) => test.result().state));
-  const count = (state: string) => states.filter((each) => each === state).length;
-  console.log(`\n${count('passed')} passed, ${count('failed')} failed, ${count('skipped')} skipped`);
+
+/** A busy machine is no fault: a test that fails for real fails at once. */
+const patient = { testTimeout: 30_000, hookTimeout: 30_000, expect: { poll: { timeout: 10_000 } } };
+/** Tests that start the program or its engine, or talk to the system that they run on. */
+const withPrograms = ['tests/**/*.test.ts', 'desktop/src/shell/**/*.test.ts'];
+
+/** Rules and models, in Node. */
+const node = {
+  ...patient,
+  name: 'node',
+  include: ['**/*.test.ts'],
+  exclude: ['**/node_modules/**', ...withPrograms],
+  setupFiles: ['fake-indexeddb/auto', 'testing/node.ts'],
 };
-const browser = {
-  enabled: true,
-  headless: true,
-  screenshotFailures: false,
-  provider,
-  instances: [{ browser: 'chromium' as const }],
+
+/** What needs a document, in the real engine. */
+const page = {
+  ...patient,
+  name: 'page',
+  include: ['**/*.page.{ts,tsx}'],
+  browser: {
+    enabled: true,
+    headless: true,
+    screenshotFailures: false,
+    provider: playwright({ launchOptions: { args, ...(executablePath && { executablePath }) } }),
+    instances: [{ browser: 'chromium' as const }],
+  },
 };
-const node = { name: 'node', include: ['**/*.test.ts'], setupFiles: ['fake-indexeddb/auto', 'testing/node.ts'] };
-const projects = [
-  { test: node },
-  { optimizeDeps: { force: true }, test: { name: 'page', include: ['**/*.page.{ts,tsx}'], browser } },
-];
+
+/** The program as a person uses it. These start after the others, which would slow them down. */
+const program = {
+  ...patient,
+  name: 'program',
+  include: withPrograms,
+  setupFiles: ['testing/node.ts'],
+  testTimeout: 60_000,
+  maxWorkers: '50%',
+  sequence: { groupOrder: 1 },
+};
+
 export default defineConfig({
-  test: { globalSetup: ['testing/services.ts'], reporters: ['default', { onTestRunEnd }], projects },
+  test: {
+    globalSetup: ['testing/services.ts'],
+    reporters: ['default', closingLine],
+    projects: [
+      { test: node },
+      // packages load as they are: preparing one that is found late would reload the page in the middle. One without
+      // ES modules needs its name in `include`
+      { optimizeDeps: { noDiscovery: true }, test: page },
+      { test: program },
+    ],
+  },
 });

@@ -1,4 +1,4 @@
-import { cp } from 'node:fs/promises';
+import { cp, readFile, writeFile } from 'node:fs/promises';
 import { build } from 'vite';
 
 const common = { configFile: false, logLevel: 'warn' };
@@ -38,3 +38,5 @@ await Promise.all([
   single(scripts, 'main-world', 'desktop/src/shell/chromium/page/main-world.ts'),
 ]);
 await cp('desktop/src/attachment-viewer', 'dist/desktop/attachment-viewer', { recursive: true });
+const { name, version, type } = JSON.parse(await readFile('package.json', 'utf8'));
+await writeFile('dist/package.json', JSON.stringify({ name, version, type }));

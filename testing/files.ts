@@ -1,87 +1,95 @@
 import { createHash } from 'node:crypto';
-import type { RequestListener } from 'node:http';
-import { createServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
-import { verifyEvent } from 'nostr-tools/pure';
-import { certificate } from './tls.ts';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { readAuthorisation } from './blob-authorisation.ts';
+import { BlobStore } from './blob-store.ts';
+import { startServer } from './local-server.ts';
+import { type Certificate, certificate } from './tls.ts';
 
-const cors = {
+export type FilesOptions = {
+  readonly port?: number;
+  /** Injects faults: the status of the answer, or undefined to let the request through. */
+  readonly refuse?: (method: string, path: string) => number | undefined;
+  /** Where blobs are kept; without it they end with the server. */
+  readonly folder?: string;
+  readonly tls?: Certificate;
+  /** Unix seconds. */
+  readonly now?: () => number;
+};
+
+/** The name of this server in authorisations. */
+const HOST = '127.0.0.1';
+
+type Answer = { status: number; body?: string | Buffer; type?: string; size?: number };
+
+const LARGEST_BLOB = 256 * 1024 * 1024;
+const ANY_PAGE = {
   'Access-Control-Allow-Origin': '*',
   'Access-Control-Allow-Headers': '*, Authorization',
   'Access-Control-Allow-Methods': '*',
   'Access-Control-Expose-Headers': '*',
 };
-const signer = (header = '', action: string, hash: string) => {
-  // who signed a live authorisation for this action on this hash
-  const event = JSON.parse(Buffer.from(header.replace(/^Nostr /, ''), 'base64').toString() || 'null');
-  const values = (name: string): string[] =>
-    event.tags.filter((tag: string[]) => tag[0] === name).map((tag: string[]) => tag[1]);
-  const now = Date.now() / 1000;
-  if (event?.kind !== 24242 || event.created_at > now || !(Number(values('expiration')[0]) > now)) return;
-  const here = !values('server').length || values('server').includes('127.0.0.1');
-  return here && values('t')[0] === action && values('x').includes(hash) && verifyEvent(event)
-    ? (event.pubkey as string)
-    : undefined;
-};
-export async function startFiles({
-  port = 0,
-  refuse,
-}: {
-  port?: number;
-  refuse?: (method: string, path: string) => number | undefined;
-} = {}) {
-  const blobs = new Map<string, { bytes: Buffer; type: string; owners: Set<string> }>();
-  const answer: RequestListener = async (request, response) => {
-    const { method = 'GET', url: path = '/', headers } = request;
-    const reply = (status: number, body: string | Buffer = '', type = 'text/plain') =>
-      response
-        .writeHead(status, { ...cors, 'Content-Type': type, ...(status > 399 && { 'X-Reason': String(body) }) })
-        .end(method === 'HEAD' ? '' : body);
+
+/** A Blossom file server on this computer: upload, get, delete by an owner (BUD-01, 02, 11, 12). */
+export async function startFiles(options: FilesOptions = {}) {
+  const { port = 0, refuse, folder, tls = certificate(), now = () => Date.now() / 1000 } = options;
+  const store = new BlobStore(folder);
+
+  const answer = async (request: IncomingMessage): Promise<Answer> => {
+    const { method = '', url: path = '', headers } = request;
+    const fault = refuse?.(method, path);
+    if (fault) return { status: fault, body: 'Refused' };
+    if (method === 'OPTIONS') return { status: 204 };
+    if (path === '/upload') return method === 'PUT' ? upload(request) : { status: 405, body: 'Only PUT uploads' };
+    const hash = /^\/([0-9a-f]{64})(\.[a-z0-9]+)?$/.exec(path)?.[1] ?? '';
+    const blob = store.blobs.get(hash);
+    if (!blob) return { status: 404, body: 'Blob not found' };
+    if (method === 'HEAD') return { status: 200, type: blob.type, size: blob.size };
+    if (method === 'GET') return { status: 200, type: blob.type, body: await store.read(hash) };
+    if (method !== 'DELETE') return { status: 405, body: 'Blobs are read or deleted' };
+    const owner = readAuthorisation(headers.authorization, { verb: 'delete', hash, host: HOST, now: now() });
+    if (!owner) return { status: 401, body: 'No valid authorisation' };
+    return store.disown(hash, owner) ? { status: 204 } : { status: 403, body: 'Not an owner' };
+  };
+
+  const upload = async (request: IncomingMessage): Promise<Answer> => {
+    const bytes = await readBody(request);
+    if (!bytes) return { status: 413, body: 'Too large' };
+    if (bytes.length === 0) return { status: 400, body: 'Nothing to store' };
+    const { authorization, 'content-type': type = 'application/octet-stream' } = request.headers;
+    const hash = createHash('sha256').update(bytes).digest('hex');
+    const owner = readAuthorisation(authorization, { verb: 'upload', hash, host: HOST, now: now() });
+    if (!owner) return { status: 401, body: 'No valid authorisation' };
+    const { size, uploaded } = await store.add(hash, { bytes, type, owner, now: now() });
+    const description = { url: `${url}/${hash}`, sha256: hash, size, type, uploaded };
+    return { status: 200, body: JSON.stringify(description), type: 'application/json' };
+  };
+
+  const local = await startServer(port, tls, async (request, response) => {
     try {
-      const fault = refuse?.(method, path);
-      if (fault || method === 'OPTIONS') return reply(fault ?? 204);
-      const bytes = Buffer.concat(await request.toArray()),
-        put = method === 'PUT' && path === '/upload';
-      const hash = put ? createHash('sha256').update(bytes).digest('hex') : path.slice(1, 65);
-      const owner = put || method === 'DELETE' ? signer(headers.authorization, put ? 'upload' : 'delete', hash) : '';
-      if (owner === undefined) return reply(401, 'No valid authorisation');
-      if (put)
-        blobs.set(hash, {
-          bytes,
-          type: headers['content-type'] ?? 'application/octet-stream',
-          owners: new Set(blobs.get(hash)?.owners).add(owner),
-        });
-      const blob = blobs.get(hash);
-      if (!blob) return reply(404, 'Blob not found');
-      if (put)
-        return reply(
-          200,
-          JSON.stringify({
-            url: `${url}/${hash}`,
-            sha256: hash,
-            size: bytes.length,
-            type: blob.type,
-            uploaded: Math.floor(Date.now() / 1000),
-          }),
-          'application/json',
-        );
-      if (method !== 'DELETE') return reply(200, blob.bytes, blob.type);
-      if (!blob.owners.delete(owner)) return reply(403, 'Not an owner');
-      if (!blob.owners.size) blobs.delete(hash);
-      return reply(204);
-    } catch {
-      return reply(400, 'Malformed request');
+      send(response, await answer(request));
+    } catch (error) {
+      send(response, { status: 500, body: String(error) });
     }
-  };
-  const server = createServer(certificate(), answer);
-  await new Promise<void>((resolve, reject) => void server.listen(port, '127.0.0.1', resolve).once('error', reject));
-  const url = `https://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  return {
-    url,
-    blobs,
-    close: () => {
-      server.close();
-      server.closeAllConnections();
-    },
-  };
+  });
+  const url = `https://${local.host}`;
+  return { url, blobs: store.blobs, close: local.close };
+}
+
+/** Null when it is too large: the rest is not kept. */
+async function readBody(request: IncomingMessage): Promise<Buffer | null> {
+  if (Number(request.headers['content-length']) > LARGEST_BLOB) return null;
+  const parts: Buffer[] = [];
+  let size = 0;
+  for await (const part of request) {
+    size += part.length;
+    if (size > LARGEST_BLOB) return null;
+    parts.push(part);
+  }
+  return Buffer.concat(parts);
+}
+
+function send(response: ServerResponse, { status, body = '', type = 'text/plain', size }: Answer): void {
+  const reason = status >= 400 && { 'X-Reason': String(body).replace(/[^ -~]/g, ' ') };
+  const length = status !== 204 && { 'Content-Length': size ?? Buffer.byteLength(body) };
+  response.writeHead(status, { ...ANY_PAGE, 'Content-Type': type, ...length, ...reason }).end(body);
 }

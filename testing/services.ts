@@ -8,7 +8,9 @@ declare module 'vitest' {
     files: string;
   }
 }
-export default async function setup(project: TestProject) {
+
+/** One relay and one file server for the whole run. A test that needs faults starts its own. */
+export default async function startServices(project: TestProject) {
   const [relay, files] = await Promise.all([startRelay(), startFiles()]);
   project.provide('relay', relay.url);
   project.provide('files', files.url);

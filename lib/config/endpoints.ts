@@ -1,3 +1,5 @@
+import { isRecord } from '../check.ts';
+
 /** Addresses built into the program. Storage belongs to the origin: whoever changes it leaves everybody's rooms behind. */
 
 /** The web origin on which the pages run, in the desktop window too. Served from the shipped files, never dialled there. */
@@ -20,3 +22,24 @@ export const BUILT_IN_ENDPOINTS: Endpoints = {
   ],
   fileServers: ['https://files.quendle.invalid'],
 };
+
+const MOST_SERVERS = 20;
+
+/** The servers named by a file or by the desktop process. One address that cannot be used refuses the whole list. */
+export function readEndpoints(value: unknown): Endpoints | null {
+  if (!isRecord(value)) return null;
+  const relays = readAddresses(value.relays, 'wss:');
+  const fileServers = readAddresses(value.fileServers, 'https:');
+  return relays && fileServers && { relays, fileServers };
+}
+
+function readAddresses(value: unknown, protocol: string): readonly string[] | null {
+  if (!Array.isArray(value) || value.length < 1 || value.length > MOST_SERVERS) return null;
+  return value.every((address) => isServerAddress(address, protocol)) ? value : null;
+}
+
+function isServerAddress(value: unknown, protocol: string): boolean {
+  if (typeof value !== 'string' || !URL.canParse(value)) return false;
+  const url = new URL(value);
+  return url.protocol === protocol && !url.username && !url.password;
+}

@@ -9,3 +9,7 @@ export interface BridgePort {
   send(channel: string, ...args: readonly unknown[]): void;
   on(channel: string, listener: (...args: unknown[]) => void): Off;
 }
+
+/** The switches of a window, each written as `<switch>=<value>`. */
+export const SHARE_AREA_SWITCH = '--quendle-share-area';
+export const TITLE_BAR_SWITCH = '--quendle-title-bar';

@@ -15,10 +15,19 @@ export type Display = {
   readonly scaleFactor: number;
 };
 
-/** Who sent a request. Filled in from the engine's own knowledge, never from what the page says. */
+/**
+ * Who sent a request. Filled in from the engine's own knowledge, never from what the page says. `url` is the address that
+ * the window shows, whichever of its frames asks.
+ */
 export type Sender = { readonly mainWindow: boolean; readonly mainFrame: boolean; readonly url: string };
 
-export type PageRequest = { readonly url: string; readonly method: string; readonly range?: string };
+export type PageRequest = {
+  readonly url: string;
+  readonly method: string;
+  readonly range?: string;
+  /** True for a document that is loaded into a frame of a page. */
+  readonly frame?: boolean;
+};
 export type Reply = {
   readonly status: number;
   readonly headers: Readonly<Record<string, string>>;
@@ -114,12 +123,9 @@ export interface KeyStorage {
 
 export type MainOptions = {
   readonly title: string;
-  /** Path of a PNG file. */
-  readonly icon: string;
   readonly bounds: Partial<Rect>;
   readonly minimum: { readonly width: number; readonly height: number };
   readonly maximized: boolean;
-  readonly shown: boolean;
   readonly preload: Preload;
 };
 
@@ -137,6 +143,8 @@ export type Preload = {
 export type MainRules = {
   /** Every https request to the program's own origin; `network` lets it through. */
   answer(request: PageRequest): Promise<Reply | 'network'>;
+  /** Whether the main window may go to an address of the program's own origin; any of them when absent. */
+  shows?(url: string): boolean;
   /** A request or a message over the bridge. What it gives or resolves to is the page's answer. */
   call(channel: string, args: readonly unknown[], from: Sender): unknown;
   /** Granted to the program's own origin; all others are denied. */

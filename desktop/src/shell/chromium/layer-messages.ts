@@ -19,6 +19,10 @@ export type DrawnItem = {
 export type Click = Omit<ContextClick, 'replaceMisspelling' | 'copyText'> & { readonly x: number; readonly y: number };
 
 export type FromLayer =
+  /** The page wants to share this source: answered like a request. */
+  | { readonly is: 'capture'; readonly call: number; readonly source: string }
+  /** Something about the window itself. `held`: the layer kept it from closing, so that the desktop can ask first. */
+  | { readonly is: 'window'; readonly event: 'focus' | 'shown' | 'moved' | 'held' }
   /** A message over the bridge, or with `call` a request that waits for its answer. */
   | { readonly is: 'bridge'; readonly call?: number; readonly channel: string; readonly args: readonly unknown[] }
   /** An item of the menu bar, chosen there or by its accelerator. */
@@ -31,6 +35,8 @@ export type FromLayer =
   | { readonly is: 'notice'; readonly notice: number; readonly event: 'show' | 'click' | 'close' | 'failed' };
 
 export type ToLayer =
+  /** Whether the layer keeps the window from closing. */
+  | { readonly is: 'hold'; readonly on: boolean }
   | { readonly is: 'answer'; readonly call: number; readonly value?: unknown; readonly failed?: true }
   | { readonly is: 'event'; readonly channel: string; readonly args: readonly unknown[] }
   | { readonly is: 'menu'; readonly items: readonly DrawnItem[] }

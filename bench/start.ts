@@ -1,0 +1,85 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as pause } from 'node:timers/promises';
+import { Connection } from '../desktop/src/shell/chromium/connection.ts';
+import { findBrowser } from '../desktop/src/shell/find-browser.mjs';
+import { memoryOf } from './processes.ts';
+
+export type Start = { readonly milliseconds: number; readonly megabytes: number };
+
+const PROGRAM = resolve(import.meta.dirname, '../dist/desktop/main.js');
+/** Until both have come to rest: what a window still allocates right after its start says little. */
+const SETTLE_MS = 1000;
+
+/** The program as `npm start` runs it, until its page has loaded. */
+export async function startProgram(folder: string): Promise<Start> {
+  const began = performance.now();
+  const program = spawn(process.execPath, [PROGRAM, `--user-data-dir=${folder}`], {
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    env: { ...process.env, ...(process.env.DISPLAY ? {} : { QUENDLE_DESKTOP_TEST_PROFILE: folder }) },
+  });
+  await Promise.race([once(program, 'message'), failure(program)]);
+  return measure(program, began, () => program.kill('SIGTERM'));
+}
+
+/** The same engine with a new window and a page that holds nothing. */
+export async function startBareEngine(folder: string): Promise<Start> {
+  const began = performance.now();
+  const flags = [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${folder}`,
+    '--no-first-run',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--app=data:text/html,<title>Blank</title>',
+    ...(process.env.DISPLAY ? [] : ['--headless', '--disable-gpu']),
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ];
+  const engine = spawn(findBrowser() ?? 'chromium', flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
+  const connection = new Connection(engine.stdio[3] as Writable, engine.stdio[4] as Readable);
+  const { browser } = connection;
+  await Promise.race([blankPageLoaded(), failure(engine)]);
+  return measure(engine, began, () => void browser.send('Browser.close'));
+
+  async function blankPageLoaded(): Promise<void> {
+    const attached = new Promise<string>((resolve) => {
+      browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+        if (targetInfo.type === 'page') resolve(sessionId);
+      });
+    });
+    await browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true });
+    const page = connection.session(await attached);
+    const expression =
+      "new Promise((done) => document.readyState === 'complete' ? done() : addEventListener('load', done))";
+    await page.send('Runtime.evaluate', { expression, awaitPromise: true });
+  }
+}
+
+async function measure(started: ChildProcess, began: number, close: () => void): Promise<Start> {
+  const milliseconds = performance.now() - began;
+  await pause(SETTLE_MS);
+  const megabytes = memoryOf(started.pid as number);
+  const ended = once(started, 'exit');
+  close();
+  await ended;
+  return { milliseconds, megabytes };
+}
+
+async function failure(started: ChildProcess): Promise<never> {
+  const [code] = await once(started, 'exit');
+  throw new Error(`It ended with code ${code} before its window had loaded`);
+}
+
+export async function inNewFolder<T>(use: (folder: string) => Promise<T>): Promise<T> {
+  const folder = await mkdtemp(join(tmpdir(), 'quendle-bench-'));
+  try {
+    return await use(folder);
+  } finally {
+    await rm(folder, { recursive: true, maxRetries: 5 });
+  }
+}

@@ -1,0 +1,239 @@
+import { isRecord } from '../../lib/check.ts';
+import type { RelayHostState } from '../../lib/desktop-bridge.ts';
+import {
+  CALL_LABELS,
+  LEAVE_LABELS,
+  MENU_COMMANDS,
+  type MenuCommand,
+  NOTIFY_MODES,
+  type RoomMenuState,
+  TEXT_SIZES,
+} from '../../lib/menu-commands.ts';
+import type { RelayHosting } from './call-relay/relay-hosting.ts';
+import type { MainWindow, MenuItem } from './shell/shell.ts';
+
+/**
+ * The menu of the main window. The page says what its room allows and gets back command names: every label and every
+ * command is one of those written here and in the shared lists.
+ */
+export interface AppMenu {
+  /** Draws the menu anew, after the call relay or the window changed. */
+  apply(): void;
+  /** What the page says of the room on screen. */
+  accept(state: unknown): void;
+  runMenuCommand(command: MenuCommand): Promise<void>;
+}
+
+export type AppMenuNeeds = {
+  readonly platform: string;
+  window(): MainWindow | undefined;
+  readonly hosting: Pick<RelayHosting, 'state' | 'stop'>;
+  /** Tells the person that the call relay did not stop. */
+  hostingFailed(): Promise<void>;
+  about(): void;
+  reportAbuse(): void;
+};
+
+export type AppMenuParts = {
+  readonly platform: string;
+  readonly appName: string;
+  readonly state: RoomMenuState;
+  run(command: MenuCommand): void;
+  about(): void;
+  reportAbuse(): void;
+  /** Both are there only when this computer can run a call relay. */
+  readonly hostingState?: Pick<RelayHostState, 'available' | 'status' | 'wanted'>;
+  readonly hostingStop?: () => void;
+};
+
+export const EMPTY_STATE: RoomMenuState = Object.freeze(sanitiseRoomMenuState(undefined));
+
+const SEPARATOR: MenuItem = { type: 'separator' };
+
+export function createAppMenu(needs: AppMenuNeeds): AppMenu {
+  const { platform, window, hosting, about, reportAbuse } = needs;
+  let state = EMPTY_STATE;
+  let accepted = '';
+
+  async function runMenuCommand(command: MenuCommand): Promise<void> {
+    const main = window();
+    if (!main || !MENU_COMMANDS.includes(command)) return;
+    await main.show();
+    main.send('desktop:menu-command', command);
+  }
+
+  async function stopHosting(): Promise<void> {
+    if (!(await hosting.stop())) await needs.hostingFailed();
+  }
+
+  function apply(): void {
+    const hostingState = hosting.state();
+    const relay = hostingState.available ? { hostingState, hostingStop: () => void stopHosting() } : {};
+    const run = (command: MenuCommand) => void runMenuCommand(command);
+    window()?.menu(buildAppMenuTemplate({ platform, appName: 'Quendle', state, run, about, reportAbuse, ...relay }));
+  }
+
+  return {
+    apply,
+    accept(value) {
+      const next = sanitiseRoomMenuState(value);
+      const key = JSON.stringify(next);
+      if (key === accepted) return;
+      accepted = key;
+      state = next;
+      apply();
+    },
+    runMenuCommand,
+  };
+}
+
+/** Takes over the known values of what the page says, and the defaults for the rest. */
+export function sanitiseRoomMenuState(value: unknown): RoomMenuState {
+  const given = isRecord(value) ? value : {};
+  const room = given.room === true;
+  const notify = room ? oneOf(NOTIFY_MODES, given.notify) : undefined;
+  return {
+    room,
+    people: given.people === true,
+    call: oneOf(CALL_LABELS, given.call) ?? 'Start call',
+    search: room && given.search === true,
+    invite: room && given.invite === true,
+    agent: room && given.agent === true,
+    pinned: room && given.pinned === true,
+    ...(notify && { notify }),
+    muted: room && given.muted === true,
+    textSize: oneOf(TEXT_SIZES, given.textSize) ?? 'standard',
+    leaveLabel: oneOf(LEAVE_LABELS, given.leaveLabel) ?? 'Leave room…',
+  };
+}
+
+export function buildAppMenuTemplate(parts: AppMenuParts): readonly MenuItem[] {
+  const { platform, appName, state, run, about, reportAbuse, hostingState, hostingStop } = parts;
+  const { room } = state;
+  const mac = platform === 'darwin';
+
+  const item = (label: string, command: MenuCommand, more: MenuItem = {}): MenuItem => ({
+    label,
+    ...more,
+    click: () => run(command),
+  });
+  const inRoom = (label: string, command: MenuCommand, more: MenuItem = {}) =>
+    item(label, command, { enabled: room, ...more });
+  const textSize = (label: string, size: RoomMenuState['textSize']) =>
+    item(label, `text-size-${size}`, { type: 'radio', checked: state.textSize === size });
+  const notify = (label: string, mode: NonNullable<RoomMenuState['notify']>) =>
+    inRoom(label, `notify-${mode}`, { type: 'radio', checked: state.notify === mode });
+  /** On Windows the letter after the ampersand opens the menu; elsewhere the ampersand would show. */
+  const menu = (label: string, submenu: readonly MenuItem[]): MenuItem => ({
+    label: platform === 'win32' ? `&${label}` : label,
+    submenu,
+  });
+
+  const settings = item('Settings…', 'settings', { accelerator: mac ? 'Cmd+,' : 'Ctrl+,' });
+  const relayRuns = hostingState?.wanted || hostingState?.status === 'starting' || hostingState?.status === 'running';
+  const relay: MenuItem[] = [];
+  if (hostingState?.available) {
+    relay.push(item('Call relay on this computer…', 'call-relay'));
+    if (hostingStop) relay.push({ label: 'Stop call relay', enabled: relayRuns === true, click: hostingStop });
+  }
+  const mute = state.muted
+    ? [inRoom('Unmute', 'unmute')]
+    : [
+        inRoom('Mute for 1 hour', 'mute-1h'),
+        inRoom('Mute for 8 hours', 'mute-8h'),
+        inRoom('Mute for 1 day', 'mute-1d'),
+        inRoom('Mute for 1 week', 'mute-1w'),
+      ];
+
+  const application: MenuItem = {
+    label: appName,
+    submenu: [
+      { label: `About ${appName}`, click: about },
+      SEPARATOR,
+      settings,
+      SEPARATOR,
+      { role: 'services' },
+      SEPARATOR,
+      { role: 'hide' },
+      { role: 'hideOthers' },
+      { role: 'unhide' },
+      SEPARATOR,
+      { role: 'quit' },
+    ],
+  };
+
+  return [
+    ...(mac ? [application] : []),
+    menu('File', [
+      item('New room', 'new-room', { accelerator: 'CmdOrCtrl+N' }),
+      item('Open an invite link…', 'open-link'),
+      item('Join with a code…', 'join-code'),
+      ...relay,
+      ...(mac ? [] : [SEPARATOR, settings]),
+      SEPARATOR,
+      { role: 'close', label: 'Close window' },
+    ]),
+    menu('Edit', [
+      { role: 'undo' },
+      { role: 'redo' },
+      SEPARATOR,
+      { role: 'cut' },
+      { role: 'copy' },
+      { role: 'paste' },
+      { role: 'pasteAndMatchStyle' },
+      { role: 'delete' },
+      SEPARATOR,
+      { role: 'selectAll' },
+    ]),
+    menu('View', [
+      item('Chats', 'show-chats', { accelerator: 'CmdOrCtrl+1' }),
+      ...(state.people ? [item('People', 'show-people', { accelerator: 'CmdOrCtrl+2' })] : []),
+      item('Boards', 'show-boards', { accelerator: 'CmdOrCtrl+3' }),
+      SEPARATOR,
+      item('Find a chat or room', 'find', { accelerator: 'CmdOrCtrl+K' }),
+      inRoom('Room info', 'room-info', { accelerator: 'CmdOrCtrl+I' }),
+      SEPARATOR,
+      {
+        label: 'Text size',
+        submenu: [textSize('Standard', 'standard'), textSize('Large', 'large'), textSize('Huge', 'huge')],
+      },
+      SEPARATOR,
+      { role: 'resetZoom' },
+      { role: 'zoomIn' },
+      { role: 'zoomOut' },
+      SEPARATOR,
+      { role: 'togglefullscreen' },
+    ]),
+    menu('Room', [
+      inRoom(state.call, 'call'),
+      inRoom('Search in room', 'search', { accelerator: 'CmdOrCtrl+F', enabled: room && state.search }),
+      inRoom('Invite people…', 'invite', { enabled: room && state.invite }),
+      inRoom('Add an agent…', 'agent', { enabled: room && state.agent }),
+      SEPARATOR,
+      {
+        label: 'Notifications',
+        enabled: room,
+        submenu: [
+          notify('Every message', 'all'),
+          notify('Only mentions and replies', 'mentions'),
+          notify('Nothing', 'off'),
+          notify('Use my default', 'inherit'),
+          ...(state.notify === 'off' ? [] : [SEPARATOR, ...mute]),
+        ],
+      },
+      inRoom(state.pinned ? 'Unpin' : 'Pin', 'pin'),
+      SEPARATOR,
+      inRoom(state.leaveLabel, 'leave'),
+    ]),
+    menu('Window', [{ role: 'minimize' }, { role: 'close' }]),
+    menu('Help', [
+      item('Keyboard shortcuts', 'shortcuts', { accelerator: 'CmdOrCtrl+/' }),
+      { label: 'Report abuse', click: reportAbuse },
+      { label: 'About this preview', click: about },
+    ]),
+  ];
+}
+
+function oneOf<T>(list: readonly T[], value: unknown): T | undefined {
+  return list.find((each) => each === value);
+}

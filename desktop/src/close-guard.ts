@@ -1,0 +1,106 @@
+import type { RelayHosting } from './call-relay/relay-hosting.ts';
+import type { CallState } from './call-state.ts';
+import type { Question } from './shell/shell.ts';
+
+/**
+ * Everything that may keep the program open: a call, this computer's call relay that has to stop first, and unsent work.
+ * Each question can end the whole chain, and then the program goes on as if nobody had asked.
+ */
+export interface CloseGuard {
+  /** True from the moment somebody quits the program until it ends, or until the person stays. */
+  readonly quitting: boolean;
+  /** True also while a closing window still asks, or waits for the call relay. */
+  readonly leaving: boolean;
+  quit(): Promise<boolean>;
+  close(): Promise<boolean>;
+  /** The page objects to being left: to close the program, or to open an invitation in its place. */
+  unload(cause: 'close' | 'load'): Promise<boolean>;
+  confirm(message: string, detail: string, proceed?: string): Promise<boolean>;
+}
+
+export type CloseGuardNeeds = {
+  readonly call: CallState;
+  readonly hosting: RelayHosting;
+  suspended(): boolean;
+  /** Asks over the main window. Without one the safe answer stands. */
+  ask(question: Question): Promise<number>;
+};
+
+export const LEAVE_CALL_DETAIL =
+  'The call on this device will end. Your other devices and everyone else stay connected.';
+const UNSENT_DETAIL = 'Your current draft or unfinished work may be lost.';
+
+export const RELAY_STILL_RUNS: Question = {
+  message: 'The call relay has not stopped',
+  detail: 'Quendle will remain open because native process exit has not been confirmed. Try Stop again before closing.',
+  buttons: ['OK'],
+};
+
+export function createCloseGuard({ call, hosting, suspended, ask }: CloseGuardNeeds): CloseGuard {
+  let quitting = false;
+  let confirmedCall: number | undefined;
+  let stays = 0;
+  let pending: Promise<boolean> | undefined;
+
+  const confirm = async (message: string, detail: string, proceed = 'Close Quendle') =>
+    (await ask({ message, detail, buttons: ['Stay', proceed] })) === 1;
+
+  function stay(): false {
+    stays++;
+    quitting = false;
+    confirmedCall = undefined;
+    // Only a relay that was held off: resuming one that still carries the call would cut everybody off.
+    if (hosting.state().blocked && !suspended()) void hosting.resume({ restart: true });
+    return false;
+  }
+
+  async function leaveCall(): Promise<boolean> {
+    if (!call.active || confirmedCall === call.generation) return true;
+    const asked = call.generation;
+    if (!(await confirm('Leave the call and close Quendle?', LEAVE_CALL_DETAIL))) return false;
+    confirmedCall = asked;
+    return true;
+  }
+
+  async function leave(): Promise<boolean> {
+    if (!(await leaveCall())) return stay();
+    if (!hosting.state().available) return true;
+    const before = stays;
+    const stopped = await hosting.stop({ block: true });
+    if (stays !== before) return false;
+    if (stopped) return true;
+    stay();
+    await ask(RELAY_STILL_RUNS);
+    return false;
+  }
+
+  /** A second press of the close button while the first still asks or waits changes nothing. */
+  function once(): Promise<boolean> {
+    if (pending) return Promise.resolve(false);
+    pending = leave().finally(() => {
+      pending = undefined;
+    });
+    return pending;
+  }
+
+  return {
+    get quitting() {
+      return quitting;
+    },
+    get leaving() {
+      return quitting || pending !== undefined;
+    },
+    quit() {
+      quitting = true;
+      return once();
+    },
+    close: once,
+    async unload(cause) {
+      const proceed = await (cause === 'load'
+        ? confirm('Open the invitation with unsent work?', UNSENT_DETAIL, 'Open invitation')
+        : confirm('Close with unsent work?', UNSENT_DETAIL));
+      return proceed || stay();
+    },
+    confirm,
+  };
+}

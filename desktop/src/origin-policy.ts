@@ -1,0 +1,127 @@
+import type { Protocol } from 'devtools-protocol';
+import { ORIGIN, PUBLIC_WEB_HOST } from '../../lib/config/endpoints.ts';
+import { meetingCodeTarget } from './meeting-code-links.ts';
+
+/** The web origin of the pages, and the host with which invitations and meeting codes are written. */
+export type WebHosts = { readonly origin: string; readonly publicHost: string };
+
+type Permissions = readonly Protocol.Browser.PermissionType[];
+
+/** Where a viewer window finds its attachment. No such host exists: the desktop process answers for it. */
+export const ATTACHMENT_ORIGIN = 'https://attachment.invalid';
+
+/** What the page may do without a question, by the engine's names. Everything else is denied, reading the clipboard too. */
+export const allowedPermissions = [
+  'audioCapture',
+  'videoCapture',
+  'displayCapture',
+  'notifications',
+  'clipboardSanitizedWrite',
+  'speakerSelection',
+  // Without it the engine may delete the keys of rooms when the disk runs low.
+  'durableStorage',
+  // Every website has this one: the screen stays on during a call.
+  'wakeLockScreen',
+] as const satisfies Permissions;
+
+/** The engine grants to an origin, its frames included. This header takes from a frame what only the page may have. */
+export const FRAME_PERMISSIONS_POLICY = [
+  'camera',
+  'microphone',
+  'display-capture',
+  'local-network-access',
+  'local-network',
+  'loopback-network',
+]
+  .map((feature) => `${feature}=()`)
+  .join(', ');
+
+export const { HOME, isAppUrl, invitationTarget, appContentPolicy } = createOriginPolicy({
+  origin: ORIGIN,
+  publicHost: PUBLIC_WEB_HOST,
+});
+
+export function createOriginPolicy({ origin, publicHost }: WebHosts) {
+  const home = `${origin}/j/`;
+  const invitationHosts = [new URL(origin).host, publicHost];
+  const pagePolicy = contentPolicy({
+    'default-src': "'self'",
+    'script-src': `${home} 'wasm-unsafe-eval'`,
+    'style-src': "'self' 'unsafe-inline'",
+    'img-src': "'self' data: blob: https:",
+    'media-src': "'self' blob: mediastream:",
+    'connect-src': "'self' wss: https:",
+    'worker-src': home,
+    'font-src': "'self'",
+    'object-src': "'none'",
+    'base-uri': "'none'",
+    'form-action': "'none'",
+    'frame-src': `${home}plosket/ ${home}attachment-frame.html`,
+    'frame-ancestors': "'none'",
+  });
+  const boardsPolicy = pagePolicy.replace("frame-ancestors 'none'", "frame-ancestors 'self'");
+  const attachmentPolicy = contentPolicy({
+    'default-src': "'none'",
+    'script-src': `${home}attachment-frame.js`,
+    'style-src': `${home}attachment-frame.css`,
+    'img-src': ATTACHMENT_ORIGIN,
+    'media-src': ATTACHMENT_ORIGIN,
+    'connect-src': "'none'",
+    'object-src': "'none'",
+    'base-uri': "'none'",
+    'form-action': "'none'",
+    'frame-src': "'none'",
+    'frame-ancestors': "'self'",
+  });
+
+  /** True for the address of the chat page, with any query and fragment. */
+  function isAppUrl(value: string): boolean {
+    const url = parse(value);
+    return url?.origin === origin && url.pathname === '/j/' && !hasLogin(url);
+  }
+
+  /** The address at which the page opens an invitation or a meeting code, or null for any other link. */
+  function invitationTarget(value: string): string | null {
+    const url = parse(value);
+    if (!url || hasLogin(url)) return null;
+    const meeting = meetingCodeTarget(url, { home, publicHost });
+    if (meeting) return meeting;
+    // The room travels in the fragment.
+    return url.hash && isJoinLink(url) ? home + url.search + url.hash : null;
+  }
+
+  const isJoinLink = ({ protocol, host, pathname }: URL) =>
+    protocol === 'quendle:'
+      ? host === 'join' && ['', '/'].includes(pathname)
+      : protocol === 'https:' && invitationHosts.includes(host) && ['/j', '/j/'].includes(pathname);
+
+  /** The content policy under which a page of the program runs. */
+  function appContentPolicy(value: string): string {
+    const url = parse(value);
+    if (url?.origin !== origin) return pagePolicy;
+    if (url.pathname === '/j/attachment-frame.html' && !hasLogin(url)) return attachmentPolicy;
+    return url.pathname.startsWith('/j/plosket/') ? boardsPolicy : pagePolicy;
+  }
+
+  return { HOME: home, isAppUrl, invitationTarget, appContentPolicy };
+}
+
+/** An empty window is one that the page writes itself; any other address is a link for the browser. */
+export const windowOpenAction = (value: string): 'own-window' | 'external' =>
+  value === '' || value === 'about:blank' ? 'own-window' : 'external';
+
+/** Whether an address may be offered to the person's browser. */
+export function isExternalUrl(value: string): boolean {
+  const url = parse(value);
+  return url !== null && ['https:', 'http:', 'mailto:'].includes(url.protocol) && !hasLogin(url);
+}
+
+const parse = (value: string) => (URL.canParse(value) ? new URL(value) : null);
+
+const hasLogin = (url: URL) => url.username !== '' || url.password !== '';
+
+function contentPolicy(directives: Readonly<Record<string, string>>): string {
+  return Object.entries(directives)
+    .map(([name, sources]) => `${name} ${sources}`)
+    .join('; ');
+}

@@ -1,0 +1,118 @@
+import { readFile, realpath } from 'node:fs/promises';
+import { extname, relative, resolve, sep } from 'node:path';
+import { type Endpoints, ORIGIN } from '../../lib/config/endpoints.ts';
+import { appContentPolicy, FRAME_PERMISSIONS_POLICY } from './origin-policy.ts';
+import type { PageRequest, Reply } from './shell/shell.ts';
+
+export type PageFilesNeeds = {
+  /** The folder of the pages that were shipped with the program. */
+  readonly folder: string;
+  /** The file of the attachment viewer at an address: null when refused, undefined when the address is not the viewer's. */
+  viewerAsset(url: string): { readonly path: string; readonly type: string } | null | undefined;
+  /** Servers for this run, in place of the shipped list. */
+  readonly endpoints?: Endpoints;
+  /** Lets the page dial relays on this computer, whatever their port. */
+  readonly loopbackSockets: boolean;
+};
+
+export interface PageFiles {
+  /** Answers what belongs to the program from its own files, and never from the network. */
+  answerPageRequest(request: PageRequest): Promise<Reply | 'network'>;
+}
+
+const TYPES: ReadonlyMap<string, string> = new Map([
+  ['.html', 'text/html'],
+  ['.js', 'text/javascript'],
+  ['.css', 'text/css'],
+  ['.json', 'application/json'],
+  ['.svg', 'image/svg+xml'],
+  ['.png', 'image/png'],
+  ['.wasm', 'application/wasm'],
+  ['.webmanifest', 'application/manifest+json'],
+]);
+
+const HASHED_ASSET = /^\/j\/assets\/[\w.-]+-[\w-]{8}\.(?:js|css|woff2?|webp|png|svg)$/;
+
+/** No service worker of the web build may take the place of the files shipped with the program. */
+const SERVICE_WORKER = /^(?:sw\.js|workbox-|registerSW)/;
+
+const NOT_FOUND: Reply = {
+  status: 404,
+  headers: { 'Content-Type': 'text/plain' },
+  body: new TextEncoder().encode('Not found'),
+};
+
+export function createPageFiles({ folder, viewerAsset, endpoints, loopbackSockets }: PageFilesNeeds): PageFiles {
+  const endpointsFile = resolve(folder, 'endpoints.json');
+
+  async function contentOf(path: string, shipped: boolean): Promise<Uint8Array | null> {
+    if (endpoints && path === endpointsFile) return new TextEncoder().encode(JSON.stringify(endpoints));
+    try {
+      // A link inside the folder must not lead out of it.
+      if (shipped && !isInside(await realpath(path), await realpath(folder))) return null;
+      return await readFile(path);
+    } catch {
+      return null;
+    }
+  }
+
+  function policyFor(url: string): string {
+    const policy = appContentPolicy(url);
+    return loopbackSockets ? policy.replace("connect-src 'self'", "connect-src ws://127.0.0.1:* 'self'") : policy;
+  }
+
+  return {
+    async answerPageRequest({ url, method, frame }) {
+      const viewer = viewerAsset(url);
+      const path = viewer === undefined ? localAsset(url, folder) : (viewer?.path ?? null);
+      if (path === undefined) return 'network';
+      const readable = path !== null && (method === 'GET' || method === 'HEAD');
+      const content = readable ? await contentOf(path, !viewer) : null;
+      if (path === null || content === null) return NOT_FOUND;
+      const headers = {
+        'Content-Type': viewer?.type ?? TYPES.get(extname(path)) ?? 'application/octet-stream',
+        'Content-Security-Policy': policyFor(url),
+        'X-Content-Type-Options': 'nosniff',
+        'Cache-Control': viewer ? 'no-store' : bundledCacheControl(url),
+        ...(frame && { 'Permissions-Policy': FRAME_PERMISSIONS_POLICY }),
+      };
+      return { status: 200, headers, ...(method === 'GET' && { body: content }) };
+    },
+  };
+}
+
+/** The shipped file at an address: null when refused, undefined when the network is to answer. */
+export function localAsset(value: string, root: string): string | null | undefined {
+  const url = ownAddress(value);
+  if (!url?.pathname.startsWith('/j/') || isReleaseNotes(value)) return undefined;
+  const name = decode(url.pathname.slice('/j/'.length));
+  if (name === null || name.includes('\0') || name.includes('\\') || name.split('/').includes('..')) return null;
+  const path = resolve(root, name || 'index.html');
+  return isInside(path, root) && !SERVICE_WORKER.test(relative(root, path)) ? path : null;
+}
+
+/** The notes of the release on offer: the only document that is read from the live origin. It is text, never code. */
+export function isReleaseNotes(value: string): boolean {
+  const url = ownAddress(value);
+  return url?.pathname === '/j/whats-new.json' && url.searchParams.has('update');
+}
+
+export function bundledCacheControl(value: string): string {
+  const url = ownAddress(value);
+  return url && !url.search && HASHED_ASSET.test(url.pathname) ? 'public, max-age=31536000, immutable' : 'no-store';
+}
+
+function ownAddress(value: string): URL | null {
+  const url = URL.canParse(value) ? new URL(value) : null;
+  return url?.origin === ORIGIN ? url : null;
+}
+
+function decode(text: string): string | null {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return null;
+  }
+}
+
+const isInside = (path: string, folder: string) => path.startsWith(resolve(folder) + sep);

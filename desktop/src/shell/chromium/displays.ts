@@ -1,0 +1,31 @@
+import type { Display, Off } from '../shell.ts';
+import type { Connection } from './connection.ts';
+
+const LOOK_EVERY_MS = 2000;
+
+export async function readDisplays(connection: Connection): Promise<readonly Display[]> {
+  const { browser } = connection;
+  const { targetInfos } = await browser.send('Target.getTargets', { filter: [{ type: 'page' }] });
+  const targetId = targetInfos[0]?.targetId;
+  if (!targetId) return [];
+  const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+  const { screenInfos } = await connection.session(sessionId).send('Emulation.getScreenInfos');
+  await browser.send('Target.detachFromTarget', { sessionId });
+  return screenInfos.map((screen) => ({
+    id: screen.id,
+    bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
+    workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
+    scaleFactor: screen.devicePixelRatio,
+  }));
+}
+
+/** The engine tells nobody about a display that comes or goes, so whoever wants to know has it looked up. */
+export function watchDisplays(read: () => Promise<readonly Display[]>, changed: () => void): Off {
+  let known: string | undefined;
+  const timer = setInterval(async () => {
+    const now = JSON.stringify(await read());
+    if (known !== undefined && now !== known) changed();
+    known = now;
+  }, LOOK_EVERY_MS);
+  return () => clearInterval(timer);
+}

@@ -1,0 +1,83 @@
+import type { Rect } from '../shell.ts';
+
+export type EngineOptions = {
+  /** The engine's program. */
+  readonly program: string;
+  /** The folder where the engine keeps its storage. */
+  readonly folder: string;
+  /** The program's own origin: never looked up, because every request to it is answered from here. */
+  readonly origin: string;
+  readonly title: string;
+  readonly bounds: Partial<Rect>;
+  readonly maximized: boolean;
+  readonly headless: boolean;
+  /** Base64 SHA-256 of the public key of a certificate that counts as valid. */
+  readonly trustedCertificate?: string;
+  readonly extraFlags: readonly string[];
+};
+
+/** Hosts of the engine's maker, which it would call for updates, accounts, the time and hints. */
+const NOWHERE = 'http://127.0.0.1:9/';
+
+const OFF = [
+  // past our answers it would load the page from the live site once a service worker is registered
+  'ServiceWorkerAutoPreload',
+  'NetworkTimeServiceQuerying',
+  'OptimizationGuideModelDownloading',
+  'OptimizationHintsFetching',
+  'OptimizationHints',
+];
+
+const FLAGS = [
+  '--remote-debugging-pipe',
+  '--class=quendle',
+  '--no-first-run',
+  '--test-type', // no warning bar about the flags below
+  '--password-store=basic',
+  '--disable-sync',
+  '--disable-background-networking',
+  '--disable-component-update',
+  `--component-updater=disable-background-downloads,url-source=${NOWHERE}`,
+  `--gaia-url=${NOWHERE}`,
+  `--disable-features=${OFF.join(',')}`,
+  '--disable-blink-features=AutomationControlled',
+  // peers in a call do not learn the addresses of the local network
+  '--webrtc-ip-handling-policy=default_public_interface_only',
+  // calls and rooms go on behind other windows
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+];
+
+/** Everybody on the computer can read these: no link and no secret may ever be among them. */
+export function engineFlags(options: EngineOptions, isRoot: boolean): string[] {
+  const { x, y, width, height } = options.bounds;
+  return [
+    ...FLAGS,
+    `--user-data-dir=${options.folder}`,
+    `--app=data:text/html,${encodeURIComponent(emptyPage(options.title))}`,
+    `--host-resolver-rules=MAP ${new URL(options.origin).hostname} ~NOTFOUND`,
+    ...(width !== undefined && height !== undefined ? [`--window-size=${width},${height}`] : []),
+    ...(x !== undefined && y !== undefined ? [`--window-position=${x},${y}`] : []),
+    ...(options.maximized ? ['--start-maximized'] : []),
+    ...(options.headless ? ['--headless', '--disable-gpu'] : []),
+    ...(options.trustedCertificate ? [`--ignore-certificate-errors-spki-list=${options.trustedCertificate}`] : []),
+    ...(isRoot ? ['--no-sandbox'] : []), // as root the engine starts only without
+    ...options.extraFlags,
+  ];
+}
+
+/** What the window shows until its page is there: the page's background, so that nothing flashes. */
+const emptyPage = (title: string) =>
+  `<title>${title}</title><body style="color-scheme:light dark;background:light-dark(#ffffff,#0f1215)">`;
+
+/** Settings of the engine that have no flag. */
+export const FIRST_PREFERENCES = {
+  browser: { enable_spellchecking: false, custom_chrome_frame: false },
+  spellcheck: { dictionaries: [] },
+  download: { prompt_for_download: true },
+  translate: { enabled: false },
+  credentials_enable_service: false,
+  // windows that the page writes itself may open late, and several at a time
+  profile: { default_content_setting_values: { popups: 1 } },
+};

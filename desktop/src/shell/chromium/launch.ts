@@ -1,0 +1,88 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdir, readFile, readlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
+import { Connection } from './connection.ts';
+import { type EngineOptions, engineFlags, FIRST_PREFERENCES } from './flags.ts';
+
+export type Engine = {
+  readonly connection: Connection;
+  readonly pid: number;
+  /** Rejects with what the engine said when it ended at once. Commands need not wait for it. */
+  readonly started: Promise<void>;
+  /** Resolves once the process is gone and its storage is written. */
+  readonly ended: Promise<void>;
+  close(): Promise<void>;
+};
+
+const CLOSES_WITHIN = 10_000;
+/** An engine whose program was killed needs a moment to notice. */
+const EARLIER_RUN_ENDS_WITHIN = 10_000;
+const LONGEST_COMPLAINT = 2000;
+
+export async function launchEngine(options: EngineOptions): Promise<Engine> {
+  await Promise.all([writeFirstPreferences(options.folder), earlierRunEnds(options.folder)]);
+  const engine = spawn(options.program, engineFlags(options, process.getuid?.() === 0), {
+    // Control+C in a terminal is for this process, which closes the engine in its own time
+    detached: true,
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+  });
+  let complaint = '';
+  engine.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    complaint = (complaint + text).slice(-LONGEST_COMPLAINT);
+  });
+  await once(engine, 'spawn');
+  const ended = once(engine, 'exit').then(() => {});
+  const connection = new Connection(engine.stdio[3] as Writable, engine.stdio[4] as Readable);
+  const started = connection.browser.send('Browser.getVersion').then(
+    () => {},
+    async () => {
+      await ended;
+      throw new Error(`The browser engine did not start. ${complaint.trim()}`);
+    },
+  );
+  started.catch(() => {}); // every other command fails as well
+  return {
+    connection,
+    pid: engine.pid as number,
+    started,
+    ended,
+    async close() {
+      // killed, it would lose the last seconds of what pages stored
+      connection.browser.send('Browser.close').catch(() => {}); // it may be gone before it answers
+      const timer = setTimeout(() => engine.kill('SIGKILL'), CLOSES_WITHIN);
+      await ended;
+      clearTimeout(timer);
+    },
+  };
+}
+
+async function writeFirstPreferences(folder: string): Promise<void> {
+  const profile = join(folder, 'Default');
+  await mkdir(profile, { recursive: true, mode: 0o700 });
+  try {
+    await writeFile(join(profile, 'Preferences'), JSON.stringify(FIRST_PREFERENCES), { flag: 'wx', mode: 0o600 });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  }
+}
+
+/** A second engine on one folder would hand its window to the first, which belongs to no program any more. */
+async function earlierRunEnds(folder: string): Promise<void> {
+  const end = Date.now() + EARLIER_RUN_ENDS_WITHIN;
+  while (await isInUse(folder)) {
+    if (Date.now() > end) throw new Error('The browser engine of an earlier run has not ended');
+    await delay(50);
+  }
+}
+
+async function isInUse(folder: string): Promise<boolean> {
+  // the engine's own lock, a link to `<computer>-<process>`, stays behind when it crashes
+  const holder = await readlink(join(folder, 'SingletonLock')).catch(() => '');
+  const pid = /-(\d+)$/.exec(holder)?.[1];
+  if (!pid) return false;
+  const command = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '');
+  return command.split('\0').includes(`--user-data-dir=${folder}`);
+}

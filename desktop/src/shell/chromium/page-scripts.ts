@@ -1,0 +1,27 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Preload } from '../shell.ts';
+
+/** The scripts that run in every document of a window before the page's own, in the layer's world and in the page's. */
+export type PageScripts = { readonly layer: string; readonly mainWorld: string };
+
+/** Built from `page/`. They find their constants around them, so that the page sees none. */
+export function createPageScripts(folder: string) {
+  const read = (name: string) => readFile(join(folder, `${name}.js`), 'utf8');
+  const built = Promise.all([read('layer'), read('main-world')]);
+  built.catch(() => {}); // whoever asks for them hears of it
+
+  return async (window: 'main' | 'child', preload: Preload, platform: string): Promise<PageScripts> => {
+    const [layer, mainWorld] = await built;
+    const switches = window === 'main' ? preload.mainSwitches : preload.childSwitches;
+    return {
+      layer: within({ isMainWindow: window === 'main', platform }, layer),
+      mainWorld: within({ switches, platform }, `const preload = (bridgePort) => {${preload.script}\n};${mainWorld}`),
+    };
+  };
+}
+
+function within(constants: Readonly<Record<string, unknown>>, script: string): string {
+  const values = Object.entries(constants).map(([name, value]) => `const ${name} = ${JSON.stringify(value)};`);
+  return `{${values.join('')}${script}\n}`;
+}

@@ -1,0 +1,43 @@
+import type { Protocol } from 'devtools-protocol';
+import type { MainRules } from '../shell.ts';
+import type { Connection } from './connection.ts';
+import type { Page } from './page.ts';
+
+type Permission = Protocol.Browser.PermissionType;
+
+const LOCAL_NETWORK: readonly Permission[] = ['localNetwork', 'loopbackNetwork', 'localNetworkAccess'];
+const BLOCKED = 'ERR_BLOCKED_BY_LOCAL_NETWORK_ACCESS_CHECKS';
+
+export type PermissionNeeds = {
+  readonly connection: Connection;
+  readonly origin: string;
+  readonly rules: Pick<MainRules, 'permissions' | 'localNetwork'>;
+  /** True where connections to this computer need no question. */
+  readonly localNetwork: boolean;
+};
+
+/** What the program's own origin may do. The engine denies it all the rest without asking anybody. */
+export function createPermissions({ connection, origin, rules, localNetwork }: PermissionNeeds) {
+  let asking: Promise<void> | undefined;
+
+  const grant = (withNetwork: boolean) =>
+    connection.browser.send('Browser.grantPermissions', {
+      origin,
+      permissions: [...new Set([...(rules.permissions as Permission[]), ...(withNetwork ? LOCAL_NETWORK : [])])],
+    });
+
+  async function ask(): Promise<void> {
+    if (await rules.localNetwork()) await grant(true);
+  }
+
+  return {
+    start: () => grant(localNetwork),
+    /** A blocked connection shows in the log only. The page dials again, and then it works. */
+    watch: ({ session }: Page) =>
+      session.on('Log.entryAdded', ({ entry }) => {
+        if (!entry.text.includes(BLOCKED)) return;
+        // relays dial side by side: whoever comes while the question is open shares its answer
+        if (!asking) asking = ask().finally(() => (asking = undefined));
+      }),
+  };
+}

@@ -1,0 +1,140 @@
+import type { MainOptions, MainRules, MainWindow, MenuItem } from '../shell.ts';
+import { createChildWindow } from './child-window.ts';
+import type { Connection } from './connection.ts';
+import { createLeaving } from './leaving.ts';
+import { confirmHiddenAddresses } from './local-addresses.ts';
+import { createMainWindow } from './main-window.ts';
+import { drawMenu } from './menu-items.ts';
+import { Page } from './page.ts';
+import type { createPageScripts, PageScripts } from './page-scripts.ts';
+import { createPermissions } from './permissions.ts';
+import { Requests } from './requests.ts';
+import { type Attached, watchTargets } from './targets.ts';
+import { WindowPlace } from './window-place.ts';
+import { createWindowServices } from './window-services.ts';
+
+export type WindowsNeeds = {
+  readonly connection: Connection;
+  readonly origin: string;
+  readonly platform: string;
+  /** True where connections to this computer need no question. */
+  readonly localNetwork: boolean;
+  /** Whether calls must not show peers the addresses of this computer. */
+  readonly hidesAddresses: boolean;
+  readonly scripts: ReturnType<typeof createPageScripts>;
+  readonly options: MainOptions;
+  readonly rules: MainRules;
+  /** Carries out an item of a menu for the window in which it was chosen. */
+  run(item: MenuItem, page: Page): void;
+};
+
+export type Windows = {
+  readonly main: MainWindow;
+  readonly page: Page;
+  readonly place: WindowPlace;
+  /** Closes the main window the way a person does. True when it is gone. */
+  close(): Promise<boolean>;
+};
+
+/** Takes over the window with which the engine starts, and every window that its page opens. */
+export async function openWindows(needs: WindowsNeeds): Promise<Windows> {
+  const { connection, origin, platform, options, rules, run } = needs;
+  const [mainScripts, childScripts] = await Promise.all([
+    needs.scripts('main', options.preload, platform),
+    needs.scripts('child', options.preload, platform),
+  ]);
+  const requests = new Requests(connection);
+  const permissions = createPermissions({ connection, origin, rules, localNetwork: needs.localNetwork });
+  const pages = new Map<string, Page>();
+  let main: Page | undefined;
+  let bar = drawMenu([], platform);
+
+  function addPage(attached: Attached, scripts: PageScripts): Page {
+    const page = new Page(connection, attached, scripts);
+    pages.set(page.id, page);
+    page.on('closed', () => pages.delete(page.id));
+    page.greet(() => ({ is: 'menu', items: bar.drawn }));
+    permissions.watch(page);
+    return page;
+  }
+
+  const services = (page: Page) =>
+    createWindowServices({ page, mainWindow: page === main, platform, rules, run, menuItem: (id) => bar.choose(id) });
+
+  function openMain(attached: Attached): Windows {
+    const page = addPage(attached, mainScripts);
+    main = page;
+    page.on('document', () => void page.touch());
+    const place = new WindowPlace(connection, page, options);
+    const leaving = createLeaving({ page, requests, rules, look: () => place.look() });
+    const addresses = needs.hidesAddresses ? confirmAddresses(page) : undefined;
+    const { window, receivers } = createMainWindow({
+      page,
+      place,
+      leaving,
+      async load(url) {
+        await leaving.load(url);
+        await addresses?.();
+      },
+      menu(items) {
+        bar = drawMenu(items, platform);
+        for (const each of pages.values()) each.sendAll({ is: 'menu', items: bar.drawn });
+      },
+    });
+    page.receive({ ...services(page), ...receivers });
+    return {
+      main: window,
+      page,
+      place,
+      async close() {
+        await leaving.close();
+        return page.closed;
+      },
+    };
+  }
+
+  /** Only the main window's page opens windows, and only those that the program knows. */
+  function openChild(attached: Attached, url: string, opener: string): boolean {
+    const wanted = opener === main?.id ? rules.child(url) : null;
+    if (!wanted) {
+      if (pages.has(opener)) rules.outside(url);
+      return false;
+    }
+    const page = addPage(attached, childScripts);
+    const place = new WindowPlace(connection, page, wanted);
+    page.receive({ ...services(page), window: ({ event }) => event === 'moved' && place.look() });
+    rules.opened(url, createChildWindow(page, place, wanted));
+    return true;
+  }
+
+  const [windows] = await Promise.all([
+    watchTargets({ connection, opened: openChild }).then(openMain),
+    permissions.start(),
+    requests.start({
+      origin,
+      answer: rules.answer,
+      isWindow: (frame) => pages.has(frame),
+      async admits(url, frame) {
+        // the other windows are written by the page, and stay as they are
+        if (frame !== main?.id || !(rules.shows?.(url) ?? true)) return false;
+        await main.ready; // it was asked to go there while it prepared itself
+        return true;
+      },
+      refused: rules.outside,
+    }),
+  ]);
+  return windows;
+}
+
+/** Runs beside the first page that stays, so that the page does not wait for it. Gives what the last try came to. */
+function confirmAddresses(page: Page): () => Promise<void> {
+  let confirming = Promise.resolve();
+  const stop = page.on('document', () => {
+    confirming = confirmHiddenAddresses(page.session).then(stop);
+    confirming.catch(() => {}); // a page that was left meanwhile counts for nothing
+  });
+  return () =>
+    confirming.catch((error: unknown) => {
+      if (!page.closed) throw error;
+    });
+}

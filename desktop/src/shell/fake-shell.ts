@@ -1,0 +1,124 @@
+import type { MainOptions, MainRules, MainWindow, Notice, Off, Question, Shell } from './shell.ts';
+
+type Event = Parameters<MainWindow['on']>[0];
+
+/** A shell in memory, for tests of what the program decides. `window` is the main window once it is open. */
+export type FakeShell = Shell & {
+  readonly log: string[];
+  readonly asked: Question[];
+  /** How the next questions are answered, by button; 0, the safe one, when none is left. */
+  readonly answers: number[];
+  rules?: MainRules;
+  options?: MainOptions;
+  window?: MainWindow;
+  happens(event: Event): void;
+  sleep(): Promise<unknown>;
+  wake(): void;
+  secondLaunch(args: readonly string[]): void;
+  /** What a press on the window's close button does. */
+  pressClose(): Promise<void>;
+};
+
+export function createFakeShell(platform = 'linux'): FakeShell {
+  const log: string[] = [];
+  const asked: Question[] = [];
+  const answers: number[] = [];
+  const listeners = new Map<Event, Set<() => void>>();
+  let power: { sleep(): Promise<unknown>; wake(): void } | undefined;
+  let second: ((args: readonly string[]) => void) | undefined;
+  let mayQuit = async () => true;
+  let url = '';
+  let quitting = false;
+
+  const note = (line: string) => void log.push(line);
+  const on = (event: Event, listener: () => void): Off => {
+    listeners.set(event, (listeners.get(event) ?? new Set()).add(listener));
+    return () => listeners.get(event)?.delete(listener);
+  };
+  const notice: Notice = { close: () => note('notice closed'), on: () => () => {} };
+
+  const window: MainWindow = {
+    url: () => url,
+    loading: () => false,
+    async load(address) {
+      note(`load ${address}`);
+      url = address;
+    },
+    send: (channel, ...args) => note(`send ${channel} ${JSON.stringify(args)}`),
+    show: async () => note('show'),
+    close: () => void shell.pressClose(),
+    destroy: () => note('destroy'),
+    state: () => ({ bounds: { x: 10, y: 20, width: 1000, height: 700 }, maximized: false }),
+    async ask(question) {
+      asked.push(question);
+      return answers.shift() ?? 0;
+    },
+    menu: () => note('menu'),
+    notify: () => notice,
+    on,
+  };
+
+  const shell: FakeShell = {
+    platform,
+    log,
+    asked,
+    answers,
+    async lock(_args, listener) {
+      second = listener;
+      return true;
+    },
+    async openMain(options, rules) {
+      shell.options = options;
+      shell.rules = rules;
+      shell.window = window;
+      return window;
+    },
+    openViewer: async () => ({ close: () => note('viewer closed'), on: () => () => {} }),
+    displays: async () => [],
+    onDisplays: () => () => {},
+    cursor: async () => ({ x: 0, y: 0 }),
+    power(sleep, wake) {
+      power = { sleep, wake };
+      return () => {};
+    },
+    keepAwake() {
+      note('awake');
+      return () => note('may sleep');
+    },
+    badge: (count) => note(`badge ${count}`),
+    async openOutside(address) {
+      note(`outside ${address}`);
+      return true;
+    },
+    claimScheme: async (scheme) => note(`claim ${scheme}`),
+    keys: {
+      available: async () => false,
+      seal: () => Promise.reject(new Error('No key storage')),
+      unseal: () => Promise.reject(new Error('No key storage')),
+    },
+    beforeQuit(allow) {
+      mayQuit = allow;
+    },
+    quit() {
+      if (quitting) return;
+      quitting = true;
+      void mayQuit().then((allowed) => {
+        quitting = false;
+        note(allowed ? 'quit' : 'quit refused');
+      });
+    },
+    relaunch: (args) => note(`relaunch ${args.join(' ')}`),
+    happens: (event) => {
+      for (const listener of [...(listeners.get(event) ?? [])]) listener();
+    },
+    sleep: async () => power?.sleep(),
+    wake: () => power?.wake(),
+    secondLaunch: (args) => second?.(args),
+    async pressClose() {
+      if (!(await shell.rules?.close())) return;
+      note('closed');
+      shell.happens('closed');
+    },
+  };
+  return shell;
+}

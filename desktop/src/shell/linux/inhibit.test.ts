@@ -1,0 +1,33 @@
+import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { inhibit } from './inhibit.ts';
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'quendle-'));
+});
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  await rm(folder, { recursive: true });
+});
+
+test('holds until let go, and does no harm where the system has no such program', async () => {
+  const program = join(folder, 'systemd-inhibit');
+  const said = join(folder, 'said');
+  await writeFile(
+    program,
+    `#!/bin/sh\necho "$1 $2" > '${said}'\nfor last; do :; done\n"$last"\necho over >> '${said}'\n`,
+  );
+  await chmod(program, 0o700);
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+  const letGo = inhibit('delay', 'A test');
+  const says = (text: string) => vi.waitFor(async () => expect(await readFile(said, 'utf8')).toBe(text));
+  await says('--what=sleep --mode=delay\n');
+  letGo();
+  await says('--what=sleep --mode=delay\nover\n');
+
+  vi.stubEnv('PATH', join(folder, 'empty'));
+  inhibit('idle', 'A test')();
+});

@@ -1,0 +1,228 @@
+import { randomBytes } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import { type Endpoints, ORIGIN } from '../../lib/config/endpoints.ts';
+import type { ShareAreaMode, UpdaterState } from '../../lib/desktop-bridge.ts';
+import { createAppMenu } from './app-menu.ts';
+import { writeAtomically } from './atomic-file.ts';
+import { createAttachmentViewerFiles } from './attachment-viewer-files.ts';
+import { AttachmentWindows } from './attachment-windows.ts';
+import { createChannels, relayView } from './bridge/channels.ts';
+import { createCompositorDrawing } from './bridge/compositor-drawing.ts';
+import { createDeviceSettings } from './bridge/device-settings.ts';
+import { noRelayHosting, type RelayHosting } from './call-relay/relay-hosting.ts';
+import { createCallState } from './call-state.ts';
+import { createCloseGuard, RELAY_STILL_RUNS } from './close-guard.ts';
+import { DesktopNotices } from './desktop-notices.ts';
+import { createMainWindow } from './main-window.ts';
+import { createLinkOpener, invitationIn } from './open-link.ts';
+import { createPageFiles } from './page-files.ts';
+import type { ShareTools } from './share-tools/share-tools.ts';
+import type { Shell } from './shell/shell.ts';
+import { startDetached } from './shell/start-detached.ts';
+import { createUnreadBadge } from './unread-badge.ts';
+import { noUpdates, type Updater } from './updates/updater.ts';
+import { createWindowMemory } from './window-state.ts';
+
+export type DesktopNeeds = {
+  readonly shell: Shell;
+  readonly version: string;
+  /** The folder of the built program, with its pages in `web` and its own files in `desktop`. */
+  readonly folder: string;
+  readonly profile: string;
+  readonly args: readonly string[];
+  /** The desktop environment's name, as the system gives it. */
+  readonly environment?: string | undefined;
+  /** Only an installed program may claim links for itself. */
+  readonly claimsLinks: boolean;
+  /** Servers for this run, in place of the built-in ones. */
+  readonly endpoints?: Endpoints | undefined;
+  /** A run that only a test sees: no window on the screen, and this computer's relays without a question. */
+  readonly automated?: boolean;
+  hosting?(changed: () => void): RelayHosting;
+  updates?(changed: (state: UpdaterState) => void): Updater;
+  /** The tools around a screen share, where this computer offers them, and how its areas are chosen. */
+  readonly share?: { readonly mode: ShareAreaMode; readonly tools: ShareTools };
+};
+
+/**
+ * Makes the objects of the desktop process, once, and opens the main window. Gives false when the program already runs
+ * on this profile: it has the arguments then, and this process has nothing left to do.
+ */
+export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
+  const { shell, folder, args, automated = false } = needs;
+  const { platform } = shell;
+  const window = () => main.current();
+  const send = (channel: string, ...values: readonly unknown[]) => window()?.send(channel, ...values);
+  let suspended = false;
+
+  const hosting = (needs.hosting ?? (() => noRelayHosting))(() => {
+    menu.apply();
+    send('desktop:wirrel-relay-state', relayView(hosting));
+  });
+  const updates = (needs.updates ?? (() => noUpdates))((state) => send('desktop:update-state', state));
+  const hostingFailed = async () => void (await main.ask(RELAY_STILL_RUNS));
+
+  const tools = needs.share?.tools ?? {};
+  const call = createCallState({
+    keepAwake: shell.keepAwake,
+    ended() {
+      tools.area?.close();
+      tools.redaction?.closeAll();
+      tools.marks?.close();
+      void drawing?.stop();
+    },
+  });
+  const drawing =
+    tools.compositor &&
+    createCompositorDrawing({
+      marks: tools.compositor,
+      call,
+      send,
+      notify: (content) => void window()?.notify({ ...content, silent: false }),
+      ask: (question) => main.ask(question),
+      openGuide: () => shell.openOutside(pathToFileURL(join(folder, 'compositors', 'README.md')).href),
+    });
+  const guard = createCloseGuard({ call, hosting, suspended: () => suspended, ask: (question) => main.ask(question) });
+  const links = createLinkOpener({ window, call, guard });
+
+  const notices = new DesktopNotices({
+    supported: () => window() !== undefined,
+    create(content) {
+      const shown = window();
+      if (!shown) throw new Error('No window to notify from');
+      return shown.notify(content);
+    },
+    open(roomId) {
+      void window()?.show();
+      send('desktop:open-room', roomId);
+    },
+    shown: () => unread.refresh(),
+    now: () => performance.now(),
+  });
+  const unread = createUnreadBadge({ badge: shell.badge, notices });
+
+  const viewerAsset = createAttachmentViewerFiles(join(folder, 'desktop', 'attachment-viewer'));
+  const files = createPageFiles({
+    folder: join(folder, 'web'),
+    viewerAsset,
+    loopbackSockets: automated,
+    ...(needs.endpoints && { endpoints: needs.endpoints }),
+  });
+  const attachments = new AttachmentWindows({
+    openViewer: shell.openViewer,
+    randomId: () => randomBytes(32).toString('hex'),
+    viewerAsset,
+    answerPageRequest: files.answerPageRequest,
+  });
+
+  const menu = createAppMenu({
+    platform,
+    window,
+    hosting,
+    hostingFailed,
+    about: () => void main.about(),
+    reportAbuse: () => void main.external(`${ORIGIN}/report/`),
+  });
+
+  const channels = createChannels({
+    address: () => window()?.url(),
+    call,
+    hosting,
+    hostingFailed,
+    stillRunning: () => !suspended && !guard.leaving,
+    pause,
+    updates,
+    tools,
+    drawing,
+    notices,
+    unread,
+    menu,
+    attachments: {
+      begin: (metadata) => withWindow((owner) => attachments.begin(owner, metadata), null),
+      write: (id, chunk, finish) => withWindow((owner) => attachments.write(owner, String(id), chunk, finish), false),
+      close: (id) => void withWindow((owner) => attachments.close(owner, String(id)), false),
+      closeAll: () => void withWindow((owner) => attachments.closeOwner(owner), 0),
+    },
+    pairingReady: links.pairingReady,
+    openDeviceSettings: createDeviceSettings({
+      platform,
+      desktop: needs.environment ?? '',
+      start: startDetached,
+      open: shell.openOutside,
+    }),
+    // Only macOS keeps a record of its own, and the engine asks for that when a share begins.
+    screenAccess: () => (platform === 'darwin' ? 'not-determined' : 'granted'),
+    captureIds: () => [],
+    // No other window can show the application: the ones that the page opens have no address.
+    onlyRoomWindow: () => true,
+  });
+
+  function withWindow<T>(use: (owner: NonNullable<ReturnType<typeof window>>) => T, otherwise: T): T {
+    const owner = window();
+    return owner ? use(owner) : otherwise;
+  }
+
+  const main = createMainWindow({
+    shell,
+    version: needs.version,
+    preload: {
+      script: await readFile(join(folder, 'desktop', 'page', 'preload.js'), 'utf8'),
+      switches: needs.share ? [`--quendle-share-area=${needs.share.mode}`] : [],
+    },
+    memory: createWindowMemory({ file: join(needs.profile, 'window-state.json'), write: writeAtomically }),
+    files,
+    call,
+    guard,
+    channels,
+    start: links.start,
+    opened(opened) {
+      menu.apply();
+      opened.on('focus', unread.refresh);
+      opened.on('shown', unread.refresh);
+    },
+    closed() {
+      unread.set(0);
+      if (platform !== 'darwin' || guard.quitting) shell.quit();
+      else if (!suspended) void hosting.resume();
+    },
+    gone: () => void hosting.stop(),
+  });
+
+  const second = (others: readonly string[]) => {
+    const link = invitationIn(others);
+    void (link === undefined ? window()?.show() : links.open(link));
+  };
+  // Automated runs stand side by side on profiles of their own.
+  if (!automated && !(await shell.lock(args, second))) return false;
+
+  const link = invitationIn(args);
+  if (link !== undefined) await links.open(link);
+  shell.beforeQuit(async () => {
+    const leaves = await guard.quit();
+    if (leaves) attachments.closeAll();
+    return leaves;
+  });
+
+  try {
+    await main.open();
+  } catch (error) {
+    await hosting.stop({ block: true });
+    throw error;
+  }
+  shell.power(
+    () => {
+      suspended = true;
+      return hosting.stop({ block: true });
+    },
+    () => {
+      suspended = false;
+      if (!guard.quitting) void hosting.resume({ restart: true });
+    },
+  );
+  if (needs.claimsLinks) void shell.claimScheme('quendle');
+  updates.start();
+  return true;
+}

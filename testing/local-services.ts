@@ -1,0 +1,48 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { startFiles } from './files.ts';
+import { startRelay } from './relay.ts';
+import { keptCertificate, publicKeyHash } from './tls.ts';
+
+type Ports = { readonly relay: number; readonly files: number };
+
+/** Rooms remember the addresses of their servers, so the first ports that were free are used ever after. */
+const CHOICES: readonly Ports[] = Array.from({ length: 50 }, (_, index) => ({
+  relay: 4869 + 2 * index,
+  files: 4870 + 2 * index,
+}));
+
+/**
+ * The relay and the file server for programs started from this checkout. What they hold lies in the folder, beside
+ * `services.json`, which tells those programs where to find them and which certificate they show.
+ */
+export async function startLocalServices(folder: string) {
+  const tls = keptCertificate(join(folder, 'certificate'));
+  const portsFile = join(folder, 'ports.json');
+  const remembered: Ports | null = existsSync(portsFile) ? JSON.parse(readFileSync(portsFile, 'utf8')) : null;
+
+  const start = async (ports: Ports) => {
+    const relay = await startRelay({ port: ports.relay, file: join(folder, 'events'), tls });
+    try {
+      const files = await startFiles({ port: ports.files, folder: join(folder, 'blobs'), tls });
+      return { relay, files };
+    } catch (error) {
+      await relay.close();
+      throw error;
+    }
+  };
+
+  for (const ports of remembered ? [remembered] : CHOICES) {
+    try {
+      const { relay, files } = await start(ports);
+      const description = { relays: [relay.url], fileServers: [files.url], certificate: publicKeyHash(tls.cert) };
+      writeFileSync(portsFile, JSON.stringify(ports), { mode: 0o600 });
+      writeFileSync(join(folder, 'services.json'), JSON.stringify(description), { mode: 0o600 });
+      return { close: () => Promise.all([relay.close(), files.close()]) };
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+    }
+  }
+  const taken = remembered ? `port ${remembered.relay} or ${remembered.files}` : 'every port that they could use';
+  throw new Error(`The local relay and file server cannot start: another program holds ${taken}.`);
+}

@@ -1,0 +1,87 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { createChromiumShell } from '../desktop/src/shell/chromium/chromium-shell.ts';
+import { type DesktopNeeds, startDesktop } from '../desktop/src/start-desktop.ts';
+import { ORIGIN } from '../lib/config/endpoints.ts';
+
+export const PROGRAM_FOLDER = resolve(import.meta.dirname, '../dist');
+
+export type ProgramOptions = Partial<Pick<DesktopNeeds, 'args' | 'hosting' | 'endpoints' | 'automated'>> & {
+  /** Kept when the program closes. Without one it has a profile of its own, for once. */
+  readonly profile?: string;
+  readonly extraFlags?: readonly string[];
+};
+
+const KEYS: Readonly<Record<string, object>> = {
+  Enter: { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13, text: '\r' },
+  Escape: { key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 },
+  Tab: { key: 'Tab', code: 'Tab', windowsVirtualKeyCode: 9 },
+};
+
+/** The built program in the real engine, without a window on the screen. What a person sees and presses is at hand. */
+export async function startProgram({ profile, extraFlags = [], args = [], ...needs }: ProgramOptions = {}) {
+  const folder = profile ?? (await mkdtemp(join(tmpdir(), 'quendle-program-')));
+  let exited = () => {};
+  const ended = new Promise<void>((resolve) => {
+    exited = resolve;
+  });
+  const shell = createChromiumShell({
+    platform: process.platform,
+    profile: folder,
+    origin: ORIGIN,
+    scriptsFolder: join(PROGRAM_FOLDER, 'desktop', 'page'),
+    headless: true,
+    grantLocalNetwork: needs.automated ?? false,
+    extraFlags: [
+      '--disable-quic',
+      '--use-fake-device-for-media-stream',
+      '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE localhost',
+      ...extraFlags,
+    ],
+    exit: exited,
+  });
+  await startDesktop({
+    shell,
+    version: '0.0.0',
+    folder: PROGRAM_FOLDER,
+    profile: folder,
+    args,
+    claimsLinks: false,
+    ...needs,
+  });
+
+  return {
+    shell,
+    /** Resolves when the program has ended. */
+    ended,
+    /** Runs in the page as if the person had just clicked, and gives what it resolves to. */
+    async evaluate<T>(expression: string): Promise<T> {
+      const { result, exceptionDetails } = await shell.page().send('Runtime.evaluate', {
+        expression,
+        awaitPromise: true,
+        returnByValue: true,
+        userGesture: true,
+      });
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      return result.value;
+    },
+    async press(key: keyof typeof KEYS | string, modifiers = 0): Promise<void> {
+      const known = KEYS[key] ?? {
+        key,
+        code: `Key${key.toUpperCase()}`,
+        windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0),
+      };
+      for (const type of ['keyDown', 'keyUp'] as const) {
+        await shell.page().send('Input.dispatchKeyEvent', { type, modifiers, ...known });
+      }
+    },
+    async close(): Promise<void> {
+      shell.quit();
+      await ended;
+      if (!profile) await rm(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+export type Program = Awaited<ReturnType<typeof startProgram>>;

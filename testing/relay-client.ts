@@ -1,0 +1,144 @@
+import { randomUUID } from 'node:crypto';
+import type { Filter } from 'nostr-tools/filter';
+import { isEphemeralKind } from 'nostr-tools/kinds';
+import { type Event, verifyEvent } from 'nostr-tools/pure';
+import { type EventStore, hasExpired, matches, type NotAdded } from './event-store.ts';
+import { type ClientMessage, type Question, readClientMessage } from './relay-messages.ts';
+
+export type RelayClientNeeds = {
+  readonly store: EventStore;
+  /** The host that the client dialled, with its port: a sign-in names it. */
+  readonly host: string;
+  readonly auth: boolean;
+  /** Unix seconds. */
+  now(): number;
+  readonly refuse: ((message: ClientMessage) => string | null | undefined) | undefined;
+  send(...frame: unknown[]): void;
+  /** Hands a new event to all clients, this one too. */
+  spread(event: Event): void;
+};
+
+/** What a stranger may not say where signing in is asked for. */
+const FOR_KNOWN_CLIENTS = new Set<ClientMessage[0]>(['EVENT', 'REQ', 'COUNT', 'NEG-OPEN']);
+
+const SIGN_IN = 22242;
+const SIGN_IN_SECONDS = 600;
+
+/** What the person's program is told about an event that was not taken in. */
+const NOT_ADDED: Record<NotAdded, [ok: boolean, reason: string]> = {
+  known: [true, 'duplicate: this event is here'],
+  outdated: [true, 'duplicate: a newer event is here'],
+  deleted: [false, 'blocked: its author deleted this event'],
+};
+
+/** One connection to the relay. */
+export class RelayClient {
+  readonly #needs: RelayClientNeeds;
+  readonly #challenge = randomUUID();
+  readonly #subscriptions = new Map<string, Filter[]>();
+  #signedIn = false;
+
+  constructor(needs: RelayClientNeeds) {
+    this.#needs = needs;
+    if (needs.auth) needs.send('AUTH', this.#challenge);
+  }
+
+  receive(text: string): void {
+    const message = readClientMessage(text);
+    if (!message) {
+      this.#needs.send('NOTICE', 'invalid: this is no message that the relay knows');
+      return;
+    }
+    const reason = this.#mustSignIn(message) ? 'auth-required: sign in first' : this.#needs.refuse?.(message);
+    if (reason === undefined) this.#answer(message);
+    else if (reason !== null) this.#refuse(message, reason);
+  }
+
+  deliver(event: Event): void {
+    for (const [id, filters] of this.#subscriptions) {
+      if (filters.some((filter) => matches(filter, event))) this.#needs.send('EVENT', id, event);
+    }
+  }
+
+  #answer(message: ClientMessage): void {
+    const { store, send } = this.#needs;
+    switch (message[0]) {
+      case 'EVENT':
+        send('OK', message[1].id, ...this.#publish(message[1]));
+        break;
+      case 'AUTH':
+        send('OK', message[1].id, ...this.#signIn(message[1]));
+        break;
+      case 'REQ':
+        this.#subscribe(message);
+        break;
+      case 'CLOSE':
+        this.#subscriptions.delete(message[1]);
+        break;
+      case 'COUNT':
+        send('COUNT', message[1], { count: store.find(filtersOf(message)).length });
+        break;
+      case 'NEG-OPEN':
+        send('NEG-MSG', message[1], allIds(store.find([message[2]])));
+    }
+  }
+
+  #subscribe(message: Question): void {
+    const [, id] = message;
+    const filters = filtersOf(message);
+    for (const event of this.#needs.store.find(filters)) this.#needs.send('EVENT', id, event);
+    this.#needs.send('EOSE', id);
+    this.#subscriptions.set(id, filters);
+  }
+
+  #publish(event: Event): [ok: boolean, reason: string] {
+    if (event.kind === SIGN_IN) return [false, 'invalid: this kind is for signing in'];
+    if (!verifyEvent(event)) return [false, 'invalid: id or signature is wrong'];
+    if (hasExpired(event, this.#needs.now())) return [false, 'invalid: this event has expired'];
+    if (!isEphemeralKind(event.kind)) {
+      try {
+        const problem = this.#needs.store.add(event);
+        if (problem) return NOT_ADDED[problem];
+      } catch (error) {
+        return [false, `error: the event could not be stored (${error})`];
+      }
+    }
+    this.#needs.spread(event);
+    return [true, ''];
+  }
+
+  #signIn(event: Event): [ok: boolean, reason: string] {
+    const tag = (wanted: string) => event.tags.find(([name]) => name === wanted)?.[1] ?? '';
+    const late = Math.abs(event.created_at - this.#needs.now()) > SIGN_IN_SECONDS;
+    const here = URL.canParse(tag('relay')) && new URL(tag('relay')).host === this.#needs.host;
+    if (event.kind !== SIGN_IN || late || !here || tag('challenge') !== this.#challenge || !verifyEvent(event)) {
+      return [false, 'invalid: this does not answer the challenge'];
+    }
+    this.#signedIn = true;
+    return [true, ''];
+  }
+
+  #mustSignIn([type]: ClientMessage): boolean {
+    return this.#needs.auth && !this.#signedIn && FOR_KNOWN_CLIENTS.has(type);
+  }
+
+  #refuse(message: ClientMessage, reason: string): void {
+    const { send } = this.#needs;
+    if (message[0] === 'EVENT' || message[0] === 'AUTH') send('OK', message[1].id, false, reason);
+    else if (message[0] === 'NEG-OPEN') send('NEG-ERR', message[1], reason);
+    else if (message[0] === 'REQ' || message[0] === 'COUNT') send('CLOSED', message[1], reason);
+  }
+}
+
+const filtersOf = ([, , ...filters]: Question) => filters;
+
+/** NIP-77 lets any question be answered with the ids of the whole range: version 1, no upper bound, a list of ids. */
+function allIds(events: readonly Event[]): string {
+  return `61000002${variableNumber(events.length)}${events.map((event) => event.id).join('')}`;
+}
+
+/** In hex, seven bits a byte, highest first; all but the last byte have their top bit set. */
+function variableNumber(value: number, more = 0): string {
+  const before = value > 127 ? variableNumber(Math.floor(value / 128), 128) : '';
+  return before + ((value % 128) + more).toString(16).padStart(2, '0');
+}

@@ -1,0 +1,198 @@
+import { appendFileSync, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { nip77 } from 'nostr-tools';
+import type { Filter } from 'nostr-tools/filter';
+import { type EventTemplate, finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { Relay } from 'nostr-tools/relay';
+import { expect, onTestFinished, test } from 'vitest';
+import { type RelayOptions, startRelay } from './relay.ts';
+
+const [ann, bob] = [generateSecretKey(), generateSecretKey()];
+const START = 1_700_000_000;
+
+const sign = (key: Uint8Array, event: Partial<EventTemplate>) =>
+  finalizeEvent({ kind: 1, created_at: START, tags: [], content: '', ...event }, key);
+
+async function connect(options: RelayOptions = {}) {
+  const server = await startRelay(options);
+  onTestFinished(server.close);
+  const relay = await Relay.connect(server.url);
+  onTestFinished(() => relay.close());
+  return { server, relay };
+}
+
+/** The contents of what the relay holds, in the order in which it gives them. */
+const ask = (relay: Relay, ...filters: Filter[]) =>
+  new Promise<string[]>((resolve, reject) => {
+    const found: string[] = [];
+    const question = relay.subscribe(filters, {
+      onevent: (event) => found.push(event.content),
+      onclose: (reason) => reject(new Error(reason)),
+      oneose: () => {
+        resolve(found);
+        question.close();
+      },
+    });
+  });
+
+test('a filter gives what it names, newest first, up to its limit', async () => {
+  const { relay } = await connect();
+  const hello = (content: string, created_at: number, room: string) =>
+    relay.publish(sign(ann, { content, created_at, tags: [['h', room]] }));
+  await hello('first', START, 'a');
+  await hello('second', START + 1, 'b');
+  await hello('third', START + 2, 'a');
+
+  expect(await ask(relay, { '#h': ['a'] })).toEqual(['third', 'first']);
+  expect(await ask(relay, { kinds: [1], limit: 2 })).toEqual(['third', 'second']);
+  expect(await ask(relay, { '#h': ['b'] }, { since: START + 1 })).toEqual(['third', 'second']);
+  expect(await ask(relay, { search: 'SEC' })).toEqual(['second']);
+  expect(await relay.count([{ '#h': ['a'] }], {})).toBe(2);
+});
+
+test('an open subscription gets new events that match it, also those that are never stored', async () => {
+  const { relay } = await connect();
+  const heard: string[] = [];
+  relay.subscribe([{ '#h': ['a'] }], { onevent: (event) => heard.push(event.content) });
+  await relay.publish(sign(bob, { content: 'other room', tags: [['h', 'b']] }));
+  await relay.publish(sign(bob, { content: 'typing', kind: 20_001, tags: [['h', 'a']] }));
+  await relay.publish(sign(bob, { content: 'hello', tags: [['h', 'a']] }));
+
+  await expect.poll(() => heard).toEqual(['typing', 'hello']);
+  expect(await ask(relay, { kinds: [20_001] })).toEqual([]);
+});
+
+test.each([
+  { name: 'replaceable', kind: 10_002, tags: [] },
+  { name: 'addressable', kind: 30_078, tags: [['d', 'settings']] },
+])('of a $name event only the newest stays', async ({ kind, tags }) => {
+  const { relay } = await connect();
+  const write = (key: Uint8Array, content: string, created_at: number) =>
+    relay.publish(sign(key, { kind, tags, content, created_at }));
+  await write(ann, 'old', START);
+  await write(ann, 'new', START + 2);
+  await write(ann, 'late', START + 1);
+  await write(bob, "bob's", START);
+  expect(await ask(relay, { kinds: [kind] })).toEqual(['new', "bob's"]);
+
+  const address = `${kind}:${getPublicKey(ann)}:${tags[0]?.[1] ?? ''}`;
+  await relay.publish(sign(ann, { kind: 5, created_at: START + 3, tags: [['a', address]] }));
+  await expect(write(ann, 'again', START + 1)).rejects.toThrow('blocked');
+  await write(ann, 'anew', START + 4);
+  expect(await ask(relay, { kinds: [kind] })).toEqual(['anew', "bob's"]);
+});
+
+test('only the author deletes an event, and it does not come back', async () => {
+  const { relay } = await connect();
+  const note = sign(ann, { content: 'note' });
+  await relay.publish(note);
+  await relay.publish(sign(bob, { kind: 5, tags: [['e', note.id]] }));
+  expect(await ask(relay, { ids: [note.id] })).toEqual(['note']);
+
+  await relay.publish(sign(ann, { kind: 5, tags: [['e', note.id]] }));
+  expect(await ask(relay, { ids: [note.id] })).toEqual([]);
+  await expect(relay.publish(note)).rejects.toThrow('blocked');
+});
+
+test('an event ends when it expires', async () => {
+  let now = START;
+  const { relay } = await connect({ now: () => now });
+  const tags = [['expiration', `${START + 10}`]];
+  await relay.publish(sign(ann, { content: 'brief', tags }));
+  expect(await ask(relay, {})).toEqual(['brief']);
+  now += 10;
+  expect(await ask(relay, {})).toEqual([]);
+  await expect(relay.publish(sign(ann, { content: 'too late', tags }))).rejects.toThrow('expired');
+});
+
+test('a forged event, an oversized message and nonsense are refused, and the relay goes on', async () => {
+  const { server, relay } = await connect();
+  const forged = { ...sign(ann, { content: 'mine' }), content: 'forged' };
+  await expect(relay.publish(forged)).rejects.toThrow('invalid');
+
+  const notices: string[] = [];
+  relay.onnotice = (notice) => notices.push(notice);
+  for (const nonsense of ['{', '[]', '["REQ","a",{"kindz":[1]}]', '["EVENT",{}]']) await relay.send(nonsense);
+  await expect.poll(() => notices.length).toBe(4);
+
+  await relay.send(`["REQ","${'x'.repeat(5_000_000)}"]`);
+  await expect.poll(() => relay.connected).toBe(false);
+  const again = await Relay.connect(server.url);
+  expect(await ask(again, {})).toEqual([]);
+  again.close();
+});
+
+test('where signing in is asked for, nothing else works before it', async () => {
+  const { relay } = await connect({ auth: true });
+  await expect(relay.publish(sign(ann, {}))).rejects.toThrow('auth-required');
+  await expect(ask(relay, {})).rejects.toThrow('auth-required');
+  await relay.auth(async (event) => finalizeEvent(event, ann));
+  await relay.publish(sign(ann, { content: 'in' }));
+  expect(await ask(relay, {})).toEqual(['in']);
+});
+
+test('two sides learn what the other one lacks', async () => {
+  const { relay } = await connect();
+  const mine = sign(ann, { content: 'mine' });
+  const theirs = sign(ann, { content: 'theirs' });
+  const both = Array.from({ length: 40 }, (_, index) => sign(ann, { content: 'both', created_at: START + index }));
+  for (const event of [theirs, ...both]) await relay.publish(event);
+
+  const held = new nip77.NegentropyStorageVector();
+  for (const { created_at, id } of [mine, ...both]) held.insert(created_at, id);
+  held.seal();
+  const lacking = { here: [] as string[], there: [] as string[] };
+  await new Promise<unknown>((resolve, reject) => {
+    const sync = new nip77.NegentropySync(
+      relay,
+      held,
+      { kinds: [1] },
+      {
+        onneed: (id) => lacking.here.push(id),
+        onhave: (id) => lacking.there.push(id),
+        onclose: resolve,
+      },
+    );
+    sync.start().catch(reject);
+  });
+  expect(lacking).toEqual({ here: [theirs.id], there: [mine.id] });
+});
+
+test('a test can refuse a message or let it vanish', async () => {
+  const { relay } = await connect({
+    refuse: ([type, subject]) => {
+      if (type === 'EVENT') return subject.content === 'lost' ? null : 'rate-limited: slow down';
+      return undefined;
+    },
+  });
+  await expect(relay.publish(sign(ann, {}))).rejects.toThrow('rate-limited');
+  relay.publishTimeout = 50;
+  await expect(relay.publish(sign(ann, { content: 'lost' }))).rejects.toThrow('timed out');
+  expect(await ask(relay, {})).toEqual([]);
+});
+
+test('a relay with a file goes on where its killed predecessor stopped', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quendle-relay-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, 'events');
+  const first = await connect({ file });
+  const note = sign(ann, { content: 'a line break of its own kind:\u2028' });
+  await first.relay.publish(note);
+  for (let age = 0; age < 50; age++) {
+    await first.relay.publish(sign(ann, { kind: 0, content: `${age}`, created_at: START + age }));
+  }
+  await first.relay.publish(
+    sign(ann, { kind: 5, created_at: START, tags: [['e', sign(ann, { content: 'gone' }).id]] }),
+  );
+  const size = statSync(file).size;
+  appendFileSync(file, '\n{"id":"cut off in the mid'); // nothing was closed or written at the end
+
+  const second = await connect({ file });
+  expect(statSync(file).size).toBeLessThan(size / 5);
+  await second.relay.publish(sign(bob, { content: 'next', created_at: START + 100 }));
+  await expect(second.relay.publish(sign(ann, { content: 'gone' }))).rejects.toThrow('blocked');
+
+  const third = await connect({ file });
+  expect(await ask(third.relay, { kinds: [0, 1] })).toEqual(['next', '49', note.content]);
+});

@@ -1,0 +1,137 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'vite';
+import { type ChromiumShellOptions, createChromiumShell } from '../desktop/src/shell/chromium/chromium-shell.ts';
+import type { MainOptions, MainRules } from '../desktop/src/shell/shell.ts';
+
+/** An origin that nobody can own. Its pages come from the test. */
+export const TEST_ORIGIN = 'https://app.example.invalid';
+
+export type TestShellOptions = Partial<ChromiumShellOptions> & {
+  /** Documents and files by path, such as `/j/`. What is no path here is answered with 404. */
+  readonly pages?: Readonly<Record<string, string>>;
+  /** Headers of documents in frames. */
+  readonly frameHeaders?: Readonly<Record<string, string>>;
+  /** Runs in the page's own world, with a `bridgePort` in scope. */
+  readonly preload?: string;
+  readonly rules?: Partial<MainRules>;
+  readonly window?: Partial<MainOptions>;
+};
+
+const TYPES: Readonly<Record<string, string>> = { js: 'text/javascript', json: 'application/json' };
+const NOTHING_OUTSIDE = '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE localhost';
+
+let scripts: ReturnType<typeof buildPageScripts> | undefined;
+
+/** The shell in the real engine, on a profile of its own and without a window on the screen. Nothing leaves this computer. */
+export async function startTestShell(options: TestShellOptions = {}) {
+  const {
+    pages = { '/j/': '<title>Test</title>' },
+    preload = '',
+    rules = {},
+    window = {},
+    frameHeaders,
+    ...rest
+  } = options;
+  scripts ??= buildPageScripts();
+  const profile = rest.profile ?? (await mkdtemp(join(tmpdir(), 'quendle-test-')));
+  const scriptsFolder = join(profile, 'page-scripts');
+  await mkdir(scriptsFolder, { recursive: true });
+  for (const { fileName, code } of await scripts) await writeFile(join(scriptsFolder, fileName), code);
+  const log: string[] = [];
+  let exited = () => {};
+  const exit = new Promise<void>((resolve) => {
+    exited = resolve;
+  });
+  const shell = createChromiumShell({
+    platform: process.platform,
+    profile,
+    origin: TEST_ORIGIN,
+    scriptsFolder,
+    headless: true,
+    exit: exited,
+    ...rest,
+    extraFlags: ['--disable-quic', '--use-fake-device-for-media-stream', NOTHING_OUTSIDE, ...(rest.extraFlags ?? [])],
+  });
+  const main = await shell.openMain(
+    {
+      title: 'Test',
+      bounds: { width: 1000, height: 700 },
+      minimum: { width: 300, height: 200 },
+      maximized: false,
+      preload: { script: preload, mainSwitches: [], childSwitches: [] },
+      ...window,
+    },
+    {
+      async answer({ url, frame }) {
+        const path = new URL(url).pathname;
+        const body = new TextEncoder().encode(pages[path] ?? 'Not found');
+        const type = TYPES[path.split('.')[1] ?? ''] ?? 'text/html';
+        const headers = { 'Content-Type': type, ...(frame && frameHeaders) };
+        return { status: path in pages ? 200 : 404, headers, body };
+      },
+      call: () => null,
+      permissions: [],
+      localNetwork: async () => false,
+      capture: async () => true,
+      child: () => ({ title: 'Test', frame: true, onTop: false, taskbar: true }),
+      opened() {},
+      outside() {},
+      contextMenu: () => [],
+      close: async () => true,
+      unload: async () => true,
+      ...rules,
+    },
+  );
+  const page = shell.page();
+  page.on('Runtime.consoleAPICalled', ({ args }) => log.push(args.map(({ value }) => String(value)).join(' ')));
+
+  return {
+    shell,
+    main,
+    page,
+    profile,
+    /** What the page wrote to its console. */
+    log,
+    /** Runs a script in the page as if the person had just clicked, and gives what it resolves to. */
+    async evaluate<T>(expression: string): Promise<T> {
+      const { result, exceptionDetails } = await page.send('Runtime.evaluate', {
+        expression,
+        awaitPromise: true,
+        returnByValue: true,
+        userGesture: true,
+      });
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      return result.value;
+    },
+    /** Ends the program the way a person quits it. The profile stays when the test named it. */
+    async close(): Promise<void> {
+      shell.quit();
+      await exit;
+      if (!rest.profile) await rm(profile, { recursive: true, force: true });
+    },
+  };
+}
+
+export type TestShell = Awaited<ReturnType<typeof startTestShell>>;
+
+/** The shell's own page scripts as they are now, whatever was built last. */
+function buildPageScripts(): Promise<readonly { readonly fileName: string; readonly code: string }[]> {
+  const source = join(import.meta.dirname, '../desktop/src/shell/chromium/page');
+  return Promise.all(
+    ['layer', 'main-world'].map(async (name) => {
+      const output = { format: 'iife', entryFileNames: `${name}.js` } as const;
+      const rolldownOptions = { input: join(source, `${name}.ts`), output };
+      const built = await build({
+        configFile: false,
+        logLevel: 'error',
+        publicDir: false,
+        build: { write: false, minify: false, rolldownOptions },
+      });
+      const [script] = (built as { output: { fileName: string; code: string }[] }).output;
+      if (!script) throw new Error(`${name} was not built`);
+      return script;
+    }),
+  );
+}

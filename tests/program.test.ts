@@ -1,0 +1,107 @@
+import { execFile } from 'node:child_process';
+import { cp, mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { afterEach, expect, test } from 'vitest';
+import { noRelayHosting, type RelayHosting } from '../desktop/src/call-relay/relay-hosting.ts';
+import { PROGRAM_FOLDER, type Program, startProgram } from '../testing/program.ts';
+
+const run = promisify(execFile);
+const CONTROL = 2;
+const folders: string[] = [];
+
+async function newFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'quendle-program-'));
+  folders.push(folder);
+  return folder;
+}
+
+afterEach(async () => {
+  for (const folder of folders.splice(0)) await rm(folder, { recursive: true, maxRetries: 5 });
+});
+
+const place = ({ evaluate }: Program) => evaluate<string>('location.search + location.hash');
+
+test('the page has its bridge, and loses it when it shows another address', async () => {
+  const program = await startProgram();
+  const answers = `Promise.all([
+    quendleDesktop.updateState(),
+    quendleDesktop.screenAccess(),
+    quendleDesktop.relayState().then((view) => view && view.state.available),
+  ])`;
+  expect(await program.evaluate('Object.keys(quendleDesktop).length')).toBe(50);
+  expect(await program.evaluate('Object.isFrozen(quendleDesktop)')).toBe(true);
+  expect(await program.evaluate(answers)).toEqual([{ phase: 'disabled' }, 'granted', false]);
+  await program.evaluate(`history.pushState(null, '', '/j/index.html')`);
+  expect(await program.evaluate(answers)).toEqual([{ phase: 'disabled' }, 'unknown', null]);
+  await program.close();
+});
+
+test('a second launch hands its link to the running program and ends', async () => {
+  const profile = await newFolder();
+  const launch = (...args: string[]) =>
+    run(process.execPath, [join(PROGRAM_FOLDER, 'desktop', 'main.js'), `--user-data-dir=${profile}`, ...args]);
+  // The first one still opens its window when this link arrives.
+  const [program] = await Promise.all([startProgram({ profile }), launch('quendle://join?x=1#early')]);
+  await expect.poll(() => place(program)).toBe('?x=1#early');
+  await launch('quendle://join#late');
+  await expect.poll(() => place(program)).toBe('#late');
+  await program.close();
+});
+
+test('closing in a call asks; staying changes nothing, and leaving stops the call relay and keeps the window’s place', async () => {
+  const asked: string[] = [];
+  const hosting: RelayHosting = {
+    ...noRelayHosting,
+    state: () => ({ ...noRelayHosting.state(), available: true, wanted: true, status: 'running' }),
+    async stop() {
+      asked.push('stop');
+      return true;
+    },
+  };
+  const profile = await newFolder();
+  const program = await startProgram({ profile, hosting: () => hosting });
+  await program.evaluate('quendleDesktop.setCallActive(true)');
+  const pressClose = () => program.shell.page().send('Page.close');
+  const questions = () => program.evaluate('document.activeElement !== document.body');
+
+  await pressClose();
+  await expect.poll(questions).toBe(true);
+  await program.press('Escape');
+  await expect.poll(questions).toBe(false);
+  expect(asked).toEqual([]);
+
+  await pressClose();
+  await expect.poll(questions).toBe(true);
+  await program.press('Tab');
+  await program.press('Enter');
+  await program.ended;
+  expect(asked).toContain('stop');
+  const kept = JSON.parse(await readFile(join(profile, 'window-state.json'), 'utf8'));
+  expect(kept).toMatchObject({ width: 1320, height: 880, maximized: false });
+});
+
+test('accelerators reach the page as commands', async () => {
+  const program = await startProgram();
+  await program.evaluate('window.commands = []; quendleDesktop.onMenuCommand((command) => commands.push(command)); 0');
+  await program.press('n', CONTROL);
+  await program.press(',', CONTROL);
+  await expect.poll(() => program.evaluate('commands')).toEqual(['new-room', 'settings']);
+  await program.close();
+});
+
+test('a program without its pages says so and ends, and never repeats the link that started it', async () => {
+  const folder = await newFolder();
+  await cp(PROGRAM_FOLDER, folder, { recursive: true });
+  await rm(join(folder, 'web', 'index.html'));
+  const env = { ...process.env, QUENDLE_DESKTOP_TEST_PROFILE: join(folder, 'profile') };
+  const started = run(process.execPath, [join(folder, 'desktop', 'main.js'), 'quendle://join#secret'], { env });
+  const { code, stderr } = await started.then(
+    () => ({ code: 0, stderr: '' }),
+    (error: { code: number; stderr: string }) => error,
+  );
+  expect(code).toBe(1);
+  expect(stderr).toContain('Desktop startup failed:');
+  expect(stderr).not.toContain('secret');
+});

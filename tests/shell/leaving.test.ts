@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest';
+import { startTestShell, TEST_ORIGIN, type TestShell } from '../../testing/test-shell.ts';
+
+const HOME = `${TEST_ORIGIN}/j/`;
+const DRAFT = `onbeforeunload = (event) => event.preventDefault(); document.title = 'Draft'; 0`;
+
+/** The close button asks the page the same way. */
+const pressClose = ({ page }: TestShell) => page.send('Page.close');
+
+async function start(answers: { close?: boolean[]; unload?: boolean[] }) {
+  const asked: string[] = [];
+  const next = (what: string, list: boolean[] = []) => {
+    asked.push(what);
+    return list.shift() ?? true;
+  };
+  const shell = await startTestShell({
+    rules: {
+      close: async () => next('close', answers.close),
+      unload: async (cause) => next(`unload: ${cause}`, answers.unload),
+    },
+  });
+  let closed = false;
+  shell.main.on('closed', () => {
+    closed = true;
+  });
+  await shell.main.load(HOME);
+  return { shell, asked, isClosed: () => closed };
+}
+
+test('the window closes once the program agrees, and the page with its draft', async () => {
+  const { shell, asked, isClosed } = await start({ close: [false], unload: [false] });
+  await pressClose(shell);
+  await expect.poll(() => asked).toEqual(['close']);
+
+  await shell.evaluate(DRAFT);
+  await pressClose(shell);
+  await expect.poll(() => asked).toEqual(['close', 'close', 'unload: close']);
+  expect(await shell.evaluate('document.title')).toBe('Draft');
+  expect(isClosed()).toBe(false);
+
+  // twice at once is once
+  void pressClose(shell);
+  shell.main.close();
+  await expect.poll(isClosed).toBe(true);
+  expect(asked).toEqual(['close', 'close', 'unload: close', 'close', 'unload: close']);
+  await shell.close();
+});
+
+test('a link waits for a page with a draft, and leaves it as it was when the person stays', async () => {
+  const { shell, asked } = await start({ unload: [false, false, true] });
+  await shell.main.load(`${HOME}#room`);
+  expect(asked).toEqual([]);
+  await shell.evaluate(DRAFT);
+  for (const link of [`${HOME}?x=1#other`, `${HOME}#other`]) {
+    await shell.main.load(link);
+    expect(await shell.evaluate('document.title + location.hash + location.search')).toBe('Draft#room');
+    expect(shell.main.url()).toBe(`${HOME}#room`);
+  }
+  await shell.main.load(`${HOME}#other`);
+  expect(asked).toEqual(['unload: load', 'unload: load', 'unload: load']);
+  expect(await shell.evaluate('document.title + location.hash + location.search')).toBe('Test#other');
+  await shell.close();
+});
+
+test('what the page does by itself is between the engine and the person', async () => {
+  const { shell, asked, isClosed } = await start({ close: [false] });
+  const visit = shell.evaluate('window.visit = 1');
+  await visit;
+  await shell.evaluate('setTimeout(() => location.reload()), 0');
+  await expect.poll(() => shell.evaluate('typeof visit')).toBe('undefined');
+
+  await shell.evaluate(DRAFT);
+  const dialog = new Promise<void>((resolve) => void shell.page.on('Page.javascriptDialogOpening', () => resolve()));
+  await shell.evaluate('setTimeout(() => location.reload()), 0');
+  await dialog;
+  await shell.page.send('Page.handleJavaScriptDialog', { accept: false });
+  expect(asked).toEqual([]);
+
+  // after all of which the close button still asks
+  await pressClose(shell);
+  await expect.poll(() => asked).toEqual(['close']);
+  expect(isClosed()).toBe(false);
+  await shell.close();
+});

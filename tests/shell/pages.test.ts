@@ -1,0 +1,101 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestShell, TEST_ORIGIN } from '../../testing/test-shell.ts';
+
+const HOME = `${TEST_ORIGIN}/j/`;
+
+test('the shipped page shows after a restart too, with a service worker and a live site on the same address', async () => {
+  const profile = await mkdtemp(join(tmpdir(), 'quendle-profile-'));
+  const asked: string[] = [];
+  const site = createServer((request, response) => {
+    asked.push(request.url ?? '');
+    response.setHeader('Content-Type', 'text/html').end('<title>The live site</title>');
+  });
+  await new Promise<void>((resolve) => void site.listen(0, '127.0.0.1', resolve));
+  onTestFinished(async () => {
+    site.close();
+    await rm(profile, { recursive: true, force: true });
+  });
+  const origin = `http://localhost:${(site.address() as AddressInfo).port}`;
+  const start = () =>
+    startTestShell({
+      profile,
+      origin,
+      pages: {
+        '/j/': '<title>Shipped</title>',
+        '/j/worker.js': `importScripts('/j/part.js');
+          oninstall = () => skipWaiting();
+          onactivate = () => clients.claim();
+          onfetch = (event) => event.respondWith(fetch(event.request))`,
+        '/j/part.js': '',
+      },
+    });
+
+  const first = await start();
+  await first.main.load(`${origin}/j/`);
+  const register = `navigator.serviceWorker.register('/j/worker.js')
+    .then(() => navigator.serviceWorker.ready)
+    .then(({ active }) => { localStorage.kept = 'kept'; return active.scriptURL; })`;
+  expect(await first.evaluate(register)).toBe(`${origin}/j/worker.js`);
+  await first.close();
+
+  const second = await start();
+  await second.main.load(`${origin}/j/#invitation`);
+  const shown = 'document.title + " " + localStorage.kept + " " + Boolean(navigator.serviceWorker.controller)';
+  expect(await second.evaluate(shown)).toBe('Shipped kept true');
+  await second.close();
+  expect(asked).toEqual([]);
+});
+
+test('what is not shipped comes from the live site, but is never shown as a page', async () => {
+  const site = createServer((request, response) => {
+    response.setHeader('Content-Type', 'application/json').end(JSON.stringify({ path: request.url }));
+  });
+  await new Promise<void>((resolve) => void site.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void site.close());
+  const origin = `http://localhost:${(site.address() as AddressInfo).port}`;
+  const outside: string[] = [];
+  const shell = await startTestShell({
+    origin,
+    rules: {
+      async answer({ url }) {
+        if (new URL(url).pathname !== '/j/') return 'network';
+        return { status: 200, headers: { 'Content-Type': 'text/html' }, body: new TextEncoder().encode('Shipped') };
+      },
+      outside: (url) => void outside.push(url),
+    },
+  });
+  await shell.main.load(`${origin}/j/`);
+  expect(await shell.evaluate(`fetch('/notes.json?1').then((reply) => reply.json())`)).toEqual({
+    path: '/notes.json?1',
+  });
+  await shell.evaluate(`location.href = '/report/'; 0`);
+  await expect.poll(() => outside).toEqual([`${origin}/report/`]);
+  expect(await shell.evaluate('document.body.textContent')).toBe('Shipped');
+  await shell.close();
+});
+
+test('loads: only the last one counts, and a failure never names the address', async () => {
+  const shell = await startTestShell({
+    pages: { '/j/': '<title>Page</title><script>window.visit = Math.random()</script>' },
+  });
+  const early = shell.main.load(HOME);
+  const link = shell.main.load(`${HOME}?x=1#secret`);
+  await Promise.all([early, link]);
+  expect(shell.main.url()).toBe(`${HOME}?x=1#secret`);
+  expect(shell.main.loading()).toBe(false);
+
+  // another fragment is a fresh visit
+  const visit = await shell.evaluate('visit');
+  await shell.main.load(`${HOME}?x=1#other`);
+  expect(shell.main.url()).toBe(`${HOME}?x=1#other`);
+  expect(await shell.evaluate('visit')).not.toBe(visit);
+
+  const failure = await shell.main.load(`${HOME}gone?token#secret`).catch((error: Error) => error.message);
+  expect(failure).toBe('The page did not load (status 404)');
+  await shell.close();
+});
