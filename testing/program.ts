@@ -41,14 +41,9 @@ export async function startProgram({ profile, extraFlags = [], args = [], ...nee
     ],
     exit: exited,
   });
-  await startDesktop({
-    shell,
-    version: '0.0.0',
-    folder: PROGRAM_FOLDER,
-    profile: folder,
-    args,
-    claimsLinks: false,
-    ...needs,
+  await new Promise((resolve, reject) => {
+    const own = { shell, version: '0.0.0', folder: PROGRAM_FOLDER, profile: folder, args, claimsLinks: false };
+    startDesktop({ ...own, failed: reject, ...needs }).then(resolve, reject);
   });
 
   return {

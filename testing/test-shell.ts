@@ -11,8 +11,8 @@ export const TEST_ORIGIN = 'https://app.example.invalid';
 export type TestShellOptions = Partial<ChromiumShellOptions> & {
   /** Documents and files by path, such as `/j/`. What is no path here is answered with 404. */
   readonly pages?: Readonly<Record<string, string>>;
-  /** Headers of documents in frames. */
-  readonly frameHeaders?: Readonly<Record<string, string>>;
+  /** Headers of some of them, by path. */
+  readonly headers?: Readonly<Record<string, Readonly<Record<string, string>>>>;
   /** Runs in the page's own world, with a `bridgePort` in scope. */
   readonly preload?: string;
   readonly rules?: Partial<MainRules>;
@@ -31,7 +31,7 @@ export async function startTestShell(options: TestShellOptions = {}) {
     preload = '',
     rules = {},
     window = {},
-    frameHeaders,
+    headers = {},
     ...rest
   } = options;
   scripts ??= buildPageScripts();
@@ -64,12 +64,11 @@ export async function startTestShell(options: TestShellOptions = {}) {
       ...window,
     },
     {
-      async answer({ url, frame }) {
+      async answer({ url }) {
         const path = new URL(url).pathname;
         const body = new TextEncoder().encode(pages[path] ?? 'Not found');
         const type = TYPES[path.split('.')[1] ?? ''] ?? 'text/html';
-        const headers = { 'Content-Type': type, ...(frame && frameHeaders) };
-        return { status: path in pages ? 200 : 404, headers, body };
+        return { status: path in pages ? 200 : 404, headers: { 'Content-Type': type, ...headers[path] }, body };
       },
       call: () => null,
       permissions: [],

@@ -40,6 +40,7 @@ async function main(): Promise<void> {
     profile,
     args,
     environment: env.XDG_CURRENT_DESKTOP,
+    failed,
     claimsLinks: !development,
     endpoints: services?.endpoints,
     automated,
@@ -49,7 +50,9 @@ async function main(): Promise<void> {
   process.send?.('open');
 }
 
-main().catch((error: unknown) => {
+function failed(error: unknown): void {
   logFailure('Desktop startup failed', error);
   process.exit(1);
-});
+}
+
+main().catch(failed);

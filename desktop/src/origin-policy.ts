@@ -24,7 +24,10 @@ export const allowedPermissions = [
   'wakeLockScreen',
 ] as const satisfies Permissions;
 
-/** The engine grants to an origin, its frames included. This header takes from a frame what only the page may have. */
+/**
+ * The engine grants to an origin, its frames included. This header takes from every other document what only the chat
+ * page may have.
+ */
 export const FRAME_PERMISSIONS_POLICY = [
   'camera',
   'microphone',

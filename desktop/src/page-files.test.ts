@@ -10,7 +10,15 @@ let top: string;
 
 beforeAll(async () => {
   top = await mkdtemp(join(tmpdir(), 'quendle-pages-'));
-  const shipped = ['index.html', 'sw.js', 'workbox-1.js', 'whats-new.json', 'assets/index-BeK4_xQ2.js', 'a b.webp'];
+  const shipped = [
+    'index.html',
+    'sw.js',
+    'workbox-1.js',
+    'whats-new.json',
+    'assets/index-BeK4_xQ2.js',
+    'a b.webp',
+    'plosket/index.html',
+  ];
   for (const name of [...shipped.map((each) => `web/${each}`), 'package.json', 'web-old/index.html', 'viewer.html']) {
     await mkdir(dirname(join(top, name)), { recursive: true });
     await writeFile(join(top, name), name);
@@ -20,12 +28,12 @@ beforeAll(async () => {
 
 afterAll(() => rm(top, { recursive: true }));
 
-const ask = (address: string, { method = 'GET', frame = false, ...needs }: Partial<Request> = {}) =>
+const ask = (address: string, { method = 'GET', ...needs }: Partial<Request> = {}) =>
   createPageFiles({ folder: join(top, 'web'), viewerAsset: () => undefined, loopbackSockets: false, ...needs })
     // Addresses count from the page.
-    .answerPageRequest({ url: URL.canParse(address) ? address : HOME + address, method, frame });
+    .answerPageRequest({ url: URL.canParse(address) ? address : HOME + address, method });
 
-type Request = PageFilesNeeds & { method: string; frame: boolean };
+type Request = PageFilesNeeds & { method: string };
 
 const read = (reply: Reply | 'network') =>
   reply === 'network' ? reply : `${reply.status} ${new TextDecoder().decode(reply.body)}`;
@@ -82,10 +90,10 @@ test('an asset that carries its hash is kept for a year, everything else is aske
 });
 
 test('a document in a frame loses the camera and the local network, not the clipboard', async () => {
-  const policyOf = async (frame: boolean) => ((await ask('', { frame })) as Reply).headers['Permissions-Policy'];
-  expect(await policyOf(false)).toBeUndefined();
-  expect(await policyOf(true)).toMatch(/^camera=\(\), microphone=\(\), .*loopback-network=\(\)$/);
-  expect(await policyOf(true)).not.toContain('clipboard');
+  const policyOf = async (address: string) => ((await ask(address)) as Reply).headers['Permissions-Policy'];
+  expect(await policyOf('?x=1')).toBeUndefined();
+  expect(await policyOf('plosket/index.html')).toMatch(/^camera=\(\), microphone=\(\), .*loopback-network=\(\)$/);
+  expect(await policyOf('plosket/index.html')).not.toContain('clipboard');
 });
 
 test("the viewer's addresses are answered from its own files, and refused in any other form", async () => {

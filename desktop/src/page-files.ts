@@ -1,7 +1,7 @@
 import { readFile, realpath } from 'node:fs/promises';
 import { extname, relative, resolve, sep } from 'node:path';
 import { type Endpoints, ORIGIN } from '../../lib/config/endpoints.ts';
-import { appContentPolicy, FRAME_PERMISSIONS_POLICY } from './origin-policy.ts';
+import { appContentPolicy, FRAME_PERMISSIONS_POLICY, isAppUrl } from './origin-policy.ts';
 import type { PageRequest, Reply } from './shell/shell.ts';
 
 export type PageFilesNeeds = {
@@ -62,19 +62,20 @@ export function createPageFiles({ folder, viewerAsset, endpoints, loopbackSocket
   }
 
   return {
-    async answerPageRequest({ url, method, frame }) {
+    async answerPageRequest({ url, method }) {
       const viewer = viewerAsset(url);
       const path = viewer === undefined ? localAsset(url, folder) : (viewer?.path ?? null);
       if (path === undefined) return 'network';
       const readable = path !== null && (method === 'GET' || method === 'HEAD');
       const content = readable ? await contentOf(path, !viewer) : null;
       if (path === null || content === null) return NOT_FOUND;
+      const type = viewer?.type ?? TYPES.get(extname(path)) ?? 'application/octet-stream';
       const headers = {
-        'Content-Type': viewer?.type ?? TYPES.get(extname(path)) ?? 'application/octet-stream',
+        'Content-Type': type,
         'Content-Security-Policy': policyFor(url),
         'X-Content-Type-Options': 'nosniff',
         'Cache-Control': viewer ? 'no-store' : bundledCacheControl(url),
-        ...(frame && { 'Permissions-Policy': FRAME_PERMISSIONS_POLICY }),
+        ...(type === 'text/html' && !isAppUrl(url) && { 'Permissions-Policy': FRAME_PERMISSIONS_POLICY }),
       };
       return { status: 200, headers, ...(method === 'GET' && { body: content }) };
     },

@@ -28,6 +28,9 @@ const start = (args: readonly string[] = [], hosting?: RelayHosting) =>
     profile,
     args,
     claimsLinks: false,
+    failed(error) {
+      throw error;
+    },
     ...(hosting && { hosting: () => hosting }),
   });
 

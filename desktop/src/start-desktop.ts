@@ -35,6 +35,8 @@ export type DesktopNeeds = {
   readonly args: readonly string[];
   /** The desktop environment's name, as the system gives it. */
   readonly environment?: string | undefined;
+  /** The program cannot go on: it says why and ends. */
+  failed(error: unknown): void;
   /** Only an installed program may claim links for itself. */
   readonly claimsLinks: boolean;
   /** Servers for this run, in place of the built-in ones. */
@@ -206,12 +208,12 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
     return leaves;
   });
 
-  try {
-    await main.open();
-  } catch (error) {
+  const fail = async (error: unknown) => {
     await hosting.stop({ block: true });
-    throw error;
-  }
+    needs.failed(error);
+  };
+  await main.open().catch(fail);
+  void main.current()?.hidesAddresses().catch(fail);
   shell.power(
     () => {
       suspended = true;

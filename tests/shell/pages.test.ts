@@ -25,6 +25,7 @@ test('the shipped page shows after a restart too, with a service worker and a li
     startTestShell({
       profile,
       origin,
+      preload: 'window.bridge = true',
       pages: {
         '/j/': '<title>Shipped</title>',
         '/j/worker.js': `importScripts('/j/part.js');
@@ -45,8 +46,8 @@ test('the shipped page shows after a restart too, with a service worker and a li
 
   const second = await start();
   await second.main.load(`${origin}/j/#invitation`);
-  const shown = 'document.title + " " + localStorage.kept + " " + Boolean(navigator.serviceWorker.controller)';
-  expect(await second.evaluate(shown)).toBe('Shipped kept true');
+  const shown = '[document.title, localStorage.kept, window.bridge, Boolean(navigator.serviceWorker.controller)]';
+  expect(await second.evaluate(shown)).toEqual(['Shipped', 'kept', true, true]);
   await second.close();
   expect(asked).toEqual([]);
 });

@@ -9,7 +9,7 @@ const HOME = `${TEST_ORIGIN}/j/`;
 test('the page has its permissions without a question, and its frames only those that do no harm', async () => {
   const shell = await startTestShell({
     pages: { '/j/': '<title>Page</title><iframe src="/j/boards/" allow="clipboard-write"></iframe>', '/j/boards/': '' },
-    frameHeaders: { 'Permissions-Policy': FRAME_PERMISSIONS_POLICY },
+    headers: { '/j/boards/': { 'Permissions-Policy': FRAME_PERMISSIONS_POLICY } },
     rules: { permissions: allowedPermissions },
   });
   await shell.main.load(HOME);

@@ -56,8 +56,13 @@ if (desktop) {
   });
 }
 
-const dateAndTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
-const timeOfDay = new Intl.DateTimeFormat(undefined, { timeStyle: 'medium' });
+const formats = {
+  dateAndTime: { dateStyle: 'medium', timeStyle: 'short' },
+  timeOfDay: { timeStyle: 'medium' },
+} as const;
+const showTime = (time: number, format: keyof typeof formats) =>
+  new Date(time).toLocaleString(undefined, formats[format]);
+
 const showStatus = createStatusLine(byId('status'));
 
 const checkDevice = createDeviceCheck({
@@ -69,8 +74,8 @@ const checkDevice = createDeviceCheck({
   now: Date.now,
   patience: () => AbortSignal.timeout(PATIENCE_MS),
   show(facts) {
-    const rows = deviceRows(facts, (time) => dateAndTime.format(time));
-    const checked = facts.checkedAt === null ? '' : `Checked at ${timeOfDay.format(facts.checkedAt)}`;
+    const rows = deviceRows(facts, (time) => showTime(time, 'dateAndTime'));
+    const checked = facts.checkedAt === null ? '' : `Checked at ${showTime(facts.checkedAt, 'timeOfDay')}`;
     drawDevice(byId('thisDevice'), { rows, checked }, checkDevice);
     showStatus(deviceStatus(facts));
   },
@@ -78,4 +83,5 @@ const checkDevice = createDeviceCheck({
 
 window.addEventListener('online', checkDevice);
 window.addEventListener('offline', checkDevice);
-void checkDevice();
+// The first format of a time takes as long as all the rest of the start.
+addEventListener('load', () => setTimeout(checkDevice));

@@ -44,6 +44,7 @@ export function createFakeShell(platform = 'linux'): FakeShell {
       note(`load ${address}`);
       url = address;
     },
+    hidesAddresses: async () => {},
     send: (channel, ...args) => note(`send ${channel} ${JSON.stringify(args)}`),
     show: async () => note('show'),
     close: () => void shell.pressClose(),

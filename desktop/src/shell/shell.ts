@@ -25,8 +25,6 @@ export type PageRequest = {
   readonly url: string;
   readonly method: string;
   readonly range?: string;
-  /** True for a document that is loaded into a frame of a page. */
-  readonly frame?: boolean;
 };
 export type Reply = {
   readonly status: number;
@@ -170,6 +168,8 @@ export interface MainWindow {
   loading(): boolean;
   /** Resolves when loaded, and also when a newer load took its place or the page stayed. Rejects when it failed. */
   load(url: string): Promise<void>;
+  /** Rejects when calls from this window would show peers the addresses of the local network. */
+  hidesAddresses(): Promise<void>;
   send(channel: string, ...args: readonly unknown[]): void;
   /** Restores, raises and focuses the window. */
   show(): Promise<void>;

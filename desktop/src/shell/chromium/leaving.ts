@@ -77,6 +77,9 @@ export function createLeaving({ page, requests, rules, look }: LeavingNeeds) {
       outcome = await page.session.send('Page.navigate', { url });
     };
     try {
+      // a service worker answers from its second start on, past the place where a request could still wait
+      await page.ready;
+      requests.status = 0;
       await stepAside(url);
       if (await leave(false, go)) {
         const proceed = await rules.unload('load');

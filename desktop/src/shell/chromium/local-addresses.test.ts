@@ -22,7 +22,7 @@ async function check(extraFlags: readonly string[]): Promise<void> {
     const { browser } = engine.connection;
     const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank' });
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
-    await confirmHiddenAddresses(engine.connection.session(sessionId));
+    await confirmHiddenAddresses({ session: engine.connection.session(sessionId), closed: false });
   } finally {
     await engine.close();
     await rm(folder, { recursive: true, force: true });

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Session } from './connection.ts';
 
 /**
@@ -17,12 +18,16 @@ const HIDDEN = `new Promise((resolve) => {
   setTimeout(finish, navigator.onLine ? 3000 : 0);
 })`;
 
+const RETRY_MS = 200;
+
 /** Fails when calls would show peers the addresses of the local network: a flag that the engine ignores says nothing. */
-export async function confirmHiddenAddresses(page: Session): Promise<void> {
-  const { result } = await page.send('Runtime.evaluate', {
-    expression: HIDDEN,
-    awaitPromise: true,
-    returnByValue: true,
-  });
-  if (result.value !== true) throw new Error('Desktop could not hide local network addresses from calls');
+export async function confirmHiddenAddresses(page: { readonly session: Session; readonly closed: boolean }) {
+  const ask = { expression: HIDDEN, awaitPromise: true, returnByValue: true };
+  while (!page.closed) {
+    // a page that is left meanwhile answers no more, and the next one is asked instead
+    const answer = await page.session.send('Runtime.evaluate', ask).catch(() => null);
+    if (answer?.result.value === false) throw new Error('Desktop could not hide local network addresses from calls');
+    if (answer?.result.value === true) return;
+    await pause(RETRY_MS);
+  }
 }

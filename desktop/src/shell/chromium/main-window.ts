@@ -1,6 +1,7 @@
 import type { MainWindow, Notice, Question } from '../shell.ts';
 import { createEvents } from './events.ts';
 import type { createLeaving } from './leaving.ts';
+import { confirmHiddenAddresses } from './local-addresses.ts';
 import type { Page, Receivers } from './page.ts';
 import type { WindowPlace } from './window-place.ts';
 
@@ -11,7 +12,8 @@ export type MainWindowNeeds = {
   readonly page: Page;
   readonly place: WindowPlace;
   readonly leaving: ReturnType<typeof createLeaving>;
-  load: MainWindow['load'];
+  /** False where calls show addresses on purpose. */
+  readonly hidesAddresses: boolean;
   menu: MainWindow['menu'];
 };
 
@@ -19,7 +21,7 @@ export type MainWindowNeeds = {
 const SAFE = 0;
 
 /** The main window as the program sees it, and what its layer tells of questions, notices and the window itself. */
-export function createMainWindow({ page, place, leaving, load, menu }: MainWindowNeeds) {
+export function createMainWindow({ page, place, leaving, hidesAddresses, menu }: MainWindowNeeds) {
   const events = createEvents<WindowEvent>();
   const asked = new Map<number, (button: number) => void>();
   const notices = new Map<number, ReturnType<typeof createEvents<NoticeEvent>>>();
@@ -69,7 +71,10 @@ export function createMainWindow({ page, place, leaving, load, menu }: MainWindo
   const window: MainWindow = {
     url: () => page.url,
     loading: () => page.loading,
-    load,
+    load: leaving.load,
+    async hidesAddresses() {
+      if (hidesAddresses) await confirmHiddenAddresses(page);
+    },
     send: (channel, ...args) => void page.send({ is: 'event', channel, args }),
     async show() {
       await place.restore();

@@ -11,8 +11,8 @@ export type RequestRules = {
   answer(request: PageRequest): Promise<Reply | 'network'>;
   /** True for the frame that fills a window, false for the frames within its page. */
   isWindow(frame: string): boolean;
-  /** Whether a window may show a document of the origin. Resolves when its page is ready for one. */
-  admits(url: string, frame: string): Promise<boolean>;
+  /** Whether a window may show a document of the origin. */
+  admits(url: string, frame: string): boolean;
   /** A window wanted to go somewhere else. */
   refused(url: string): void;
 };
@@ -47,10 +47,8 @@ export class Requests {
     const isOwn = new URL(request.url).origin === rules.origin;
     const isDocument = resourceType === 'Document';
     const isWindow = isDocument && rules.isWindow(frameId);
-    const [reply, admitted] = await Promise.all([
-      isOwn ? this.#reply(request, isDocument && !isWindow) : null,
-      isOwn && (!isWindow || rules.admits(request.url, frameId)),
-    ]);
+    const admitted = isOwn && (!isWindow || rules.admits(request.url, frameId));
+    const reply = admitted ? await this.#reply(request) : null;
     // what is not shipped with the program is no page of it
     if (!admitted || (isDocument && reply === 'network')) {
       await this.#fail(requestId, 'Aborted'); // the page that is there stays
@@ -62,11 +60,10 @@ export class Requests {
     await (answer ? this.#fulfil(requestId, answer) : this.#fail(requestId, 'Failed'));
   }
 
-  async #reply({ url, method, headers }: Protocol.Network.Request, frame: boolean): Promise<Reply | 'network' | null> {
+  async #reply({ url, method, headers }: Protocol.Network.Request): Promise<Reply | 'network' | null> {
     const range = headers.Range ?? headers.range;
     try {
-      const asked = { url, method, ...(range && { range }), ...(frame && { frame }) };
-      return await (this.#rules as RequestRules).answer(asked);
+      return await (this.#rules as RequestRules).answer({ url, method, ...(range && { range }) });
     } catch (error) {
       logFailure(`No answer for ${new URL(url).pathname}`, error);
       return null;

@@ -2,7 +2,6 @@ import type { MainOptions, MainRules, MainWindow, MenuItem } from '../shell.ts';
 import { createChildWindow } from './child-window.ts';
 import type { Connection } from './connection.ts';
 import { createLeaving } from './leaving.ts';
-import { confirmHiddenAddresses } from './local-addresses.ts';
 import { createMainWindow } from './main-window.ts';
 import { drawMenu } from './menu-items.ts';
 import { Page } from './page.ts';
@@ -67,15 +66,11 @@ export async function openWindows(needs: WindowsNeeds): Promise<Windows> {
     page.on('document', () => void page.touch());
     const place = new WindowPlace(connection, page, options);
     const leaving = createLeaving({ page, requests, rules, look: () => place.look() });
-    const addresses = needs.hidesAddresses ? confirmAddresses(page) : undefined;
     const { window, receivers } = createMainWindow({
       page,
       place,
       leaving,
-      async load(url) {
-        await leaving.load(url);
-        await addresses?.();
-      },
+      hidesAddresses: needs.hidesAddresses,
       menu(items) {
         bar = drawMenu(items, platform);
         for (const each of pages.values()) each.sendAll({ is: 'menu', items: bar.drawn });
@@ -114,27 +109,10 @@ export async function openWindows(needs: WindowsNeeds): Promise<Windows> {
       origin,
       answer: rules.answer,
       isWindow: (frame) => pages.has(frame),
-      async admits(url, frame) {
-        // the other windows are written by the page, and stay as they are
-        if (frame !== main?.id || !(rules.shows?.(url) ?? true)) return false;
-        await main.ready; // it was asked to go there while it prepared itself
-        return true;
-      },
+      // the other windows are written by the page, and stay as they are
+      admits: (url, frame) => frame === main?.id && (rules.shows?.(url) ?? true),
       refused: rules.outside,
     }),
   ]);
   return windows;
-}
-
-/** Runs beside the first page that stays, so that the page does not wait for it. Gives what the last try came to. */
-function confirmAddresses(page: Page): () => Promise<void> {
-  let confirming = Promise.resolve();
-  const stop = page.on('document', () => {
-    confirming = confirmHiddenAddresses(page.session).then(stop);
-    confirming.catch(() => {}); // a page that was left meanwhile counts for nothing
-  });
-  return () =>
-    confirming.catch((error: unknown) => {
-      if (!page.closed) throw error;
-    });
 }
