@@ -16,6 +16,7 @@ export type ProgramOptions = Partial<Pick<DesktopNeeds, 'args' | 'hosting' | 'en
 const KEYS: Readonly<Record<string, object>> = {
   Enter: { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13, text: '\r' },
   Escape: { key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 },
+  F10: { key: 'F10', code: 'F10', windowsVirtualKeyCode: 121 },
   Tab: { key: 'Tab', code: 'Tab', windowsVirtualKeyCode: 9 },
 };
 
