@@ -62,7 +62,8 @@ test('closing in a call asks; staying changes nothing, and leaving stops the cal
   };
   const profile = await newFolder();
   const program = await startProgram({ profile, hosting: () => hosting });
-  await program.evaluate('quendleDesktop.setCallActive(true)');
+  // The answer to a later request shows that the message has arrived.
+  await program.evaluate('quendleDesktop.setCallActive(true), quendleDesktop.screenAccess()');
   const pressClose = () => program.shell.page().send('Page.close');
   const questions = () => program.evaluate('document.activeElement !== document.body');
 

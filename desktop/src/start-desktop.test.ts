@@ -114,6 +114,16 @@ test('quitting in a call asks once, stops the relay after that, and unsent work 
   expect(shell.asked).toHaveLength(3);
 });
 
+test('unsent work: the question says what would be opened or closed', async () => {
+  await start();
+  await shell.rules?.unload('load');
+  await shell.rules?.unload('close');
+  expect(shell.asked.map(({ message, buttons }) => [message, ...buttons])).toEqual([
+    ['Open the invitation with unsent work?', 'Stay', 'Open invitation'],
+    ['Close with unsent work?', 'Stay', 'Close Quendle'],
+  ]);
+});
+
 test('a relay that does not stop keeps the program open and says why', async () => {
   const { hosting, asked } = relay(false);
   await start([], hosting);

@@ -1,4 +1,6 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { MainRules } from '../shell.ts';
+import { EngineError } from './connection.ts';
 import type { Page } from './page.ts';
 import type { Requests } from './requests.ts';
 
@@ -12,6 +14,9 @@ export type LeavingNeeds = {
 
 /** What the desktop itself has just asked of the page. With `force` the page's objections no longer count. */
 type Step = { readonly force: boolean; objected(): void };
+
+const CLOSE_TRIES = 100;
+const BETWEEN_TRIES_MS = 50;
 
 /** How the main window's page is left: for another one, or because the window closes. */
 export function createLeaving({ page, requests, rules, look }: LeavingNeeds) {
@@ -127,10 +132,24 @@ export function createLeaving({ page, requests, rules, look }: LeavingNeeds) {
     await look();
     if (!(await rules.close())) return;
     const objected = await leave(false, async (objection) => {
-      await page.session.send('Page.close');
+      await askToClose();
       await Promise.race([objection, page.ended]);
     });
     if (objected && (await rules.unload('close'))) await page.destroy();
+  }
+
+  /** Between two documents the engine knows no page to close. */
+  async function askToClose(): Promise<void> {
+    for (let tries = 0; tries < CLOSE_TRIES && !page.closed; tries++) {
+      try {
+        await page.session.send('Page.close');
+        return;
+      } catch (error) {
+        if (!(error instanceof EngineError)) throw error;
+        await pause(BETWEEN_TRIES_MS);
+      }
+    }
+    await page.destroy();
   }
 
   return {

@@ -47,6 +47,8 @@ export async function openWindows(needs: WindowsNeeds): Promise<Windows> {
   const pages = new Map<string, Page>();
   let main: Page | undefined;
   let bar = drawMenu([], platform);
+  /** A key or a click may still mean an item of the menu that was just replaced. */
+  let lastBar = bar;
 
   function addPage(attached: Attached, scripts: PageScripts): Page {
     const page = new Page(connection, attached, scripts);
@@ -57,8 +59,9 @@ export async function openWindows(needs: WindowsNeeds): Promise<Windows> {
     return page;
   }
 
+  const menuItem = (id: number) => bar.choose(id) ?? lastBar.choose(id);
   const services = (page: Page) =>
-    createWindowServices({ page, mainWindow: page === main, platform, rules, run, menuItem: (id) => bar.choose(id) });
+    createWindowServices({ page, mainWindow: page === main, platform, rules, run, menuItem });
 
   function openMain(attached: Attached): Windows {
     const page = addPage(attached, mainScripts);
@@ -72,6 +75,7 @@ export async function openWindows(needs: WindowsNeeds): Promise<Windows> {
       leaving,
       hidesAddresses: needs.hidesAddresses,
       menu(items) {
+        lastBar = bar;
         bar = drawMenu(items, platform);
         for (const each of pages.values()) each.sendAll({ is: 'menu', items: bar.drawn });
       },

@@ -5,12 +5,16 @@ import { Connection, type Session } from '../connection.ts';
 
 const CONTROL = 2;
 const FIELD = '<title>Field</title><input style="position: absolute; top: 0; left: 0" value="typed">';
-/** The page writes its window anew, which takes all listeners away. */
+/**
+ * The page writes its window anew, which takes all listeners away. The engine drops what the mouse does in a window that
+ * it has not drawn yet.
+ */
 const WRITE = `const opened = open('about:blank', '', 'popup');
   opened.document.open();
   opened.document.write(${JSON.stringify(FIELD)});
   opened.document.close();
-  opened.document.querySelector('input').focus()`;
+  opened.document.querySelector('input').focus();
+  new Promise((drawn) => opened.requestAnimationFrame(() => opened.requestAnimationFrame(drawn)))`;
 
 let shell: TestShell;
 const clicks: ContextClick[] = [];
