@@ -83,6 +83,26 @@ test('closing in a call asks; staying changes nothing, and leaving stops the cal
   expect(kept).toMatchObject({ width: 1320, height: 880, maximized: false });
 });
 
+test('an attachment of the page opens in a window of its own, which ends when the page closes it', async () => {
+  const program = await startProgram();
+  const titles = async () => {
+    const { targetInfos } = await program.shell.page().send('Target.getTargets');
+    return targetInfos.map(({ title }) => title);
+  };
+  const show = `(async () => {
+    const bytes = new TextEncoder().encode('<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"/>');
+    const about = { name: 'A leaf.svg', type: 'image/svg+xml', kind: 'image', size: bytes.length };
+    window.leaf = await quendleDesktop.beginAttachment(about);
+    const half = quendleDesktop.writeAttachment(leaf, bytes.slice(0, 20), false);
+    return Promise.all([half, quendleDesktop.writeAttachment(leaf, bytes.slice(20), true)]);
+  })()`;
+  expect(await program.evaluate(show)).toEqual([true, true]);
+  await expect.poll(titles).toContain('A leaf.svg');
+  await program.evaluate('quendleDesktop.closeAttachment(leaf)');
+  await expect.poll(titles).not.toContain('A leaf.svg');
+  await program.close();
+});
+
 test('accelerators reach the page as commands', async () => {
   const program = await startProgram();
   await program.evaluate('window.commands = []; quendleDesktop.onMenuCommand((command) => commands.push(command)); 0');

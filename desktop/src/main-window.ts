@@ -7,7 +7,7 @@ import type { PageFiles } from './page-files.ts';
 import type { ChildOptions, MainRules, MainWindow, Question, Shell } from './shell/shell.ts';
 import { DEFAULTS, restoreBounds, type WindowMemory } from './window-state.ts';
 
-/** The one main window of the program: made at the start, and on macOS again after it was closed. */
+/** The one main window of the program. */
 export interface MainWindowKeeper {
   current(): MainWindow | undefined;
   /** Resolves once the first address has loaded. */

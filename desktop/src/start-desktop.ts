@@ -187,8 +187,7 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
     },
     closed() {
       unread.set(0);
-      if (platform !== 'darwin' || guard.quitting) shell.quit();
-      else if (!suspended) void hosting.resume();
+      shell.quit();
     },
     gone: () => void hosting.stop(),
   });
