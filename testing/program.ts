@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 import { createChromiumShell } from '../desktop/src/shell/chromium/chromium-shell.ts';
 import { type DesktopNeeds, startDesktop } from '../desktop/src/start-desktop.ts';
 import { ORIGIN } from '../lib/config/endpoints.ts';
+import { evaluate } from './evaluate.ts';
 
 export const PROGRAM_FOLDER = resolve(import.meta.dirname, '../dist');
 
@@ -16,7 +17,6 @@ export type ProgramOptions = Partial<Pick<DesktopNeeds, 'args' | 'hosting' | 'en
 const KEYS: Readonly<Record<string, object>> = {
   Enter: { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13, text: '\r' },
   Escape: { key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 },
-  F10: { key: 'F10', code: 'F10', windowsVirtualKeyCode: 121 },
   Tab: { key: 'Tab', code: 'Tab', windowsVirtualKeyCode: 9 },
 };
 
@@ -52,17 +52,8 @@ export async function startProgram({ profile, extraFlags = [], args = [], ...nee
     /** Resolves when the program has ended. */
     ended,
     /** Runs in the page as if the person had just clicked, and gives what it resolves to. */
-    async evaluate<T>(expression: string): Promise<T> {
-      const { result, exceptionDetails } = await shell.page().send('Runtime.evaluate', {
-        expression,
-        awaitPromise: true,
-        returnByValue: true,
-        userGesture: true,
-      });
-      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-      return result.value;
-    },
-    async press(key: keyof typeof KEYS | string, modifiers = 0): Promise<void> {
+    evaluate: <T>(expression: string) => evaluate<T>(shell.page(), expression),
+    async press(key: string, modifiers = 0): Promise<void> {
       const known = KEYS[key] ?? {
         key,
         code: `Key${key.toUpperCase()}`,

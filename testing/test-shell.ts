@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { build } from 'vite';
 import { type ChromiumShellOptions, createChromiumShell } from '../desktop/src/shell/chromium/chromium-shell.ts';
 import type { MainOptions, MainRules } from '../desktop/src/shell/shell.ts';
+import { evaluate } from './evaluate.ts';
 
 /** An origin that nobody can own. Its pages come from the test. */
 export const TEST_ORIGIN = 'https://app.example.invalid';
@@ -94,16 +95,7 @@ export async function startTestShell(options: TestShellOptions = {}) {
     /** What the page wrote to its console. */
     log,
     /** Runs a script in the page as if the person had just clicked, and gives what it resolves to. */
-    async evaluate<T>(expression: string): Promise<T> {
-      const { result, exceptionDetails } = await page.send('Runtime.evaluate', {
-        expression,
-        awaitPromise: true,
-        returnByValue: true,
-        userGesture: true,
-      });
-      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-      return result.value;
-    },
+    evaluate: <T>(expression: string) => evaluate<T>(page, expression),
     /** Ends the program the way a person quits it. The profile stays when the test named it. */
     async close(): Promise<void> {
       shell.quit();
