@@ -52,3 +52,17 @@ export type RoomMenuState = {
   readonly textSize: (typeof TEXT_SIZES)[number];
   readonly leaveLabel: (typeof LEAVE_LABELS)[number];
 };
+
+/** Nobody is signed in, and no room is open. */
+export const EMPTY_STATE: RoomMenuState = Object.freeze({
+  room: false,
+  people: false,
+  call: 'Start call',
+  search: false,
+  invite: false,
+  agent: false,
+  pinned: false,
+  muted: false,
+  textSize: 'standard',
+  leaveLabel: 'Leave room…',
+});

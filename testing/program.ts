@@ -5,6 +5,7 @@ import { createChromiumShell } from '../desktop/src/shell/chromium/chromium-shel
 import { type DesktopNeeds, startDesktop } from '../desktop/src/start-desktop.ts';
 import { ORIGIN } from '../lib/config/endpoints.ts';
 import { evaluate } from './evaluate.ts';
+import { TEST_FLAGS } from './test-shell.ts';
 
 export const PROGRAM_FOLDER = resolve(import.meta.dirname, '../dist');
 
@@ -34,12 +35,7 @@ export async function startProgram({ profile, extraFlags = [], args = [], ...nee
     scriptsFolder: join(PROGRAM_FOLDER, 'desktop', 'page'),
     headless: true,
     grantLocalNetwork: needs.automated ?? false,
-    extraFlags: [
-      '--disable-quic',
-      '--use-fake-device-for-media-stream',
-      '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE localhost',
-      ...extraFlags,
-    ],
+    extraFlags: [...TEST_FLAGS, ...extraFlags],
     exit: exited,
   });
   await new Promise((resolve, reject) => {

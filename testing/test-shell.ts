@@ -21,7 +21,12 @@ export type TestShellOptions = Partial<ChromiumShellOptions> & {
 };
 
 const TYPES: Readonly<Record<string, string>> = { js: 'text/javascript', json: 'application/json' };
-const NOTHING_OUTSIDE = '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE localhost';
+/** Cameras and microphones that are always there, and no way to any other computer. */
+export const TEST_FLAGS: readonly string[] = [
+  '--disable-quic',
+  '--use-fake-device-for-media-stream',
+  '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE localhost',
+];
 
 let scripts: ReturnType<typeof buildPageScripts> | undefined;
 
@@ -53,7 +58,7 @@ export async function startTestShell(options: TestShellOptions = {}) {
     headless: true,
     exit: exited,
     ...rest,
-    extraFlags: ['--disable-quic', '--use-fake-device-for-media-stream', NOTHING_OUTSIDE, ...(rest.extraFlags ?? [])],
+    extraFlags: [...TEST_FLAGS, ...(rest.extraFlags ?? [])],
   });
   const main = await shell.openMain(
     {

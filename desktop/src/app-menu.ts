@@ -2,6 +2,7 @@ import { isRecord } from '../../lib/check.ts';
 import type { RelayHostState } from '../../lib/desktop-bridge.ts';
 import {
   CALL_LABELS,
+  EMPTY_STATE,
   LEAVE_LABELS,
   MENU_COMMANDS,
   type MenuCommand,
@@ -45,8 +46,6 @@ export type AppMenuParts = {
   readonly hostingState?: Pick<RelayHostState, 'available' | 'status' | 'wanted'>;
   readonly hostingStop?: () => void;
 };
-
-export const EMPTY_STATE: RoomMenuState = Object.freeze(sanitiseRoomMenuState(undefined));
 
 const SEPARATOR: MenuItem = { type: 'separator' };
 
@@ -95,15 +94,15 @@ export function sanitiseRoomMenuState(value: unknown): RoomMenuState {
   return {
     room,
     people: given.people === true,
-    call: oneOf(CALL_LABELS, given.call) ?? 'Start call',
+    call: oneOf(CALL_LABELS, given.call) ?? EMPTY_STATE.call,
     search: room && given.search === true,
     invite: room && given.invite === true,
     agent: room && given.agent === true,
     pinned: room && given.pinned === true,
     ...(notify && { notify }),
     muted: room && given.muted === true,
-    textSize: oneOf(TEXT_SIZES, given.textSize) ?? 'standard',
-    leaveLabel: oneOf(LEAVE_LABELS, given.leaveLabel) ?? 'Leave room…',
+    textSize: oneOf(TEXT_SIZES, given.textSize) ?? EMPTY_STATE.textSize,
+    leaveLabel: oneOf(LEAVE_LABELS, given.leaveLabel) ?? EMPTY_STATE.leaveLabel,
   };
 }
 

@@ -55,4 +55,6 @@ function failed(error: unknown): void {
   process.exit(1);
 }
 
+// A message that the engine did not take is no reason to close the window over somebody's draft.
+process.on('unhandledRejection', (error) => logFailure('Desktop', error));
 main().catch(failed);

@@ -9,6 +9,7 @@ import { createAppMenu } from './app-menu.ts';
 import { writeAtomically } from './atomic-file.ts';
 import { createAttachmentViewerFiles } from './attachment-viewer-files.ts';
 import { AttachmentWindows } from './attachment-windows.ts';
+import { SHARE_AREA_SWITCH } from './bridge/bridge-port.ts';
 import { createChannels, relayView } from './bridge/channels.ts';
 import { createCompositorDrawing } from './bridge/compositor-drawing.ts';
 import { createDeviceSettings } from './bridge/device-settings.ts';
@@ -172,7 +173,7 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
     version: needs.version,
     preload: {
       script: await readFile(join(folder, 'desktop', 'page', 'preload.js'), 'utf8'),
-      switches: needs.share ? [`--quendle-share-area=${needs.share.mode}`] : [],
+      switches: needs.share ? [`${SHARE_AREA_SWITCH}=${needs.share.mode}`] : [],
     },
     memory: createWindowMemory({ file: join(needs.profile, 'window-state.json'), write: writeAtomically }),
     files,

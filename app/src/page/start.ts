@@ -1,6 +1,6 @@
 import { loadEndpoints } from '../../../lib/config/load-endpoints.ts';
 import type { QuendleDesktop } from '../../../lib/desktop-bridge.ts';
-import { TEXT_SIZES } from '../../../lib/menu-commands.ts';
+import { EMPTY_STATE, TEXT_SIZES } from '../../../lib/menu-commands.ts';
 import { createKeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createDeviceCheck } from '../diagnostics/device-check.ts';
 import { deviceRows, deviceStatus } from '../diagnostics/device-report.ts';
@@ -40,18 +40,7 @@ if (desktop) {
         },
       ]),
     ),
-    state: () => ({
-      room: false,
-      people: false,
-      call: 'Start call',
-      search: false,
-      invite: false,
-      agent: false,
-      pinned: false,
-      muted: false,
-      textSize: textSize.current,
-      leaveLabel: 'Leave room…',
-    }),
+    state: () => ({ ...EMPTY_STATE, textSize: textSize.current }),
     later: (run, milliseconds) => void setTimeout(run, milliseconds),
   });
 }

@@ -1,28 +1,15 @@
 import { expect, test } from 'vitest';
-import type { MenuCommand, RoomMenuState } from '../../../lib/menu-commands.ts';
+import { EMPTY_STATE, type MenuCommand, type RoomMenuState } from '../../../lib/menu-commands.ts';
 import { connectDesktopMenu } from './desktop-menu.ts';
-
-const STATE: RoomMenuState = {
-  room: false,
-  people: false,
-  call: 'Start call',
-  search: false,
-  invite: false,
-  agent: false,
-  pinned: false,
-  muted: false,
-  textSize: 'standard',
-  leaveLabel: 'Leave room…',
-};
 
 test('the menu hears of changes only, several at a time, and its commands reach what the page offers', () => {
   const sent: RoomMenuState[] = [];
   const waiting: (() => void)[] = [];
   const wait = () => waiting.splice(0).forEach((run) => void run());
-  let state = STATE;
+  let state = EMPTY_STATE;
   let choose: (command: MenuCommand) => void = () => {};
   const chooseHuge = () => {
-    state = { ...STATE, textSize: 'huge' };
+    state = { ...EMPTY_STATE, textSize: 'huge' };
   };
   const refresh = connectDesktopMenu({
     desktop: {
@@ -39,7 +26,7 @@ test('the menu hears of changes only, several at a time, and its commands reach 
   wait();
   refresh();
   wait();
-  expect(sent).toEqual([STATE]);
+  expect(sent).toEqual([EMPTY_STATE]);
 
   choose('new-room');
   choose('text-size-huge');
@@ -47,5 +34,5 @@ test('the menu hears of changes only, several at a time, and its commands reach 
   refresh();
   expect(waiting).toHaveLength(1);
   wait();
-  expect(sent).toEqual([STATE, { ...STATE, textSize: 'huge' }]);
+  expect(sent).toEqual([EMPTY_STATE, { ...EMPTY_STATE, textSize: 'huge' }]);
 });

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { NoticeContent, QuendleDesktop } from '../../../lib/desktop-bridge.ts';
-import { EMPTY_STATE } from '../app-menu.ts';
+import { EMPTY_STATE } from '../../../lib/menu-commands.ts';
 import type { BridgePort } from './bridge-port.ts';
 import { createBridge } from './page-script.ts';
 

@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
+import { logFailure } from '../../log-failure.ts';
 import type { Off, Reply, Viewer, ViewerOptions } from '../shell.ts';
 import { type Connection, EngineError, type Session } from './connection.ts';
 import { createEvents } from './events.ts';
@@ -101,7 +102,7 @@ async function answer(session: Session, options: ViewerOptions, paused: Protocol
   try {
     if (!isElsewhere) reply = await options.answer({ url, method, ...(range !== undefined && { range }) });
   } catch (error) {
-    console.error('Viewer: a request was not answered:', error);
+    logFailure('Viewer', error);
   }
   if (!reply) return session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   const { status, body } = reply;
