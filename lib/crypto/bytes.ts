@@ -1,0 +1,49 @@
+import { base64urlnopad } from '@scure/base';
+
+const HEX = /^(?:[0-9a-f]{2})*$/i;
+
+export function toHex(bytes: Uint8Array): string {
+  let text = '';
+  for (const byte of bytes) text += byte.toString(16).padStart(2, '0');
+  return text;
+}
+
+/** Throws on anything but pairs of hex digits. */
+export function fromHex(text: string): Uint8Array {
+  if (!HEX.test(text)) throw new Error('This is not hex text.');
+  return Uint8Array.from({ length: text.length / 2 }, (_, index) =>
+    Number.parseInt(text.slice(index * 2, index * 2 + 2), 16),
+  );
+}
+
+const encoder = new TextEncoder();
+const strictDecoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
+
+export const utf8 = (text: string): Uint8Array => encoder.encode(text);
+
+/** Throws on bytes that are no UTF-8. */
+export const fromUtf8 = (bytes: Uint8Array): string => strictDecoder.decode(bytes);
+
+/** Without padding. */
+export const toBase64url = (bytes: Uint8Array): string => base64urlnopad.encode(bytes);
+
+/** Throws on padding, foreign characters and spare bits, so that every value has one text only. */
+export const fromBase64url = (text: string): Uint8Array => base64urlnopad.decode(text);
+
+export function concatBytes(...parts: readonly Uint8Array[]): Uint8Array {
+  const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
+  let offset = 0;
+  for (const part of parts) {
+    whole.set(part, offset);
+    offset += part.length;
+  }
+  return whole;
+}
+
+/** `getRandomValues` refuses more than 65,536 bytes at once; no key or nonce is that long. */
+export const randomBytes = (length: number): Uint8Array => crypto.getRandomValues(new Uint8Array(length));
+
+/** Whoever owns a secret calls this when it is no longer needed. */
+export function wipe(secret: Uint8Array | null | undefined): void {
+  secret?.fill(0);
+}

@@ -1,0 +1,15 @@
+import { hkdf } from '@noble/hashes/hkdf.js';
+import { hmac } from '@noble/hashes/hmac.js';
+import { sha256 as hash } from '@noble/hashes/sha2.js';
+import { utf8 } from './bytes.ts';
+
+export const sha256 = (message: Uint8Array | string): Uint8Array => hash(bytesOf(message));
+
+export const hmacSha256 = (key: Uint8Array, message: Uint8Array | string): Uint8Array =>
+  hmac(hash, key, bytesOf(message));
+
+/** 32 bytes. Without a salt, RFC 5869 takes zeros. */
+export const hkdfSha256 = (secret: Uint8Array, info: string, salt?: Uint8Array): Uint8Array =>
+  hkdf(hash, secret, salt, utf8(info), 32);
+
+const bytesOf = (message: Uint8Array | string) => (typeof message === 'string' ? utf8(message) : message);

@@ -1,0 +1,13 @@
+import { v2 } from 'nostr-tools/nip44';
+
+/** NIP-44 version 2. Room, epoch and channel keys serve as conversation keys directly. */
+
+/** The key that two people share. It is the same from either side. */
+export const conversationKey = (secretKey: Uint8Array, pubkey: string): Uint8Array =>
+  v2.utils.getConversationKey(secretKey, pubkey);
+
+/** Only tests hand in a nonce. */
+export const encryptNip44 = (text: string, key: Uint8Array, nonce?: Uint8Array): string => v2.encrypt(text, key, nonce);
+
+/** Throws when the payload is damaged or meant for another key. */
+export const decryptNip44 = (payload: string, key: Uint8Array): string => v2.decrypt(payload, key);

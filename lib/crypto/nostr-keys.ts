@@ -1,0 +1,33 @@
+import { schnorr } from '@noble/curves/secp256k1.js';
+import { fromHex, toHex } from './bytes.ts';
+
+/** Keys as Nostr uses them: 32-byte secrets, public keys and signatures (BIP-340) as lower-case hex. */
+
+export const newSecretKey = (): Uint8Array => schnorr.utils.randomSecretKey();
+
+/** Throws when the bytes are no secret key. */
+export const publicKeyOf = (secretKey: Uint8Array): string => toHex(schnorr.getPublicKey(secretKey));
+
+/** Whether 64 hex digits, in either case, name a point of the curve. */
+export function isXOnlyPubkey(text: string): boolean {
+  if (!/^[0-9a-f]{64}$/i.test(text)) return false;
+  try {
+    schnorr.utils.lift_x(BigInt(`0x${text}`));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Tests hand in `randomness` of zeros to get the same signature each time. */
+export const signDigest = (digest: Uint8Array, secretKey: Uint8Array, randomness?: Uint8Array): string =>
+  toHex(schnorr.sign(digest, secretKey, randomness));
+
+/** False for anything malformed, too. */
+export function verifyDigest(signature: string, digest: Uint8Array, pubkey: string): boolean {
+  try {
+    return schnorr.verify(fromHex(signature), digest, fromHex(pubkey));
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,29 @@
+/** Time as everybody gets it handed in, so that tests can move it. */
+export type Clock = {
+  /** Milliseconds since 1970. */
+  nowMs(): number;
+  /** Runs once after the wait. Gives the way to call it off. */
+  later(run: () => void, milliseconds: number): () => void;
+};
+
+export const nowSeconds = (clock: Clock): number => Math.floor(clock.nowMs() / 1000);
+
+/** Runs again and again, first after one interval. Gives its end. */
+export function every(clock: Clock, milliseconds: number, run: () => void): () => void {
+  let stop = clock.later(function again() {
+    stop = clock.later(again, milliseconds);
+    run();
+  }, milliseconds);
+  return () => stop();
+}
+
+/** The longest wait that timers take; a longer one would end at once. */
+const LONGEST_WAIT_MS = 2 ** 31 - 1;
+
+export const systemClock: Clock = {
+  nowMs: Date.now,
+  later(run, milliseconds) {
+    const timer = setTimeout(run, Math.min(milliseconds, LONGEST_WAIT_MS));
+    return () => clearTimeout(timer);
+  },
+};

@@ -1,0 +1,22 @@
+import type { Filter, NostrEvent } from './event.ts';
+
+export type RelayDescription = { readonly url: string; readonly read: boolean; readonly write: boolean };
+
+/** What a room speaks through: relays, or later a home node or a quiet drop. */
+export type Transport = {
+  /** Resolves once a relay accepted the event, rejects when none did. */
+  publish(event: NostrEvent): Promise<unknown>;
+  /**
+   * Events may arrive more than once, and already during the call. `onStoredEnd` means "stop waiting", never "complete".
+   * Gives the end of the subscription.
+   */
+  subscribe(
+    filters: readonly Filter[],
+    onEvent: (event: NostrEvent, source?: string) => void,
+    onStoredEnd?: () => void,
+  ): () => void;
+  close(): void;
+  /** Told each new key of the room. */
+  rekey?(key: Uint8Array): void;
+  describe?(): readonly RelayDescription[];
+};

@@ -1,0 +1,91 @@
+import type { Filter, NostrEvent } from '../lib/nostr/event.ts';
+import type { Transport } from '../lib/nostr/transport.ts';
+
+type Subscription = {
+  readonly filters: readonly Filter[];
+  readonly onEvent: (event: NostrEvent, source: string) => void;
+};
+
+const SOURCE = 'wss://memory.example/';
+const LARGEST_FRAME = 65_536;
+
+export type MemoryRelay = {
+  /** One device's way to the relay. */
+  connect(): Transport;
+  /** Everything that was accepted, ephemeral events too, oldest first. */
+  readonly events: readonly NostrEvent[];
+  /** Gives the error that a publication ends with, or nothing. An error `kept` still stores and delivers the event. */
+  refuse: (event: NostrEvent) => { readonly error: Error; readonly kept?: boolean } | null;
+};
+
+/** A relay for Node tests: keeps events as NIP-01 says, newest first, and delivers in a later turn as a socket would. */
+export function createMemoryRelay(): MemoryRelay {
+  const events: NostrEvent[] = [];
+  const subscriptions = new Set<Subscription>();
+
+  function accept(event: NostrEvent): void {
+    if (events.some(({ id }) => id === event.id)) return;
+    events.push(event);
+    for (const subscription of subscriptions) {
+      if (subscription.filters.some((filter) => matches(filter, event))) later(subscription, event);
+    }
+  }
+
+  const later = (subscription: Subscription, event: NostrEvent) =>
+    queueMicrotask(() => subscriptions.has(subscription) && subscription.onEvent(event, SOURCE));
+
+  const relay: MemoryRelay = {
+    events,
+    refuse: () => null,
+    connect: () => {
+      const own = new Set<Subscription>();
+      return {
+        async publish(event) {
+          if (JSON.stringify(['EVENT', event]).length > LARGEST_FRAME)
+            throw new Error('every relay rejected the event (too large)');
+          const refusal = relay.refuse(event);
+          if (!refusal || refusal.kept) accept(event);
+          if (refusal) throw refusal.error;
+        },
+        subscribe(filters, onEvent, onStoredEnd) {
+          const subscription = { filters, onEvent };
+          own.add(subscription);
+          subscriptions.add(subscription);
+          for (const event of storedFor(events, filters)) later(subscription, event);
+          queueMicrotask(() => subscriptions.has(subscription) && onStoredEnd?.());
+          return () => void subscriptions.delete(subscription);
+        },
+        describe: () => [{ url: SOURCE, read: true, write: true }],
+        close() {
+          for (const subscription of own) subscriptions.delete(subscription);
+        },
+      };
+    },
+  };
+  return relay;
+}
+
+const isEphemeral = ({ kind }: NostrEvent) => kind >= 20_000 && kind < 30_000;
+
+function storedFor(events: readonly NostrEvent[], filters: readonly Filter[]): readonly NostrEvent[] {
+  const kept = events
+    .filter((event) => !isEphemeral(event))
+    .sort((a, b) => b.created_at - a.created_at || (a.id < b.id ? -1 : 1));
+  const found = filters.flatMap((filter) => kept.filter((event) => matches(filter, event)).slice(0, filter.limit));
+  return [...new Set(found)];
+}
+
+function matches(filter: Filter, event: NostrEvent): boolean {
+  if (filter.ids && !filter.ids.includes(event.id)) return false;
+  if (filter.authors && !filter.authors.includes(event.pubkey)) return false;
+  if (filter.kinds && !filter.kinds.includes(event.kind)) return false;
+  if (filter.since !== undefined && event.created_at < filter.since) return false;
+  if (filter.until !== undefined && event.created_at > filter.until) return false;
+  return Object.entries(filter).every(
+    ([name, values]) =>
+      !name.startsWith('#') ||
+      event.tags.some(
+        ([tag, value]) => `#${tag}` === name && value !== undefined && (values as readonly string[]).includes(value),
+      ),
+  );
+}
