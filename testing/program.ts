@@ -13,6 +13,8 @@ export type ProgramOptions = Partial<Pick<DesktopNeeds, 'args' | 'hosting' | 'en
   /** Kept when the program closes. Without one it has a profile of its own, for once. */
   readonly profile?: string;
   readonly extraFlags?: readonly string[];
+  /** Of the local servers that `endpoints` names. */
+  readonly certificate?: string;
 };
 
 const KEYS: Readonly<Record<string, object>> = {
@@ -22,7 +24,13 @@ const KEYS: Readonly<Record<string, object>> = {
 };
 
 /** The built program in the real engine, without a window on the screen. What a person sees and presses is at hand. */
-export async function startProgram({ profile, extraFlags = [], args = [], ...needs }: ProgramOptions = {}) {
+export async function startProgram({
+  profile,
+  extraFlags = [],
+  certificate,
+  args = [],
+  ...needs
+}: ProgramOptions = {}) {
   const folder = profile ?? (await mkdtemp(join(tmpdir(), 'quendle-program-')));
   let exited = () => {};
   const ended = new Promise<void>((resolve) => {
@@ -34,7 +42,8 @@ export async function startProgram({ profile, extraFlags = [], args = [], ...nee
     origin: ORIGIN,
     scriptsFolder: join(PROGRAM_FOLDER, 'desktop', 'page'),
     headless: true,
-    grantLocalNetwork: needs.automated ?? false,
+    grantLocalNetwork: needs.automated ?? needs.endpoints !== undefined,
+    ...(certificate && { trustedCertificate: certificate }),
     extraFlags: [...TEST_FLAGS, ...extraFlags],
     exit: exited,
   });

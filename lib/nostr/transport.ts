@@ -7,7 +7,7 @@ export type Transport = {
   /** Resolves once a relay accepted the event, rejects when none did. */
   publish(event: NostrEvent): Promise<unknown>;
   /**
-   * Events may arrive more than once, and already during the call. `onStoredEnd` means "stop waiting", never "complete".
+   * Gives only events whose id and signature are right. They may arrive more than once, and already during the call. `onStoredEnd` means "stop waiting", never "complete".
    * Gives the end of the subscription.
    */
   subscribe(

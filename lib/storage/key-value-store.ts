@@ -1,6 +1,9 @@
+import { fromBase64url, fromUtf8, toBase64url, utf8 } from '../crypto/bytes.ts';
+import { type Seal, SealedRecordError } from './seal.ts';
+
 /** Texts kept on this device under names that begin with `quendle.`. Pages reach browser storage only through this. */
 export type KeyValueStore = {
-  /** The kept text, or null. Throws when storage cannot be read. */
+  /** The kept text, or null. Throws when storage cannot be read, and `SealedRecordError` when the record cannot. */
   get(key: string): string | null;
   /** Throws when storage is full or refused. */
   set(key: string, text: string): void;
@@ -9,12 +12,57 @@ export type KeyValueStore = {
   keys(): readonly string[];
 };
 
-/** `storage` is asked for with each use: reading the window's property already fails where storage is switched off. */
-export function createKeyValueStore(storage: () => Storage): KeyValueStore {
+/**
+ * Settings that tell nothing about anybody and must be readable even when the store's key is gone. Every other record of
+ * the program is sealed, so that a new one with a secret in it cannot be forgotten here.
+ */
+const PLAIN = ['quendle.textSize', 'quendle.last-start.v1'];
+
+/** Sign-in keeps its records under names of its own and seals them itself. */
+const isSealed = (key: string) => key.startsWith('quendle.') && !PLAIN.includes(key);
+
+/** Begins every sealed text. No record of the program begins like this in the clear. */
+const MARK = 'sealed.v1.';
+
+/**
+ * `storage` is asked for with each use: reading the window's property already fails where storage is switched off.
+ * Without a seal only the plain settings can be kept.
+ */
+export function createKeyValueStore(storage: () => Storage, seal: Seal | null = null): KeyValueStore {
+  function write(key: string, text: string): void {
+    if (!seal) throw new SealedRecordError();
+    storage().setItem(key, MARK + toBase64url(seal.seal(key, utf8(text))));
+  }
+
   return {
-    get: (key) => storage().getItem(key),
-    set: (key, text) => storage().setItem(key, text),
+    get(key) {
+      const kept = storage().getItem(key);
+      if (kept === null || !isSealed(key)) return kept;
+      if (kept.startsWith(MARK)) return openText(seal, key, kept.slice(MARK.length));
+      try {
+        write(key, kept);
+      } catch {
+        // The record can be read all the same. A later reading tries again.
+      }
+      return kept;
+    },
+    set: (key, text) => (isSealed(key) ? write(key, text) : storage().setItem(key, text)),
     remove: (key) => storage().removeItem(key),
     keys: () => Object.keys(storage()),
   };
 }
+
+function openText(seal: Seal | null, key: string, text: string): string {
+  let box: Uint8Array;
+  try {
+    box = fromBase64url(text);
+  } catch {
+    throw new SealedRecordError();
+  }
+  if (!seal) throw new SealedRecordError();
+  return fromUtf8(seal.open(key, box));
+}
+
+/** The names of the sealed records in a storage. */
+export const sealedKeys = (storage: Storage): readonly string[] =>
+  Object.keys(storage).filter((key) => isSealed(key) && storage.getItem(key)?.startsWith(MARK));

@@ -1,0 +1,28 @@
+import { expect, test, vi } from 'vitest';
+import { createLocalSignerFromNsec } from '../../../obrin-login/src/local-signer.ts';
+import { SECRET_1 } from '../../../obrin-login/src/login-fixture.ts';
+import { type Account, createAccountContext } from './account-context.ts';
+
+const signer = createLocalSignerFromNsec(SECRET_1);
+const ACCOUNT = { pubkey: signer.pubkey, method: 'nsec', signer } as Account;
+
+test('the next account waits until everything of the one before has closed, last opened first', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const account = createAccountContext();
+  const told: string[] = [];
+  await account.replace(ACCOUNT);
+  account.onChange(() => told.push(account.current ? 'signed in' : 'signed out'));
+  account.onEnd(() => told.push('sync'));
+  account.onEnd(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    told.push('inbox');
+    throw new Error('Its relay is gone.');
+  });
+  const work = account.owner();
+
+  const replaced = account.replace(ACCOUNT);
+  expect([account.current, work.current()]).toEqual([null, false]);
+  await replaced;
+  expect(told).toEqual(['signed out', 'inbox', 'sync', 'signed in']);
+  expect(Object.isFrozen(account.current)).toBe(true);
+});

@@ -1,0 +1,20 @@
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { Lock } from './saved-messages.ts';
+
+/** For tests: the storage that all windows of the program share, and their locks. */
+export function createStorage() {
+  const kept = new Map<string, string>();
+  const store: KeyValueStore = {
+    get: (key) => kept.get(key) ?? null,
+    set: (key, text) => void kept.set(key, text),
+    remove: (key) => void kept.delete(key),
+    keys: () => [...kept.keys()],
+  };
+  let turn: Promise<unknown> = Promise.resolve();
+  const lock: Lock = (_, work) => {
+    const done = turn.then(work);
+    turn = done.catch(() => {});
+    return done;
+  };
+  return { kept, store, lock };
+}

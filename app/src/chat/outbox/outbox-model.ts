@@ -1,0 +1,59 @@
+import { isTooOld, type PendingRecord } from './pending-message.ts';
+
+export type OutboxAction = 'undo' | 'edit' | 'retry' | 'delete';
+
+export type OutboxRow = {
+  readonly id: string;
+  readonly text: string;
+  readonly status: string;
+  /** `problem` needs the person; the rest goes on by itself. */
+  readonly tone: 'calm' | 'problem';
+  readonly actions: readonly OutboxAction[];
+};
+
+export const ACTION_LABELS: Readonly<Record<OutboxAction, string>> = {
+  undo: 'Undo',
+  edit: 'Edit',
+  retry: 'Retry',
+  delete: 'Delete',
+};
+
+type Standing = Pick<OutboxRow, 'status' | 'actions'> & { readonly tone?: OutboxRow['tone'] };
+
+export const outboxRows = (records: readonly PendingRecord[], nowMs: number): readonly OutboxRow[] =>
+  records.map((record) => {
+    const { status, actions, tone = 'calm' } = standingOf(record, nowMs);
+    const possible = actions.filter((action) => action !== 'edit' || record.editable);
+    return { id: record.id, text: record.text, status, tone, actions: possible };
+  });
+
+function standingOf(record: PendingRecord, nowMs: number): Standing {
+  const { state, reason, retryAt } = record;
+  if (record.acknowledged) return { status: 'Sent', actions: [] };
+  if (state === 'sending' || record.renewing) return { status: 'Sending…', actions: [] };
+  if (state === 'holding') {
+    const seconds = Math.max(1, Math.ceil((record.holdUntil - nowMs) / 1000));
+    return { status: `Sending in ${seconds} s`, actions: ['undo'] };
+  }
+  if (state === 'moved') {
+    return {
+      status: 'Not sent: this conversation has moved on. Copy the text to send it again.',
+      tone: 'problem',
+      actions: ['edit', 'delete'],
+    };
+  }
+
+  const back: OutboxAction = 'edit';
+  const byHand: readonly OutboxAction[] = ['retry', ...(state === 'unknown' ? [] : [back]), 'delete'];
+  if (isTooOld(record, nowMs / 1000)) {
+    return { status: 'Not sent for more than a day. Send it now?', tone: 'problem', actions: byHand };
+  }
+  if (reason !== null) return { status: reason, tone: retryAt === null ? 'problem' : 'calm', actions: byHand };
+  if (state === 'waiting') return { status: 'Waiting for a connection', actions: [back, 'delete'] };
+  if (retryAt !== null) {
+    const status = state === 'refused' ? 'Not accepted yet. Trying again soon.' : 'No answer yet. Trying again soon.';
+    return { status, actions: byHand };
+  }
+  const status = state === 'refused' ? 'Not sent: no relay accepted it.' : 'No answer. It may not have been sent.';
+  return { status, tone: 'problem', actions: byHand };
+}

@@ -1,0 +1,30 @@
+import { render } from 'preact';
+import { ACTION_LABELS, type OutboxAction, type OutboxRow } from './outbox-model.ts';
+
+/** Draws the unsent messages between the conversation and the message box. */
+export function drawOutbox(
+  element: HTMLElement,
+  rows: readonly OutboxRow[],
+  act: (action: OutboxAction, id: string) => void,
+): void {
+  render(
+    rows.length > 0 && (
+      <ul class="unsent" aria-label="Unsent messages">
+        {rows.map(({ id, text, status, tone, actions }) => (
+          <li key={id} class={`unsent-message ${tone}`}>
+            <p class="unsent-text">{text}</p>
+            <div class="unsent-foot">
+              <span class="unsent-status">{status}</span>
+              {actions.map((action) => (
+                <button key={action} type="button" onClick={() => act(action, id)}>
+                  {ACTION_LABELS[action]}
+                </button>
+              ))}
+            </div>
+          </li>
+        ))}
+      </ul>
+    ),
+    element,
+  );
+}

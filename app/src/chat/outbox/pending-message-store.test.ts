@@ -1,0 +1,311 @@
+import { expect, test, vi } from 'vitest';
+import { ConversationClosedError } from '../../../../lib/chat/errors.ts';
+import { signEvent } from '../../../../lib/nostr/event.ts';
+import { EventRejectedError } from '../../../../lib/nostr/relay-publisher.ts';
+import { createFakeClock, type FakeClock } from '../../../../testing/fake-clock.ts';
+import { createStorage } from './outbox-fixture.ts';
+import { NotYetError, type PendingMessage, StorageStuckError } from './pending-message.ts';
+import { createPendingMessageStore } from './pending-message-store.ts';
+
+const ROOM = 'ab'.repeat(32);
+const KEY = `quendle.pending.${ROOM}`;
+const SECRET = new Uint8Array(32).fill(2);
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+
+/** What the windows of one program share. */
+const createDevice = () => ({ ...createStorage(), clock: createFakeClock() });
+
+function openWindow(device = createDevice()) {
+  const world = { connected: true, room: ROOM as string | null };
+  const acknowledged: string[] = [];
+  const onStorageHold = vi.fn();
+  const outbox = createPendingMessageStore({
+    ...device,
+    store: () => device.store,
+    connected: () => world.connected,
+    activeRoom: () => world.room,
+    onChange() {},
+    onAcknowledged: ({ id }) => acknowledged.push(id),
+    onStorageHold,
+  });
+  const states = () => outbox.messages(ROOM).map(({ id, state }) => `${id} ${state}`);
+  return { ...device, world, acknowledged, onStorageHold, outbox, states };
+}
+
+const accept = async () => {};
+
+function compose(clock: FakeClock, id: string, publish: PendingMessage['publish'] = accept): PendingMessage {
+  const event = signEvent(
+    { kind: 1460, created_at: Math.floor(clock.nowMs() / 1000), tags: [], content: id },
+    SECRET,
+    new Uint8Array(32),
+  );
+  return { id, roomId: ROOM, channel: 'Chat', text: `text of ${id}`, files: [], event, publish, durable: true };
+}
+
+test('A message leaves when its hold ends, and can be undone until then', async () => {
+  const { outbox, clock, kept, acknowledged } = openWindow();
+  const publish = vi.fn(accept);
+  await outbox.add(compose(clock, 'one', publish), 10_000);
+  await outbox.add(compose(clock, 'two', publish), 10_000);
+
+  await clock.pass(9_000);
+  expect(publish).not.toHaveBeenCalled();
+  expect((await outbox.take('one'))?.text).toBe('text of one');
+
+  await clock.pass(1_000);
+  expect(acknowledged).toEqual(['two']);
+  expect(await outbox.take('two')).toBeNull();
+  expect(publish).toHaveBeenCalledOnce();
+  expect(kept.size).toBe(0);
+});
+
+test('Nothing can be taken back while a relay may be getting it', async () => {
+  const { outbox, clock, states } = openWindow();
+  await outbox.add(compose(clock, 'one', () => new Promise(() => {})));
+  await clock.pass(0);
+  expect(states()).toEqual(['one sending']);
+  expect(await outbox.take('one')).toBeNull();
+  expect(await outbox.discard('one')).toBe(false);
+  expect(outbox.pending).toBe(1);
+});
+
+test('What no relay answered is tried with growing pauses, eight times', async () => {
+  const { outbox, clock, states } = openWindow();
+  const start = clock.nowMs();
+  const tries: number[] = [];
+  const publish = async () => {
+    tries.push((clock.nowMs() - start) / 1000);
+    throw new Error('no relay could be reached in time');
+  };
+  await outbox.add(compose(clock, 'one', publish));
+  await clock.pass(20 * MINUTE);
+  expect(tries).toEqual([0, 5, 20, 50, 110, 170, 230, 290]);
+  expect(states()).toEqual(['one unknown']);
+
+  // a new connection is a reason to try, and so is the person
+  outbox.wake();
+  await clock.pass(MINUTE);
+  expect(tries).toHaveLength(9);
+  await outbox.retry('one');
+  await clock.pass(5_000);
+  expect(tries).toHaveLength(11);
+});
+
+test.each([
+  ['moved', new ConversationClosedError(), 1],
+  ['refused', new EventRejectedError('every relay rejected the event (blocked)'), 8],
+  ['waiting', new NotYetError('Waiting to move to the room’s node.'), 33],
+  ['waiting', new StorageStuckError('Your node’s clock is wrong.'), 1],
+])('A publication can end as %s: %s', async (state, error, tries) => {
+  const { outbox, clock } = openWindow();
+  const publish = vi.fn(async () => {
+    throw error;
+  });
+  await outbox.add({ ...compose(clock, 'one', publish), storage: true });
+  await clock.pass(30 * MINUTE);
+  expect(publish).toHaveBeenCalledTimes(tries);
+  expect(outbox.messages(ROOM)[0]).toMatchObject({
+    state,
+    reason: error instanceof NotYetError ? error.message : null,
+  });
+
+  outbox.wakeStorage();
+  await clock.pass(0);
+  expect(publish).toHaveBeenCalledTimes(state === 'waiting' ? tries + 1 : tries);
+});
+
+test('Messages wait for a connection and for their room to be on screen', async () => {
+  const { outbox, clock, world, acknowledged, states } = openWindow();
+  world.connected = false;
+  await outbox.add(compose(clock, 'one'));
+  await clock.pass(60 * MINUTE);
+  expect(states()).toEqual(['one waiting']);
+
+  Object.assign(world, { connected: true, room: null });
+  outbox.wake();
+  await clock.pass(0);
+  expect(acknowledged).toEqual([]);
+
+  world.room = ROOM;
+  outbox.wake();
+  await clock.pass(0);
+  expect(acknowledged).toEqual(['one']);
+
+  await outbox.arrived(['one', 'somebody else’s']);
+  expect(states()).toEqual([]);
+});
+
+test('A refused message whose next try fell into a time without connection is tried when one comes', async () => {
+  const { outbox, clock, world } = openWindow();
+  const publish = vi.fn(accept).mockRejectedValueOnce(new EventRejectedError('every relay rejected the event (busy)'));
+  await outbox.add(compose(clock, 'one', publish));
+  await clock.pass(1_000);
+  outbox.wake();
+  world.connected = false;
+  await clock.pass(MINUTE);
+  expect(publish).toHaveBeenCalledOnce();
+  world.connected = true;
+  outbox.wake();
+  await clock.pass(0);
+  expect(outbox.pending).toBe(0);
+});
+
+test('A message that the conversation shows is out, whatever becomes of its publication', async () => {
+  const { outbox, clock, acknowledged, kept } = openWindow();
+  await outbox.add(
+    compose(clock, 'one', async () => {
+      await outbox.arrived(['one']);
+      throw new Error('no relay could be reached in time');
+    }),
+  );
+  await clock.pass(MINUTE);
+  expect(acknowledged).toEqual(['one']);
+  expect(outbox.pending).toBe(0);
+  expect(kept.size).toBe(0);
+});
+
+test('A room holds at most fifty unsent messages, and each once', async () => {
+  const { outbox, clock, world } = openWindow();
+  world.connected = false;
+  for (let index = 0; index < 50; index++) await outbox.add(compose(clock, `m${index}`));
+  await expect(outbox.add(compose(clock, 'm7'))).rejects.toThrow('pending message already exists');
+  await expect(outbox.add(compose(clock, 'more'))).rejects.toThrow('pending-message storage is full');
+  expect(outbox.pending).toBe(50);
+});
+
+test('Unsent messages outlive the program, and one that was under way goes out again as the same event', async () => {
+  const device = createDevice();
+  const { clock } = device;
+  const before = openWindow(device);
+  const underWay = compose(clock, 'one', () => new Promise(() => {}));
+  await before.outbox.add(underWay);
+  await before.outbox.add({ ...compose(clock, 'two'), editable: true }, 10_000);
+  await before.outbox.add({ ...compose(clock, 'in memory only'), durable: false }, 10_000);
+  await clock.pass(0);
+  before.outbox.close();
+
+  await clock.pass(DAY / 2);
+  const { outbox, acknowledged, states } = openWindow(device);
+  const restored = await outbox.restore(ROOM);
+  expect(restored).toMatchObject([
+    { id: 'one', state: 'unknown', event: underWay.event },
+    { id: 'two', state: 'holding', editable: true, text: 'text of two' },
+  ]);
+  await clock.pass(MINUTE);
+  expect(acknowledged).toEqual([]);
+
+  const sent: string[] = [];
+  for (const { id } of restored) outbox.resume(id, async (event) => sent.push(event.id));
+  await clock.pass(0);
+  expect(sent).toEqual(restored.map(({ event }) => event.id));
+  expect(device.kept.size).toBe(0);
+
+  await expect(outbox.restore(ROOM)).rejects.toThrow('release the room before restoring pending messages');
+  outbox.release(ROOM);
+  expect(states()).toEqual([]);
+  expect(await outbox.restore(ROOM)).toEqual([]);
+});
+
+test('An answer that comes after the room was closed still counts', async () => {
+  const { outbox, clock, kept } = openWindow();
+  let answer = () => {};
+  await outbox.add(compose(clock, 'one', () => new Promise<void>((resolve) => (answer = resolve))));
+  await clock.pass(0);
+  outbox.release(ROOM);
+  expect(kept.get(KEY)).toContain('"state":"unknown"');
+  answer();
+  await clock.pass(0);
+  expect(kept.size).toBe(0);
+});
+
+test('After a day a message is only made anew, when the person asks for it', async () => {
+  const { outbox, clock, world, acknowledged, kept } = openWindow();
+  const publish = vi.fn(accept);
+  const fresh = vi.fn(accept);
+  const renew = vi
+    .fn<NonNullable<PendingMessage['renew']>>()
+    .mockResolvedValueOnce(undefined)
+    .mockImplementationOnce(async ({ text, files }) => ({ ...compose(clock, 'new', fresh), text, files }));
+  world.connected = false;
+  await outbox.add({ ...compose(clock, 'old', publish), renew });
+  await clock.pass(DAY);
+  world.connected = true;
+  outbox.wake();
+  await clock.pass(MINUTE);
+  expect(renew).not.toHaveBeenCalled();
+
+  await outbox.retry('old');
+  expect(outbox.messages(ROOM)).toMatchObject([{ id: 'old', state: 'waiting', renewing: false }]);
+  await outbox.retry('old');
+  await clock.pass(0);
+  expect(outbox.messages(ROOM)).toMatchObject([{ id: 'new', text: 'text of old', acknowledged: true }]);
+  expect(acknowledged).toEqual(['new']);
+  expect(publish).not.toHaveBeenCalled();
+  expect(kept.size).toBe(0);
+});
+
+test('Without storage nothing leaves, and nothing is lost', async () => {
+  const { outbox, clock, store, onStorageHold, states, acknowledged } = openWindow();
+  const { set } = store;
+  await outbox.add(compose(clock, 'one'), 5_000);
+  store.set = () => {
+    throw new Error('The storage is full.');
+  };
+  await expect(outbox.add(compose(clock, 'two'))).rejects.toThrow('The storage is full.');
+  await clock.pass(5_000);
+  expect(onStorageHold).toHaveBeenCalledOnce();
+  expect(states()).toEqual(['one waiting']);
+
+  store.set = set;
+  await outbox.retry('one');
+  expect(acknowledged).toEqual(['one']);
+});
+
+test('Two windows keep each other’s messages, and what one settles is settled in both', async () => {
+  const device = createDevice();
+  const { clock, kept } = device;
+  const [left, right] = [openWindow(device), openWindow(device)];
+  const savedIds = () => JSON.parse(kept.get(KEY) ?? '[]').map(({ id }: { id: string }) => id);
+
+  await left.outbox.add(compose(clock, 'of the left'), 10_000);
+  await right.outbox.restore(ROOM);
+  const publish = vi.fn(accept);
+  right.outbox.resume('of the left', publish);
+  await right.outbox.add(compose(clock, 'of the right'), 20_000);
+  await left.outbox.add(compose(clock, 'another'), 20_000);
+  expect(savedIds()).toEqual(['of the left', 'of the right', 'another']);
+
+  // undone on the left while the right one waits for the hold to end
+  expect(await left.outbox.take('of the left')).not.toBeNull();
+  await clock.pass(10_000);
+  expect(publish).not.toHaveBeenCalled();
+  expect(right.states()).toEqual(['of the right holding']);
+
+  await clock.pass(10_000);
+  expect([left.acknowledged, right.acknowledged]).toEqual([['another'], ['of the right']]);
+  expect(kept.size).toBe(0);
+});
+
+test('A message cannot be taken back once another window sends it', async () => {
+  const device = createDevice();
+  const { clock } = device;
+  const [left, right] = [openWindow(device), openWindow(device)];
+  left.world.connected = false;
+  await left.outbox.add(compose(clock, 'one'));
+  await right.outbox.restore(ROOM);
+  right.outbox.resume('one', () => new Promise(() => {}));
+  await clock.pass(0);
+  expect(right.states()).toEqual(['one sending']);
+  expect(await left.outbox.take('one')).toBeNull();
+  expect(device.kept.get(KEY)).toContain('"state":"unknown"');
+});
+
+test('Saved messages that cannot be read are neither sent nor overwritten', async () => {
+  const { outbox, clock, kept } = openWindow();
+  kept.set(KEY, '{"broken');
+  await expect(outbox.restore(ROOM)).rejects.toThrow('pending-message storage is unreadable');
+  await expect(outbox.add(compose(clock, 'one'))).rejects.toThrow('pending-message storage is unreadable');
+  expect(kept.get(KEY)).toBe('{"broken');
+});

@@ -1,0 +1,72 @@
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import type { PendingRecord } from './pending-message.ts';
+import type { PendingMessageStore } from './pending-message-store.ts';
+import { createOutboxDisplay } from './show-outbox.ts';
+
+const clock = createFakeClock();
+const seconds = clock.nowMs() / 1000;
+
+const record = (id: string, change: Partial<PendingRecord>): PendingRecord => ({
+  ...{ id, roomId: 'room', channel: 'Chat', text: `text of ${id}`, files: [], durable: true, editable: true },
+  event: { id, pubkey: '', created_at: seconds, kind: 1460, tags: [], content: '', sig: '' },
+  ...{ state: 'waiting', holdUntil: 0, retryAt: null, reason: null, acknowledged: false, renewing: false },
+  ...change,
+});
+
+test('Unsent messages say how they stand and offer what can be done', async () => {
+  const element = document.body.appendChild(document.createElement('div'));
+  let records = [
+    record('held', { state: 'holding', holdUntil: clock.nowMs() + 10_000 }),
+    record('new', { state: 'sending' }),
+    record('offline', {}),
+    record('maybe out', { state: 'unknown', retryAt: clock.nowMs() + 5_000 }),
+    record('given up', { state: 'unknown' }),
+    record('refused', { state: 'refused', editable: false }),
+    record('old', { event: { ...record('', {}).event, created_at: seconds - 86_400 } }),
+    record('moved', { state: 'moved' }),
+  ];
+  const outbox = {
+    messages: () => records,
+    retry: vi.fn(async () => {}),
+    discard: vi.fn(async () => Promise.reject(new Error('The storage is full.'))),
+  };
+  const edit = vi.fn(async () => {});
+  const showStatus = vi.fn();
+  const showOutbox = createOutboxDisplay({
+    ...{ element, clock, edit, showStatus },
+    outbox: outbox as unknown as PendingMessageStore,
+    activeRoom: () => 'room',
+  });
+  showOutbox();
+  const rows = () =>
+    [...element.querySelectorAll('li')].map((row) => [
+      row.querySelector('.unsent-status')?.textContent,
+      [...row.querySelectorAll('button')].map((button) => button.textContent).join(' '),
+    ]);
+  expect(rows()).toEqual([
+    ['Sending in 10 s', 'Undo'],
+    ['Sending…', ''],
+    ['Waiting for a connection', 'Edit Delete'],
+    ['No answer yet. Trying again soon.', 'Retry Delete'],
+    ['No answer. It may not have been sent.', 'Retry Delete'],
+    ['Not sent: no relay accepted it.', 'Retry Delete'],
+    ['Not sent for more than a day. Send it now?', 'Retry Edit Delete'],
+    ['Not sent: this conversation has moved on. Copy the text to send it again.', 'Edit Delete'],
+  ]);
+  await clock.pass(1_000);
+  expect(rows()[0]).toEqual(['Sending in 9 s', 'Undo']);
+
+  const press = (name: string) => page.getByRole('button', { name }).first().click();
+  await press('Undo');
+  expect(edit).toHaveBeenCalledWith('held');
+  await press('Retry');
+  expect(outbox.retry).toHaveBeenCalledWith('maybe out');
+  await press('Delete');
+  await expect.poll(() => showStatus.mock.lastCall).toEqual([{ kind: 'problem', text: 'The storage is full.' }]);
+
+  records = [];
+  showOutbox();
+  expect(element.childElementCount).toBe(0);
+});

@@ -1,0 +1,103 @@
+import { render } from 'preact';
+import { RoomAvatar } from '../ui/room-avatar.tsx';
+import type { RoomRow } from './room-list-model.ts';
+
+/** Gives what draws the list. Of all rows, Tab reaches one; the arrow keys lead to the others. */
+export function createRoomListView(element: HTMLElement, open: (row: RoomRow) => void) {
+  let rows: readonly RoomRow[] = [];
+  let focused: string | null = null;
+
+  function redraw(): void {
+    const tabStop = rows.find(({ roomId }) => roomId === focused) ?? rows.find(({ shown }) => shown) ?? rows[0];
+    const focus = (row: RoomRow) => {
+      focused = row.roomId;
+      redraw();
+    };
+    render(
+      rows.length === 0 ? (
+        <NoRooms />
+      ) : (
+        <ul id="roomList" onKeyDown={moveFocus}>
+          {rows.map((row) => (
+            <Row
+              key={row.roomId}
+              row={row}
+              tabStop={row === tabStop}
+              open={() => open(row)}
+              onFocus={() => focus(row)}
+            />
+          ))}
+        </ul>
+      ),
+      element,
+    );
+  }
+
+  return (next: readonly RoomRow[]): void => {
+    rows = next;
+    redraw();
+  };
+}
+
+type RowProps = {
+  readonly row: RoomRow;
+  readonly tabStop: boolean;
+  readonly open: () => void;
+  readonly onFocus: () => void;
+};
+
+const Row = ({ row: { roomId, title, note, ended, shown }, tabStop, open, onFocus }: RowProps) => (
+  <li>
+    <button
+      class={ended ? 'open-room ended' : 'open-room'}
+      type="button"
+      tabIndex={tabStop ? 0 : -1}
+      aria-current={shown || undefined}
+      onClick={open}
+      onFocus={onFocus}
+    >
+      <RoomAvatar roomId={roomId} title={title} />
+      <span class="room-name" dir="auto">
+        {title}
+      </span>
+      {note && <span class="room-note">{note}</span>}
+    </button>
+  </li>
+);
+
+const NoRooms = () => (
+  <div class="list-empty">
+    <svg class="sprig" viewBox="0 0 48 64" aria-hidden="true">
+      <path d="M24 62V14" />
+      <path d="M24 14c-4-4-4-9 0-13c4 4 4 9 0 13z" />
+      <path d="M24 27c-3-6-8-8-14-7c2 6 7 9 14 7zM24 27c3-6 8-8 14-7c-2 6-7 9-14 7z" />
+      <path d="M24 41c-4-7-10-10-18-8c3 7 9 10 18 8zM24 41c4-7 10-10 18-8c-3 7-9 10-18 8z" />
+      <path d="M24 55c-4-7-11-10-20-8c3 7 10 11 20 8zM24 55c4-7 11-10 20-8c-3 7-10 11-20 8z" />
+    </svg>
+    <p>No rooms on this device yet</p>
+  </div>
+);
+
+function moveFocus(event: KeyboardEvent): void {
+  const list = event.currentTarget as HTMLElement;
+  const buttons = [...list.querySelectorAll<HTMLElement>('.open-room')];
+  const place = nextPlace(event.key, buttons.indexOf(event.target as HTMLElement), buttons.length - 1);
+  if (place === null) return;
+  event.preventDefault();
+  buttons[place]?.focus();
+}
+
+function nextPlace(key: string, place: number, last: number): number | null {
+  switch (key) {
+    case 'ArrowUp':
+      return Math.max(place - 1, 0);
+    case 'ArrowDown':
+      return Math.min(place + 1, last);
+    case 'Home':
+      return 0;
+    case 'End':
+      return last;
+    default:
+      return null;
+  }
+}

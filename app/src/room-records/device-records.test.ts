@@ -1,0 +1,72 @@
+import { beforeEach, expect, test } from 'vitest';
+import { toHex } from '../../../lib/crypto/bytes.ts';
+import { signEvent } from '../../../lib/nostr/event.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import {
+  dropPairedCredential,
+  forgetOwnCredentials,
+  keepOwnCredential,
+  keepPairedCredential,
+  ownCredential,
+  ownSealKeys,
+  pairedCredential,
+  roomDeviceKey,
+} from './device-records.ts';
+import { participantKey } from './participant-key.ts';
+
+const T = 1_767_225_600;
+const MONTH = 30 * 24 * 60 * 60;
+const [ROOM, OTHER] = ['a'.repeat(64), 'b'.repeat(64)];
+const key = (digit: number) => new Uint8Array(32).fill(digit);
+const credential = signEvent(
+  { kind: 20460, created_at: T, tags: [['expiration', String(T + 100)]], content: '' },
+  key(2),
+);
+
+let store: KeyValueStore;
+beforeEach(() => {
+  store = createMemoryStore();
+});
+
+test('a device key lives on for 30 days after each use', () => {
+  const first = roomDeviceKey(store, ROOM, T);
+  expect(roomDeviceKey(store, ROOM, T + MONTH - 1)).toEqual(first);
+  roomDeviceKey(store, OTHER, T + 2 * MONTH - 2);
+  expect(roomDeviceKey(store, ROOM, T + 2 * MONTH - 2)).toEqual(first);
+  expect(roomDeviceKey(store, ROOM, T + 3 * MONTH)).not.toEqual(first);
+  expect(store.keys()).toEqual([`quendle.device.${ROOM}`]);
+});
+
+test('an own credential is gone once it has run out; its seal keys stay', () => {
+  keepOwnCredential(store, ROOM, credential, key(3));
+  expect(ownCredential(store, ROOM, T + 99)).toEqual(credential);
+  expect(ownCredential(store, ROOM, T + 100)).toBeNull();
+  expect(ownCredential(store, ROOM, T)).toBeNull();
+  expect(ownSealKeys(store, ROOM)).toEqual([key(3)]);
+});
+
+test('the last 128 seal keys are kept, oldest first, each once', () => {
+  for (let digit = 1; digit <= 130; digit++) keepOwnCredential(store, ROOM, credential, key(digit));
+  keepOwnCredential(store, ROOM, credential, key(5));
+  const kept = ownSealKeys(store, ROOM);
+  expect(kept).toHaveLength(128);
+  expect([kept[0], kept.at(-1)]).toEqual([key(3), key(5)]);
+  expect(new Set(kept.map(toHex)).size).toBe(128);
+});
+
+test('credentials of one room or of all can be forgotten', () => {
+  for (const room of [ROOM, OTHER]) keepOwnCredential(store, room, credential, key(3));
+  forgetOwnCredentials(store, ROOM);
+  expect([ownCredential(store, ROOM, T), ownCredential(store, OTHER, T)]).toEqual([null, credential]);
+  forgetOwnCredentials(store);
+  expect(store.keys()).toEqual([]);
+});
+
+test('a paired device has no participant key; any other has one for good', () => {
+  keepPairedCredential(store, ROOM, credential);
+  expect(pairedCredential(store, ROOM)).toEqual(credential);
+  expect(() => participantKey(store, T)).toThrow('paired to another device');
+  dropPairedCredential(store, ROOM);
+  expect(participantKey(store, T)).toEqual(participantKey(store, T + MONTH));
+});

@@ -1,0 +1,84 @@
+import { isRecord } from '../../../lib/check.ts';
+import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
+import { newSecretKey } from '../../../lib/crypto/nostr-keys.ts';
+import { isHexKey, type NostrEvent, readEvent } from '../../../lib/nostr/event.ts';
+import { credentialExpiry } from '../../../lib/room/credentials/device-credential.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { isFiniteNumber, readAllRecords, readOrRemove, readRecord, writeRecord } from './records.ts';
+
+/** What makes this device itself in a room: its key, the credentials that vouch for it, and the keys that open its copies. */
+
+const DEVICE = 'quendle.device.';
+const PAIRED = 'quendle.credential.';
+const OWN = 'quendle.own-credential.';
+const SEALS = 'quendle.own-seal.';
+
+const UNUSED_KEY_SECONDS = 30 * 24 * 60 * 60;
+const MAX_SEAL_KEYS = 128;
+
+type DeviceKey = { readonly sk: string; readonly at: number };
+
+function readDeviceKey(value: unknown): DeviceKey | null {
+  if (!isRecord(value) || typeof value.sk !== 'string' || !isFiniteNumber(value.at)) return null;
+  const sk = value.sk.toLowerCase();
+  return isHexKey(sk) ? { sk, at: value.at } : null;
+}
+
+/** The same key at each visit, until the room was not opened for 30 days. Times are whole seconds. */
+export function roomDeviceKey(store: KeyValueStore, roomId: string, now: number): Uint8Array {
+  for (const { id, value } of readAllRecords(store, DEVICE, readDeviceKey)) {
+    if (!value || value.at + UNUSED_KEY_SECONDS <= now) store.remove(DEVICE + id);
+  }
+  const kept = readRecord(store, DEVICE + roomId, readDeviceKey);
+  const secretKey = kept ? fromHex(kept.sk) : newSecretKey();
+  writeRecord(store, DEVICE + roomId, { sk: toHex(secretKey), at: now });
+  return secretKey;
+}
+
+/** The credential that a person's other device gave to this one. */
+export const pairedCredential = (store: KeyValueStore, roomId: string): NostrEvent | null =>
+  readRecord(store, PAIRED + roomId, readEvent);
+
+export const keepPairedCredential = (store: KeyValueStore, roomId: string, credential: NostrEvent): void =>
+  writeRecord(store, PAIRED + roomId, credential);
+
+export const dropPairedCredential = (store: KeyValueStore, roomId: string): void => store.remove(PAIRED + roomId);
+
+/** A paired device speaks for the person of another device and has no participant key of its own. */
+export const isPairedDevice = (store: KeyValueStore): boolean => store.keys().some((key) => key.startsWith(PAIRED));
+
+/** The credential that this device issued for itself when it was last in the room, while it is valid. */
+export const ownCredential = (store: KeyValueStore, roomId: string, now: number): NostrEvent | null =>
+  readOrRemove(store, OWN + roomId, (value) => {
+    const credential = readEvent(value);
+    return credential && credentialExpiry(credential) > now ? credential : null;
+  });
+
+const readSealKeys = (value: unknown): readonly string[] | null =>
+  Array.isArray(value) && value.every(isHexKey) ? value.slice(-MAX_SEAL_KEYS) : null;
+
+/** Oldest first. Copies meant for an earlier credential still open with its key. */
+export const ownSealKeys = (store: KeyValueStore, roomId: string): readonly Uint8Array[] =>
+  (readRecord(store, SEALS + roomId, readSealKeys) ?? []).map(fromHex);
+
+export function keepOwnCredential(
+  store: KeyValueStore,
+  roomId: string,
+  credential: NostrEvent,
+  sealSk?: Uint8Array,
+): void {
+  // the seal key first: a credential without it would ask others for copies that nobody can open
+  if (sealSk) {
+    const added = toHex(sealSk);
+    const others = (readRecord(store, SEALS + roomId, readSealKeys) ?? []).filter((key) => key !== added);
+    writeRecord(store, SEALS + roomId, [...others, added].slice(-MAX_SEAL_KEYS));
+  }
+  writeRecord(store, OWN + roomId, credential);
+}
+
+/** Of one room, or of all. */
+export function forgetOwnCredentials(store: KeyValueStore, roomId?: string): void {
+  const isMeant = (key: string) =>
+    [OWN, SEALS].some((prefix) => (roomId === undefined ? key.startsWith(prefix) : key === prefix + roomId));
+  for (const key of store.keys().filter(isMeant)) store.remove(key);
+}

@@ -1,0 +1,50 @@
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { SealedRecordError } from '../../../lib/storage/seal.ts';
+
+/** Gives the checked value of a record, or null when it fails. */
+export type Reader<T> = (value: unknown) => T | null;
+
+/** Null also for a record that does not pass its reader. */
+export function readRecord<T>(store: KeyValueStore, key: string, read: Reader<T>): T | null {
+  const text = store.get(key);
+  return text === null ? null : read(parseJson(text));
+}
+
+/** For records with secrets, which shall not lie about when nobody can use them any more. */
+export function readOrRemove<T>(store: KeyValueStore, key: string, read: Reader<T>): T | null {
+  const value = readRecord(store, key, read);
+  if (value === null) store.remove(key);
+  return value;
+}
+
+export type Found<T> = { readonly id: string; readonly value: T | null };
+
+/** All records whose names begin with `prefix`. One that cannot be opened stays where it is and hides no other. */
+export function readAllRecords<T>(store: KeyValueStore, prefix: string, read: Reader<T>): readonly Found<T>[] {
+  return store
+    .keys()
+    .filter((key) => key.startsWith(prefix))
+    .flatMap((key) => {
+      try {
+        return [{ id: key.slice(prefix.length), value: readRecord(store, key, read) }];
+      } catch (error) {
+        if (error instanceof SealedRecordError) return [];
+        throw error;
+      }
+    });
+}
+
+export const writeRecord = (store: KeyValueStore, key: string, value: unknown): void =>
+  store.set(key, JSON.stringify(value));
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
+
+export const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value);
+
+export const isPositiveInteger = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;

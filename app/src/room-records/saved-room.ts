@@ -1,0 +1,102 @@
+import { isRecord } from '../../../lib/check.ts';
+import { isHexKey } from '../../../lib/nostr/event.ts';
+import { sanitiseDisplayName } from '../../../lib/room/names.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { isFiniteNumber, isPositiveInteger, readAllRecords, readRecord, writeRecord } from './records.ts';
+
+/** A room as this device remembers it. Times are whole seconds. */
+export type SavedRoom = {
+  readonly roomId: string;
+  /** As it was opened. */
+  readonly link: string;
+  readonly openedAt: number;
+  /** When the newest message that was read had been sent; 0 when none was. */
+  readonly readAt: number;
+  /** The messages that were read of those sent at exactly `readAt`. */
+  readonly readIds: readonly string[];
+} & { readonly [Field in keyof OptionalFields]?: OptionalFields[Field] | undefined };
+
+type OptionalFields = {
+  /** Stays in the list. */
+  keep: boolean;
+  endedAt: number;
+  endsAt: number;
+  /** Destroys itself at its end. */
+  destruct: true;
+  startsAt: number;
+  joinedAt: number;
+  /** The participant as whom this device joined last. */
+  joinedAs: string;
+  connectedAt: number;
+  readingPlace: ReadingPlace;
+  name: string;
+  /** What a private chat is called here. */
+  chatLabel: string;
+};
+
+/** Where the log was left: a message, and how far it stood from the top. */
+export type ReadingPlace = { readonly id: string; readonly offset: number };
+
+export const MAX_READ_IDS = 2048;
+const MAX_MESSAGE_ID_LENGTH = 128;
+const PREFIX = 'quendle.room.';
+
+export const isMessageId = (value: unknown): value is string =>
+  typeof value === 'string' && value.length > 0 && value.length <= MAX_MESSAGE_ID_LENGTH;
+
+/** Each gives null for a value that the record goes on without. */
+const OPTIONAL: { readonly [Field in keyof OptionalFields]: (value: unknown) => OptionalFields[Field] | null } = {
+  keep: (value) => (typeof value === 'boolean' ? value : null),
+  endedAt: (value) => (isFiniteNumber(value) ? value : null),
+  endsAt: (value) => (isPositiveInteger(value) ? value : null),
+  destruct: (value) => value === true || null,
+  startsAt: (value) => (isFiniteNumber(value) ? value : null),
+  joinedAt: (value) => (isFiniteNumber(value) ? value : null),
+  joinedAs: (value) => (isHexKey(value) ? value : null),
+  connectedAt: (value) => (isPositiveInteger(value) ? value : null),
+  readingPlace: readPlace,
+  name: sanitiseDisplayName,
+  chatLabel: sanitiseDisplayName,
+};
+
+function readPlace(value: unknown): ReadingPlace | null {
+  if (!isRecord(value) || !isMessageId(value.id) || !isFiniteNumber(value.offset)) return null;
+  return { id: value.id, offset: value.offset };
+}
+
+function readIdList(value: unknown): readonly string[] {
+  if (!Array.isArray(value) || value.length > MAX_READ_IDS || !value.every(isMessageId)) return [];
+  return [...new Set<string>(value)];
+}
+
+function readFields(value: unknown): Omit<SavedRoom, 'roomId'> | null {
+  if (!isRecord(value)) return null;
+  const { link, openedAt, readAt } = value;
+  if (typeof link !== 'string' || link === '' || !isFiniteNumber(openedAt)) return null;
+  const optional = Object.entries(OPTIONAL)
+    .map(([name, check]) => [name, check(value[name])] as const)
+    .filter(([, checked]) => checked !== null);
+  return {
+    ...(Object.fromEntries(optional) as Partial<OptionalFields>),
+    link,
+    openedAt,
+    readAt: isFiniteNumber(readAt) ? readAt : 0,
+    readIds: readIdList(value.readIds),
+  };
+}
+
+export function loadSavedRoom(store: KeyValueStore, roomId: string): SavedRoom | null {
+  const fields = isHexKey(roomId) ? readRecord(store, PREFIX + roomId, readFields) : null;
+  return fields && { roomId, ...fields };
+}
+
+/** The room that was opened last comes first. */
+export const listRoomRecords = (store: KeyValueStore): readonly SavedRoom[] =>
+  readAllRecords(store, PREFIX, readFields)
+    .flatMap(({ id, value }) => (value && isHexKey(id) ? [{ roomId: id, ...value }] : []))
+    .sort((a, b) => b.openedAt - a.openedAt || (a.roomId < b.roomId ? -1 : 1));
+
+export const writeSavedRoom = (store: KeyValueStore, { roomId, ...fields }: SavedRoom): void =>
+  writeRecord(store, PREFIX + roomId, fields);
+
+export const removeSavedRoom = (store: KeyValueStore, roomId: string): void => store.remove(PREFIX + roomId);

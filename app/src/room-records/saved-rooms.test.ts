@@ -1,0 +1,140 @@
+import { beforeEach, expect, test } from 'vitest';
+import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
+import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
+import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
+import { deriveRoom } from '../../../lib/room/room-keys.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import { SealedRecordError } from '../../../lib/storage/seal.ts';
+import { invitationOwner, keepAdmission, keptAdmission, writeInvitationOwner } from './kept-admissions.ts';
+import { listRoomRecords, loadSavedRoom } from './saved-room.ts';
+import {
+  clearRoomJoin,
+  endSavedRoom,
+  forgetSavedRoom,
+  markRoomJoined,
+  markRoomRead,
+  rememberRoom,
+  setReadingPlace,
+  setRoomKept,
+} from './saved-rooms.ts';
+
+const T = 1_767_225_600;
+const HALF_A_DAY = 43_200;
+const SECRET = new Uint8Array(32).fill(7);
+const { roomId } = deriveRoom(SECRET);
+const KEY = `quendle.room.${roomId}`;
+const [ANN, BEN] = ['a1'.repeat(32), 'b2'.repeat(32)];
+
+const { invitation, inviterSk } = createRoomInvitation(true);
+const invitationId = deriveInvitationId(invitation);
+const common = { relays: ['wss://relay.example/'], iceUrls: [], name: 'Saturday workshop' };
+const groupLink = encodeRoomLink('https://quendle.example/j/', { ...common, invitation });
+const secretLink = encodeRoomLink('https://quendle.example/j/', { ...common, secret: SECRET });
+
+let store: KeyValueStore;
+beforeEach(() => {
+  store = createMemoryStore();
+});
+const open = (more = {}) => rememberRoom(store, { roomId, link: groupLink, openedAt: T, ...more });
+
+test('a stored room loses each field that fails, and is absent without its link or time', () => {
+  const good = { link: groupLink, openedAt: T, name: ' Saturday\n workshop ', joinedAs: ANN, keep: true };
+  const bad = { readAt: 'now', readIds: Array(2049).fill('a'), endsAt: 0.5, destruct: 1, readingPlace: { id: 'a' } };
+  store.set(KEY, JSON.stringify({ ...good, ...bad }));
+  expect(loadSavedRoom(store, roomId)).toEqual({ roomId, ...good, name: 'Saturday workshop', readAt: 0, readIds: [] });
+  for (const text of ['{', '[]', 'null', JSON.stringify({ ...good, link: '' }), JSON.stringify({ link: groupLink })]) {
+    store.set(KEY, text);
+    expect(loadSavedRoom(store, roomId)).toBeNull();
+  }
+});
+
+test('the list begins with the room opened last, and one record that cannot be opened hides no other', () => {
+  const ids = ['1', '2', '3', '4'].map((digit) => digit.repeat(64));
+  for (const [index, id] of ids.entries()) open({ roomId: id, openedAt: T + (index % 3) });
+  const damaged: KeyValueStore = {
+    ...store,
+    get(key) {
+      if (key.endsWith(`${ids[1]}`)) throw new SealedRecordError();
+      return store.get(key);
+    },
+  };
+  expect(listRoomRecords(damaged).map((room) => room.roomId)).toEqual([ids[2], ids[0], ids[3]]);
+  expect(() => loadSavedRoom(damaged, `${ids[1]}`)).toThrow(SealedRecordError);
+});
+
+test('opening a room again keeps what this device knows of it', () => {
+  expect(open({ endsAt: T + 100 })).toMatchObject({ name: 'Saturday workshop', keep: true, startsAt: T, readAt: 0 });
+  setRoomKept(store, roomId, false);
+  markRoomRead(store, roomId, T + 5, ['a']);
+  endSavedRoom(store, roomId, T + 9);
+  setRoomKept(store, roomId, false);
+
+  const again = open({ name: 'Sunday', openedAt: T + 50 });
+  expect(again).toMatchObject({ name: 'Sunday', keep: false, startsAt: T, endsAt: T + 100, endedAt: T + 9 });
+  expect(again).toMatchObject({ openedAt: T + 50, readAt: T + 5, readIds: ['a'] });
+  expect(open({ link: secretLink }).endedAt).toBeUndefined();
+});
+
+test('a pairing link is never kept', () => {
+  const link = encodeRoomLink('https://quendle.example/j/', { ...common, invitation, pairingCode: SECRET });
+  expect(() => open({ link })).toThrow('a pairing link is single-use and is never kept');
+  expect(store.keys()).toEqual([]);
+});
+
+test('the read mark only moves on, and gathers the messages of its own second', () => {
+  expect(markRoomRead(store, roomId, T)).toBe(false);
+  open();
+  const readIds = () => loadSavedRoom(store, roomId)?.readIds;
+  expect(markRoomRead(store, roomId, T, ['a', 'b'])).toBe(true);
+  expect(markRoomRead(store, roomId, T, ['b', 'c'])).toBe(true);
+  expect(readIds()).toEqual(['a', 'b', 'c']);
+  expect(markRoomRead(store, roomId, T - 1, ['old'])).toBe(true);
+  expect(markRoomRead(store, roomId, T, [''])).toBe(false);
+  expect(readIds()).toEqual(['a', 'b', 'c']);
+  markRoomRead(store, roomId, T + 1, ['d']);
+  expect(readIds()).toEqual(['d']);
+});
+
+test('the reading place belongs to the person who is in the room', () => {
+  const place = { id: 'a', offset: 12 };
+  const kept = () => loadSavedRoom(store, roomId)?.readingPlace;
+  open();
+  markRoomJoined(store, roomId, T, ANN);
+  setReadingPlace(store, roomId, BEN, place);
+  expect(kept()).toBeUndefined();
+  setReadingPlace(store, roomId, ANN, place);
+  markRoomJoined(store, roomId, T + 1, ANN);
+  expect(kept()).toEqual(place);
+  markRoomJoined(store, roomId, T + 2, BEN);
+  expect(kept()).toBeUndefined();
+  expect([clearRoomJoin(store, roomId), clearRoomJoin(store, roomId)]).toEqual([true, false]);
+  expect(loadSavedRoom(store, roomId)?.joinedAs).toBeUndefined();
+});
+
+test('forgetting a room leaves none of its secrets, and touches no other room', () => {
+  const other = createRoomInvitation(true);
+  const admission = { roomSecret: SECRET, ends: T + 100 };
+  open();
+  keepAdmission(store, invitationId, admission, T);
+  expect(keptAdmission(store, invitationId)).toEqual(admission);
+  writeInvitationOwner(store, invitation, { ...admission, inviterSk }, T);
+  writeInvitationOwner(store, other.invitation, { roomSecret: inviterSk, inviterSk: other.inviterSk }, T);
+
+  forgetSavedRoom(store, roomId);
+  expect(store.keys()).toEqual([`quendle.invitation-owner.v1.${deriveInvitationId(other.invitation)}`]);
+});
+
+test('an owner record opens for its own invitation only, for one person half a day long', () => {
+  const single = createRoomInvitation();
+  const owner = { roomSecret: SECRET, inviterSk };
+  writeInvitationOwner(store, invitation, owner, T);
+  expect(invitationOwner(store, invitation, T + 10 * HALF_A_DAY)).toEqual(owner);
+  writeInvitationOwner(store, single.invitation, { ...owner, inviterSk: single.inviterSk }, T);
+  expect(invitationOwner(store, single.invitation, T + HALF_A_DAY - 1)).not.toBeNull();
+  expect(invitationOwner(store, single.invitation, T + HALF_A_DAY)).toBeNull();
+  expect(store.keys()).toHaveLength(1);
+
+  expect(invitationOwner(store, { ...invitation, inviter: single.invitation.inviter }, T)).toBeNull();
+  expect(store.keys()).toEqual([]);
+});

@@ -1,0 +1,147 @@
+import { isHexKey } from '../../../lib/nostr/event.ts';
+import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
+import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
+import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
+import { sanitiseDisplayName } from '../../../lib/room/names.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { dropKeptAdmission, forgetRoomInvitations } from './kept-admissions.ts';
+import { isFiniteNumber, isPositiveInteger } from './records.ts';
+import {
+  isMessageId,
+  loadSavedRoom,
+  MAX_READ_IDS,
+  type ReadingPlace,
+  removeSavedRoom,
+  type SavedRoom,
+  writeSavedRoom,
+} from './saved-room.ts';
+
+/** What happens to the rooms that this device remembers. Each operation leaves the rest of a record as it is. */
+
+export type OpenedRoom = {
+  readonly roomId: string;
+  readonly link: string;
+  readonly openedAt: number;
+  readonly name?: string | null;
+  /** An empty one removes the old. */
+  readonly chatLabel?: string;
+  readonly endsAt?: number | null;
+  readonly destruct?: boolean;
+  readonly startsAt?: number;
+};
+
+/** Throws on a link that cannot be opened again. */
+export function rememberRoom(store: KeyValueStore, opened: OpenedRoom): SavedRoom {
+  const { roomId, link, openedAt, chatLabel } = opened;
+  if (!isHexKey(roomId)) throw new Error('a room id is 64 lowercase hex characters');
+  const { name, invitation, pairingCode } = parseRoomLink(link);
+  if (pairingCode) throw new Error('a pairing link is single-use and is never kept');
+
+  const old = loadSavedRoom(store, roomId);
+  const endsAt = isPositiveInteger(opened.endsAt) ? opened.endsAt : old?.endsAt;
+  const startsAt = isFiniteNumber(opened.startsAt) ? opened.startsAt : endsAt && openedAt;
+  const room: SavedRoom = {
+    ...old,
+    roomId,
+    link,
+    openedAt,
+    readAt: old?.readAt ?? 0,
+    readIds: old?.readIds ?? [],
+    name: sanitiseDisplayName(opened.name) ?? name ?? old?.name,
+    chatLabel: chatLabel === undefined ? old?.chatLabel : (sanitiseDisplayName(chatLabel) ?? undefined),
+    keep: old?.keep ?? (invitation?.persistent || undefined),
+    // a new link may open a room again that had ended for this device
+    endedAt: old?.link === link ? old.endedAt : undefined,
+    endsAt,
+    destruct: opened.destruct || old?.destruct || undefined,
+    startsAt: old?.startsAt ?? startsAt,
+  };
+  writeSavedRoom(store, room);
+  return room;
+}
+
+/** `ids` are the messages read of those sent at exactly `readAt`. False when nothing could be noted. */
+export function markRoomRead(store: KeyValueStore, roomId: string, readAt: number, ids?: readonly string[]): boolean {
+  const room = loadSavedRoom(store, roomId);
+  if (!room || !isFiniteNumber(readAt)) return false;
+  if (readAt < room.readAt) return true;
+  if (ids && (ids.length > MAX_READ_IDS || !ids.every(isMessageId))) return false;
+  if (readAt === room.readAt && !ids) return true;
+  const known = readAt === room.readAt ? room.readIds : [];
+  const all = [...new Set([...known, ...(ids ?? [])])];
+  writeSavedRoom(store, { ...room, readAt, readIds: all.length <= MAX_READ_IDS ? all : [] });
+  return true;
+}
+
+/** `account` is the participant as whom this device is in the room now. */
+export function markRoomJoined(store: KeyValueStore, roomId: string, at: number, account: string): boolean {
+  const room = loadSavedRoom(store, roomId);
+  if (!room || !isFiniteNumber(at) || !isHexKey(account)) return false;
+  const readingPlace = room.joinedAs === account ? room.readingPlace : undefined;
+  writeSavedRoom(store, { ...room, joinedAt: at, connectedAt: at, joinedAs: account, readingPlace });
+  return true;
+}
+
+export const isJoinedAs = (room: SavedRoom, account: string): boolean =>
+  room.joinedAt !== undefined && room.joinedAs === account;
+
+/** After the person left the room: it is not opened again by itself. */
+export function clearRoomJoin(store: KeyValueStore, roomId: string): boolean {
+  const room = loadSavedRoom(store, roomId);
+  if (!room || (room.joinedAt === undefined && room.joinedAs === undefined)) return false;
+  const gone = { joinedAt: undefined, joinedAs: undefined, connectedAt: undefined, readingPlace: undefined };
+  writeSavedRoom(store, { ...room, ...gone });
+  return true;
+}
+
+/** Without a place, the log opens at its newest message. */
+export function setReadingPlace(store: KeyValueStore, roomId: string, account: string, place?: ReadingPlace): void {
+  const room = loadSavedRoom(store, roomId);
+  if (!room?.keep || room.endedAt !== undefined || !isJoinedAs(room, account)) return;
+  if (room.readingPlace?.id === place?.id && room.readingPlace?.offset === place?.offset) return;
+  writeSavedRoom(store, { ...room, readingPlace: place });
+}
+
+export function endSavedRoom(store: KeyValueStore, roomId: string, at: number): void {
+  const room = loadSavedRoom(store, roomId);
+  if (!room || !isFiniteNumber(at)) return;
+  // a room that destroys itself needs its secret once more, to delete what it left elsewhere
+  if (!room.destruct) dropAdmissionOf(store, room.link);
+  writeSavedRoom(store, { ...room, keep: undefined, endedAt: Math.min(at, room.endedAt ?? at) });
+}
+
+export function setRoomKept(store: KeyValueStore, roomId: string, keep: boolean): void {
+  const room = loadSavedRoom(store, roomId);
+  if (!room) return;
+  if (keep) {
+    writeSavedRoom(store, { ...room, keep });
+    return;
+  }
+  dropAdmissionOf(store, room.link);
+  // group links are kept by themselves, so that only their refusal has to be written down
+  const refusal = invitationOf(room.link)?.persistent ? false : undefined;
+  writeSavedRoom(store, { ...room, keep: refusal, readingPlace: undefined });
+}
+
+export function forgetSavedRoom(store: KeyValueStore, roomId: string): void {
+  const room = loadSavedRoom(store, roomId);
+  if (room) dropAdmissionOf(store, room.link);
+  forgetRoomInvitations(store, roomId);
+  removeSavedRoom(store, roomId);
+}
+
+export const roomTitle = ({ name }: Pick<SavedRoom, 'name'>): string => name ?? 'Untitled room';
+
+function dropAdmissionOf(store: KeyValueStore, link: string): void {
+  const invitation = invitationOf(link);
+  if (invitation) dropKeptAdmission(store, deriveInvitationId(invitation));
+}
+
+/** Null also for a link that this version cannot read. */
+function invitationOf(link: string): RoomInvitation | null {
+  try {
+    return parseRoomLink(link).invitation ?? null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,73 @@
+import { beforeEach, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { createComposer } from './composer.ts';
+
+beforeEach(() => document.body.replaceChildren());
+
+function openComposer() {
+  const form = document.createElement('form');
+  document.body.append(form);
+  const composer = createComposer(form);
+  const sent: string[] = [];
+  const show = (conversation: string) => {
+    const draft = composer.draft(conversation);
+    composer.show(conversation, () => {
+      sent.push(draft.text);
+      draft.write('');
+    });
+    return draft;
+  };
+  return { composer, sent, show, box: form.querySelector('textarea') as HTMLTextAreaElement };
+}
+
+test('Enter sends, Shift and Enter begins a new line, and the box is ready for the next message', async () => {
+  const { composer, sent, show, box } = openComposer();
+  show('workshop');
+  composer.focus();
+  await userEvent.keyboard('one{Shift>}{Enter}{/Shift}two{Enter}three');
+  expect([sent, box.value]).toEqual([['one\ntwo'], 'three']);
+  await page.getByRole('button', { name: 'Send' }).click();
+  expect(sent).toEqual(['one\ntwo', 'three']);
+  expect(document.activeElement).toBe(box);
+});
+
+test('an input method takes Enter for itself, and a held key sends once', () => {
+  const { sent, show, box } = openComposer();
+  show('workshop').write('かな');
+  const press = (more: KeyboardEventInit) =>
+    box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true, ...more }));
+  press({ isComposing: true });
+  expect(sent).toEqual([]);
+  press({});
+  press({ repeat: true });
+  expect(sent).toEqual(['かな']);
+});
+
+test('each conversation keeps what was being written in it', async () => {
+  const { composer, show, box } = openComposer();
+  const workshop = show('workshop');
+  composer.focus();
+  await userEvent.keyboard('for the workshop');
+  show('family');
+  expect(box.value).toBe('');
+  await userEvent.keyboard('for the family');
+
+  workshop.write('back in the workshop');
+  expect(box.value).toBe('for the family');
+  show('workshop');
+  expect(box.value).toBe('back in the workshop');
+  await userEvent.keyboard('!');
+  expect(workshop.text).toBe('back in the workshop!');
+});
+
+test('says how much room is left, and how much is too much', async () => {
+  const { show, box } = openComposer();
+  const draft = show('workshop');
+  draft.write('x'.repeat(1799));
+  await expect.element(page.getByText('left')).not.toBeInTheDocument();
+  draft.write('x'.repeat(1990));
+  await expect.element(page.getByText('10 left')).toBeVisible();
+  draft.write('x'.repeat(2003));
+  await expect.element(page.getByText('3 too many')).toBeVisible();
+  expect(box.value).toHaveLength(2003);
+});

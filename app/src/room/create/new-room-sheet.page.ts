@@ -1,0 +1,72 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { createNewRoomSheet, type NewRoomSheetNeeds } from './new-room-sheet.tsx';
+
+beforeEach(() => {
+  document.body.innerHTML = '<button id="newRoom">New</button><dialog id="newRoomDialog"></dialog>';
+});
+
+function openSheet(start: NewRoomSheetNeeds['start'], needsName = false) {
+  const dialog = document.querySelector('dialog') as HTMLDialogElement;
+  const open = createNewRoomSheet({ dialog, needsName: () => needsName, start });
+  open();
+  return { dialog, open };
+}
+
+const button = () => document.getElementById('create') as HTMLButtonElement;
+const focusedId = () => document.activeElement?.id;
+
+test('Whoever has no name is asked for one before the room starts', async () => {
+  const start = vi.fn(async () => null);
+  const { dialog } = openSheet(start, true);
+  expect(focusedId()).toBe('roomName');
+  await userEvent.keyboard('Choir{Enter}');
+  await expect.element(page.getByText('Type the name people here will see.')).toBeVisible();
+  expect([start.mock.calls.length, focusedId()]).toEqual([0, 'newRoomYourName']);
+
+  await userEvent.keyboard(' Ann {Enter}');
+  await expect.poll(() => dialog.open).toBe(false);
+  expect(start).toHaveBeenCalledExactlyOnceWith({ roomName: 'Choir', yourName: 'Ann' }, expect.any(AbortSignal));
+});
+
+test('A room that could not start says why and can be tried again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const answers = [
+    async () => 'The room you are in is still busy. Wait a moment, then try again.',
+    () => Promise.reject(new Error('no relay could be reached in time (wss://a.example/: closed)')),
+    () => Promise.reject(new Error('storage is full')),
+    async () => null,
+  ];
+  const start = vi.fn(async () => (answers.shift() as () => Promise<string | null>)());
+  const { dialog, open } = openSheet(start);
+  await userEvent.keyboard('Choir');
+  for (const text of [
+    'The room you are in is still busy. Wait a moment, then try again.',
+    'Could not reach the network. Check your connection and try again.',
+    'Something went wrong. Try again.',
+  ]) {
+    await userEvent.click(button());
+    await expect.element(page.getByRole('alert')).toHaveTextContent(text);
+    expect([button().disabled, button().textContent, focusedId()]).toEqual([false, 'Start a room', 'create']);
+  }
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => dialog.open).toBe(false);
+  open();
+  await expect.element(page.getByLabelText('Room name')).toHaveValue('');
+});
+
+test('Closing the sheet calls off a room that is starting, and keeps its name', async () => {
+  const start = vi.fn((_, signal: AbortSignal) => {
+    return new Promise<null>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
+  });
+  const { dialog, open } = openSheet(start);
+  await userEvent.keyboard('Choir{Enter}');
+  await expect.element(page.getByRole('button', { name: 'Starting…' })).toBeDisabled();
+  await userEvent.keyboard('{Enter}{Escape}');
+  await expect.poll(focusedId).toBe('newRoom');
+  expect([dialog.open, start.mock.calls.length, start.mock.calls[0]?.[1].aborted]).toEqual([false, 1, true]);
+
+  open();
+  await expect.element(page.getByLabelText('Room name')).toHaveValue('Choir');
+  expect([button().disabled, document.querySelector('#createError')]).toEqual([false, null]);
+});

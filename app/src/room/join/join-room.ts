@@ -1,0 +1,89 @@
+import { wipe } from '../../../../lib/crypto/bytes.ts';
+import { type Attempt, runAttempt } from '../../../../lib/flow/attempt.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { EventSigner } from '../../../../lib/nostr/event.ts';
+import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
+import { createRoomSession } from '../../../../lib/room/session/room-session.ts';
+import type { PoolView } from '../../relays/pool-view.ts';
+import {
+  forgetOwnCredentials,
+  keepOwnCredential,
+  ownCredential,
+  ownSealKeys,
+  roomDeviceKey,
+} from '../../room-records/device-records.ts';
+import { markRoomJoined } from '../../room-records/saved-rooms.ts';
+import type { RoomAccess, RoomContext } from '../state/room-context.ts';
+import { joinFailure } from './join-failure.ts';
+import { type IdentityNeeds, whoGoesIn } from './who-goes-in.ts';
+
+export type JoinNeeds = IdentityNeeds & {
+  /** Settles when the sign-in of the last time is back, or cannot be had without the person. */
+  readonly signerRestored: Promise<void>;
+  openPool(access: RoomAccess): PoolView;
+  /** The name that people in the room will see, or null. */
+  ownName(): string | null;
+  /** The room has moved on, and this device cannot follow. */
+  onMoved(room: RoomContext): void;
+};
+
+/** `byNameAlone`: not as the person's Nostr account, though there is one. */
+export type JoinHow = { readonly byNameAlone: boolean };
+
+const NOT_CONNECTED = 'Your Nostr account is not connected. Continue to reconnect it, or join with just a name.';
+
+/** Goes into a room whose link has been read. Every outcome is a phase of the room. */
+export function createJoinFlow(needs: JoinNeeds) {
+  const { store, clock } = needs;
+
+  return async (room: RoomContext, { byNameAlone }: JoinHow): Promise<void> => {
+    const { access } = room;
+    if (!access || room.phase.at === 'joining' || room.phase.at === 'joined') return;
+    room.show({ at: 'joining', note: 'Joining the room…' });
+    try {
+      await runAttempt(room, async (attempt) => {
+        const identify = () => whoGoesIn(needs, access.roomId, byNameAlone);
+        const identity = identify() ?? (await attempt.step(needs.signerRestored).then(identify));
+        if (identity) await enter(attempt, room, access, identity);
+        else room.show({ at: 'door', problem: NOT_CONNECTED });
+      });
+    } catch (error) {
+      console.error('join failed:', error);
+      const { text, passRanOut } = joinFailure(error);
+      if (passRanOut) forgetOwnCredentials(store, access.roomId);
+      room.show({ at: 'door', problem: text });
+    }
+  };
+
+  async function enter(attempt: Attempt, room: RoomContext, access: RoomAccess, identity: EventSigner): Promise<void> {
+    const { roomId, secret, invitation, policy, endsAt } = access;
+    const now = nowSeconds(clock);
+    const transport = needs.openPool(access);
+    attempt.opened(() => transport.close());
+    const deviceSk = roomDeviceKey(store, roomId, now);
+    attempt.opened(() => wipe(deviceSk));
+    const session = createRoomSession({
+      identity,
+      resume: ownCredential(store, roomId, now) ?? undefined,
+      sealKeys: ownSealKeys(store, roomId),
+      retainCredential: async (credential, sealSk) => keepOwnCredential(store, roomId, credential, sealSk),
+      secret,
+      transport,
+      clock,
+      deviceSk,
+      authority: invitation ? invitationAuthority(invitation) : undefined,
+      policy: policy ?? undefined,
+      endsAt: endsAt ?? undefined,
+      name: needs.ownName() ?? undefined,
+      onEpochWaiting: () => needs.onMoved(room),
+    });
+    attempt.opened(() => session.leave());
+    await attempt.step(session.join());
+
+    markRoomJoined(store, roomId, nowSeconds(clock), session.participant);
+    room.onClose(() => wipe(deviceSk));
+    room.onClose(() => transport.close());
+    room.onClose(() => session.leave());
+    room.enter({ session, transport });
+  }
+}

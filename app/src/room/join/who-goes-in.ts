@@ -1,0 +1,63 @@
+import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
+import type { Clock } from '../../../../lib/flow/clock.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { EventSigner } from '../../../../lib/nostr/event.ts';
+import { credentialExpiry, verifyDeviceCredential } from '../../../../lib/room/credentials/device-credential.ts';
+import { localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { AccountContext } from '../../account/account-context.ts';
+import { rememberedAccount } from '../../account/remembered-account.ts';
+import { ownCredential } from '../../room-records/device-records.ts';
+import { keptParticipantKey, participantKey } from '../../room-records/participant-key.ts';
+
+export type IdentityNeeds = { readonly account: AccountContext; readonly store: KeyValueStore; readonly clock: Clock };
+
+/** A pass that runs out sooner is of no use: its holder would be out again in the middle of a sentence. */
+const USEFUL_PASS_SECONDS = 600;
+
+/**
+ * Signs with the person's account whenever it is connected. A room can be entered before that, with the pass that this device
+ * has from the last time.
+ */
+export const accountSigner = (account: AccountContext, pubkey: string): EventSigner => ({
+  pubkey,
+  async signEvent(event, signal) {
+    const connected = account.current;
+    if (connected?.pubkey !== pubkey) throw new Error('Your Nostr account is not connected.');
+    return connected.signer.signEvent(event, signal);
+  },
+});
+
+/** Whether this device may go into the room as that person without asking their signer. */
+export function hasPass(store: KeyValueStore, roomId: string, pubkey: string, clock: Clock): boolean {
+  const now = nowSeconds(clock);
+  const pass = ownCredential(store, roomId, now);
+  if (!pass || credentialExpiry(pass) - now < USEFUL_PASS_SECONDS) return false;
+  const found = verifyDeviceCredential(pass, { roomId, now });
+  return found.ok && found.participant === pubkey;
+}
+
+/** Null when a remembered account has to be connected first. */
+export function whoGoesIn(
+  { account, store, clock }: IdentityNeeds,
+  roomId: string,
+  byNameAlone: boolean,
+): EventSigner | null {
+  const remembered = account.current ?? rememberedAccount(store);
+  if (!remembered || byNameAlone) return localIdentity(participantKey(store, nowSeconds(clock)));
+  return account.current || hasPass(store, roomId, remembered.pubkey, clock)
+    ? accountSigner(account, remembered.pubkey)
+    : null;
+}
+
+/** How somebody who was in a room before goes back in as the same person, or null when that takes a choice or a signer. */
+export function wayBackIn(needs: IdentityNeeds, roomId: string, joinedAs: string): { byNameAlone: boolean } | null {
+  const { account, store, clock } = needs;
+  const remembered = account.current ?? rememberedAccount(store);
+  if (remembered?.pubkey === joinedAs) {
+    return account.current || hasPass(store, roomId, joinedAs, clock) ? { byNameAlone: false } : null;
+  }
+  const visitor = keptParticipantKey(store);
+  const wasVisitor = visitor !== null && publicKeyOf(visitor) === joinedAs;
+  return wasVisitor && !account.current ? { byNameAlone: true } : null;
+}

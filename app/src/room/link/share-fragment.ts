@@ -1,0 +1,15 @@
+import { MAX_RELAY_HINTS } from '../../../../lib/room/links/network-hints.ts';
+import { encodeRoomFragment } from '../../../../lib/room/links/room-link.ts';
+import type { RoomAccess } from '../state/room-context.ts';
+
+type SharedRoom = Pick<RoomAccess, 'secret' | 'invitation' | 'relays' | 'iceUrls' | 'policy' | 'name'>;
+
+/** What stands after the "#" of the link by which this person lets others into the room. */
+export function encodeShareFragment({ secret, invitation, ...room }: SharedRoom): string {
+  if (invitation?.ownerApprovedRoom !== undefined) {
+    throw new Error('Ask the host to approve the other device using this room’s invitation.');
+  }
+  const relays = room.relays.slice(0, MAX_RELAY_HINTS);
+  // whoever gets an invitation must not get the secret as well: it could never be taken back
+  return encodeRoomFragment({ ...room, relays, ...(invitation ? { invitation } : { secret }) });
+}

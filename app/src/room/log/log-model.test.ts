@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import type { ChatMessage } from '../../../../lib/chat/message.ts';
+import { ANN, MAX, said } from './log-fixture.ts';
+import { messageRows } from './log-model.ts';
+import { labelPeople } from './person-label.ts';
+
+/** Local noon. */
+const NOON = new Date(2026, 2, 10, 12).getTime() / 1000;
+const MIDNIGHT = NOON + 12 * 3600;
+
+const rows = (messages: readonly ChatMessage[]) =>
+  messageRows(messages, { participant: MAX, label: labelPeople([]), nowMs: NOON * 1000 });
+
+const first = said(ANN, 'one', NOON);
+const GROUPS: readonly (readonly [string, ChatMessage, ChatMessage, boolean])[] = [
+  ['299 s later', first, said(ANN, 'two', NOON + 299), true],
+  ['300 s later', first, said(ANN, 'two', NOON + 300), false],
+  ['across midnight', said(ANN, 'one', MIDNIGHT - 5), said(ANN, 'two', MIDNIGHT + 5), false],
+  ['somebody else', first, said(MAX, 'two', NOON + 1), false],
+  ['under a new name', first, said(ANN, 'two', NOON + 1, { name: 'Anna' }), false],
+  ['a reply', first, said(ANN, 'two', NOON + 1, { reply: { messageId: first.id, participant: ANN } }), false],
+];
+
+test.each(GROUPS)('a second message, %s, stands under the same name or not', (_, one, two, together) => {
+  expect(rows([one, two]).map(({ continuation }) => continuation)).toEqual([false, together]);
+});
+
+test('corrected and retracted messages keep their place, and a retracted one ends its group', () => {
+  const wrong = said(ANN, 'see yuo', NOON);
+  const regretted = said(ANN, 'oops', NOON + 1);
+  const after = said(ANN, 'bye', NOON + 2);
+  const shown = rows([
+    wrong,
+    regretted,
+    after,
+    said(ANN, 'see you', NOON + 3, { replaces: wrong.id }),
+    said(ANN, 'Retracted a message', NOON + 4, { retracts: regretted.id }),
+  ]);
+  expect(shown.map(({ text, edits, retracted, continuation }) => [text, edits, retracted, continuation])).toEqual([
+    ['see you', 1, false, false],
+    ['oops', 0, true, false],
+    ['bye', 0, false, false],
+  ]);
+});
+
+test('two people with one name are told apart by their keys', () => {
+  const people = [
+    { participant: ANN, name: 'Ann' },
+    { participant: MAX, name: 'ann' },
+    { participant: 'b0'.repeat(32), name: null },
+  ];
+  const label = labelPeople(people);
+  const [ann, max, nobody] = people.map(({ participant }) => label(participant));
+  expect(ann).toMatch(/^Ann \(npub1.+\)$/);
+  expect(max).toMatch(/^ann \(npub1.+\)$/);
+  expect(nobody).toMatch(/^npub1/);
+  expect(new Set([ann?.toLowerCase(), max]).size).toBe(2);
+});

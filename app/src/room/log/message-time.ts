@@ -1,0 +1,56 @@
+/** Below it, a time reads "just now". Times ahead, from a clock that runs fast, do too. */
+const JUST_NOW_SECONDS = 45;
+const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
+
+const FORMS = {
+  clock: { hour: '2-digit', minute: '2-digit' },
+  weekday: { weekday: 'short' },
+  month: { month: 'short' },
+  full: { dateStyle: 'full', timeStyle: 'short' },
+} as const;
+
+/** Each is made at first use, which takes the engine some milliseconds. */
+const formats = new Map<keyof typeof FORMS, Intl.DateTimeFormat>();
+
+function inWords(form: keyof typeof FORMS, date: Date): string {
+  const format = formats.get(form) ?? new Intl.DateTimeFormat(undefined, FORMS[form]);
+  formats.set(form, format);
+  return format.format(date);
+}
+
+/** How long ago it was, as people say it. The time in whole seconds. */
+export function formatMessageTime(seconds: number, nowMs: number): string {
+  const then = new Date(seconds * 1000);
+  const age = Math.round(nowMs / 1000 - seconds);
+  if (age < JUST_NOW_SECONDS) return 'just now';
+  if (age < 3600) {
+    const minutes = Math.max(1, Math.round(age / 60));
+    return minutes === 1 ? '1 minute ago' : `${minutes} minutes ago`;
+  }
+  const now = new Date(nowMs);
+  if (isSameDay(then, now)) return inWords('clock', then);
+  // by the calendar: when clocks change, 24 hours ago may be two days ago
+  if (isSameDay(then, new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1))) {
+    return `yesterday ${inWords('clock', then)}`;
+  }
+  if (nowMs - then.getTime() < WEEK_MS) return `${inWords('weekday', then)} ${inWords('clock', then)}`;
+  return dayOf(then, now);
+}
+
+/** When it was: the time of day, with the day unless it is today. */
+export function formatExactTime(seconds: number, nowMs: number): string {
+  const then = new Date(seconds * 1000);
+  const now = new Date(nowMs);
+  const clock = inWords('clock', then);
+  return isSameDay(then, now) ? clock : `${dayOf(then, now)} · ${clock}`;
+}
+
+export const formatFullTime = (seconds: number): string => inWords('full', new Date(seconds * 1000));
+
+export const isSameDay = (a: Date, b: Date): boolean =>
+  a.getDate() === b.getDate() && a.getMonth() === b.getMonth() && a.getFullYear() === b.getFullYear();
+
+function dayOf(then: Date, now: Date): string {
+  const day = `${then.getDate()} ${inWords('month', then)}`;
+  return then.getFullYear() === now.getFullYear() ? day : `${day} ${then.getFullYear()}`;
+}

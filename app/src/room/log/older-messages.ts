@@ -1,0 +1,56 @@
+import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
+import type { Clock } from '../../../../lib/flow/clock.ts';
+
+export type OlderMessagesNeeds = {
+  readonly viewport: HTMLElement;
+  readonly conversation: Pick<ConversationLog, 'hasOlder' | 'loadOlder'>;
+  readonly clock: Clock;
+};
+
+const NEAR_THE_TOP_PX = 64;
+/** A log also moves when the window changes. Only a person's own move asks relays for more. */
+const HAND_MOVED_MS = 1200;
+const HAND_MOVES = ['wheel', 'touchmove', 'pointerdown', 'keydown'] as const;
+
+/** Asks for older messages when the person comes near the top, and once when the first ones leave room. */
+export function loadOlderOnDemand({ viewport, conversation, clock }: OlderMessagesNeeds) {
+  const end = new AbortController();
+  const listening = { passive: true, signal: end.signal };
+  let movedAt = Number.NEGATIVE_INFINITY;
+  let hasFilled = false;
+
+  function load(): void {
+    if (!conversation.hasOlder) return;
+    conversation.loadOlder().catch((error) => console.warn('Older messages could not be loaded:', error));
+  }
+
+  function check(): void {
+    if (viewport.scrollTop > NEAR_THE_TOP_PX || clock.nowMs() - movedAt > HAND_MOVED_MS) return;
+    movedAt = Number.NEGATIVE_INFINITY;
+    load();
+  }
+
+  viewport.addEventListener('scroll', check, listening);
+  for (const move of HAND_MOVES) {
+    viewport.addEventListener(
+      move,
+      () => {
+        movedAt = clock.nowMs();
+        // at the very top nothing scrolls any more, so no event would come
+        if (viewport.scrollTop === 0) check();
+      },
+      listening,
+    );
+  }
+
+  return {
+    /** After a drawing. */
+    fill(): void {
+      const hasRoom = viewport.clientHeight > 0 && viewport.scrollHeight <= viewport.clientHeight;
+      if (hasFilled || !hasRoom) return;
+      hasFilled = true;
+      load();
+    },
+    close: () => end.abort(),
+  };
+}

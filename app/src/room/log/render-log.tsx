@@ -1,0 +1,43 @@
+import { render } from 'preact';
+import type { MessageRow } from './log-model.ts';
+import { Message } from './message-row.tsx';
+
+export type LogPicture = {
+  readonly rows: readonly MessageRow[];
+  /** Somebody wrote below what is being read. */
+  readonly hasNews: boolean;
+};
+
+export type LogActions = { invite(): void; toLatest(): void };
+
+export function renderLog(log: HTMLElement, { rows, hasNews }: LogPicture, actions: LogActions): void {
+  render(
+    rows.length === 0 ? (
+      <EmptyRoom invite={actions.invite} />
+    ) : (
+      <>
+        {rows.map((row) => (
+          <Message key={row.key} row={row} />
+        ))}
+        {hasNews && (
+          <button class="new-messages" type="button" onClick={actions.toLatest}>
+            New messages
+          </button>
+        )}
+      </>
+    ),
+    log,
+  );
+}
+
+export const clearLog = (log: HTMLElement) => render(null, log);
+
+const EmptyRoom = ({ invite }: Pick<LogActions, 'invite'>) => (
+  <div class="empty-room">
+    <h2>Nothing has been said here yet</h2>
+    <p>Write the first message, or bring somebody in. Anyone with the link can join.</p>
+    <button type="button" onClick={invite}>
+      Invite people
+    </button>
+  </div>
+);

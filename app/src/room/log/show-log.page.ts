@@ -1,0 +1,129 @@
+import { beforeEach, expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { ANN, createSpokenRoom, MAX, said } from './log-fixture.ts';
+import { createLogScreen } from './show-log.ts';
+
+beforeEach(() => document.body.replaceChildren());
+
+/** A room on screen, in a window as high as a few of its messages. */
+async function openLog(count: number) {
+  const clock = createFakeClock();
+  const start = nowSeconds(clock) - 1000;
+  const room = createSpokenRoom(
+    Array.from({ length: count }, (_, index) => said(ANN, `Message ${index}`, start + index)),
+  );
+  const viewport = document.createElement('div');
+  viewport.tabIndex = 0;
+  viewport.style.cssText = 'height: 300px; overflow-y: auto';
+  const log = document.createElement('div');
+  const arrivals = document.createElement('p');
+  viewport.append(log);
+  document.body.append(viewport, arrivals);
+  const show = createLogScreen({ viewport, log, arrivals, clock, invite: () => {} });
+  const end = show(room.session);
+  // after the first drawing, the next one comes at once
+  await clock.pass(100);
+  const row = (text: string) => {
+    const found = [...log.querySelectorAll('.words')].find((words) => words.textContent === text);
+    if (!found) throw new Error(`The log has no message "${text}".`);
+    return found;
+  };
+  return {
+    ...room,
+    clock,
+    start,
+    show,
+    end,
+    viewport,
+    log,
+    arrivals,
+    row,
+    texts: () => [...log.querySelectorAll('.words')].map((words) => words.textContent),
+    /** Where a message stands in the window. */
+    topOf: (text: string) => Math.round(row(text).getBoundingClientRect().top),
+    fromEnd: () => viewport.scrollHeight - viewport.clientHeight - viewport.scrollTop,
+  };
+}
+
+const newMessages = page.getByRole('button', { name: 'New messages' });
+
+test('follows the newest message, and stays where the person reads further up', async () => {
+  const log = await openLog(100);
+  expect(log.fromEnd()).toBeLessThanOrEqual(1);
+  log.arrive(said(ANN, 'followed', nowSeconds(log.clock)));
+  expect(log.fromEnd()).toBeLessThanOrEqual(1);
+  // as when the message box grows
+  log.viewport.style.height = '200px';
+  await expect.poll(log.fromEnd).toBeLessThanOrEqual(1);
+
+  await log.clock.pass(100);
+  log.viewport.scrollTop = 800;
+  const place = log.topOf('Message 30');
+  log.arrive(said(ANN, 'below', nowSeconds(log.clock)));
+  expect(log.topOf('Message 30')).toBe(place);
+
+  (newMessages.element() as HTMLElement).click();
+  expect(log.fromEnd()).toBeLessThanOrEqual(1);
+  await expect.element(newMessages).not.toBeInTheDocument();
+  expect(document.activeElement).toBe(log.viewport);
+
+  await log.clock.pass(100);
+  log.viewport.scrollTop = 800;
+  log.arrive(said(MAX, 'my own', nowSeconds(log.clock)));
+  expect(log.fromEnd()).toBeLessThanOrEqual(1);
+});
+
+test('older messages come in above the one that is being read', async () => {
+  const log = await openLog(100);
+  log.keepOlder(Array.from({ length: 50 }, (_, index) => said(ANN, `Older ${index}`, log.start - 100 + index)));
+  log.viewport.scrollTop = 0;
+  await log.clock.pass(100);
+  expect(log.texts()).toHaveLength(100);
+
+  const place = log.topOf('Message 0');
+  log.viewport.dispatchEvent(new WheelEvent('wheel', { deltaY: -100 }));
+  await log.clock.pass(100);
+  expect(log.texts().slice(0, 2)).toEqual(['Older 0', 'Older 1']);
+  expect(log.topOf('Message 0')).toBe(place);
+});
+
+test('what was selected stays selected when a message arrives', async () => {
+  const log = await openLog(5);
+  getSelection()?.selectAllChildren(log.row('Message 2'));
+  log.arrive(said(ANN, 'another', nowSeconds(log.clock)));
+  expect(log.texts()).toContain('another');
+  expect(String(getSelection())).toBe('Message 2');
+});
+
+test('the first message after a pause is drawn at once, a burst together', async () => {
+  const log = await openLog(0);
+  await log.clock.pass(100);
+  for (const text of ['one', 'two', 'three']) log.arrive(said(ANN, text, nowSeconds(log.clock)));
+  expect(log.texts()).toEqual(['one']);
+  await log.clock.pass(40);
+  expect(log.texts()).toEqual(['one', 'two', 'three']);
+});
+
+test('reads out what others write from now on, and nothing else', async () => {
+  const log = await openLog(0);
+  log.arrive(said(ANN, 'long ago', log.start));
+  await log.clock.pass(2000);
+  expect(log.arrivals.textContent).toBe('');
+  const now = nowSeconds(log.clock);
+  log.arrive(said(ANN, 'hello\n\nthere', now), said(MAX, 'mine', now), said(ANN, 'again', now));
+  await log.clock.pass(100);
+  expect(log.arrivals.textContent).toBe('Ann: hello there; Ann: again');
+});
+
+test('a room that closes late leaves the next one on screen alone', async () => {
+  const log = await openLog(3);
+  const endNext = log.show(createSpokenRoom([said(ANN, 'in the next room', log.start)]).session);
+  log.end();
+  log.arrive(said(ANN, 'late', log.start));
+  await log.clock.pass(100);
+  expect(log.texts()).toEqual(['in the next room']);
+  endNext();
+  expect(log.log.childElementCount).toBe(0);
+});

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { splitLinks } from './text-links.ts';
+
+test.each([
+  ['See https://example.org/a?b=c#d.', ['https://example.org/a?b=c#d']],
+  ['(https://example.org/plan), and HTTP://example.org!', ['https://example.org/plan', 'HTTP://example.org']],
+  [
+    'https://example.org/Ann_(painter) and [https://example.org/x]',
+    ['https://example.org/Ann_(painter)', 'https://example.org/x'],
+  ],
+  ['https://example.org/\u202Egpj.exe', ['https://example.org/']],
+  ['javascript:alert(1) file:///etc/passwd example.org https:// xhttps://example.org', []],
+])('%s', (text, links) => {
+  const pieces = splitLinks(text);
+  expect(pieces.filter(({ isLink }) => isLink).map((piece) => piece.text)).toEqual(links);
+  expect(pieces.map((piece) => piece.text).join('')).toBe(text);
+});

@@ -1,0 +1,30 @@
+export type TextPiece = { readonly text: string; readonly isLink: boolean };
+
+/** Invisible characters end a link: they could make it look like another one. */
+const WEB_LINK = /\bhttps?:\/\/[^\s\p{C}<>"]+/giu;
+const CLOSING = /[.,;:!?'’”»…*_)\]}]$/u;
+const OPENING: Readonly<Record<string, string>> = { ')': '(', ']': '[', '}': '{' };
+
+/** A text as it was written, cut where web addresses begin and end. */
+export function splitLinks(text: string): readonly TextPiece[] {
+  const pieces: TextPiece[] = [];
+  let end = 0;
+  for (const match of text.matchAll(WEB_LINK)) {
+    const link = withoutPunctuation(match[0]);
+    if (!URL.canParse(link)) continue;
+    pieces.push({ text: text.slice(end, match.index), isLink: false }, { text: link, isLink: true });
+    end = match.index + link.length;
+  }
+  pieces.push({ text: text.slice(end), isLink: false });
+  return pieces.filter((piece) => piece.text !== '');
+}
+
+/** What ends the sentence is not part of the link. A bracket is, when it was opened inside. */
+function withoutPunctuation(link: string): string {
+  let end = link.length;
+  for (; CLOSING.test(link.slice(0, end)); end--) {
+    const opening = OPENING[link.charAt(end - 1)];
+    if (opening && link.lastIndexOf(opening, end - 1) > link.indexOf('//')) break;
+  }
+  return link.slice(0, end);
+}

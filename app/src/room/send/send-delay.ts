@@ -1,0 +1,15 @@
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+
+const KEY = 'quendle.send-delay';
+const CHOICES: readonly number[] = [0, 5, 10];
+
+/** For so many seconds the person can undo what they sent. */
+export function readSendDelay(store: KeyValueStore): number {
+  try {
+    const seconds = Number(store.get(KEY));
+    return CHOICES.includes(seconds) ? seconds : 0;
+  } catch {
+    // a setting that cannot be read keeps nobody from writing
+    return 0;
+  }
+}

@@ -1,0 +1,235 @@
+import { expect, test, vi } from 'vitest';
+import { generateDeviceKeys, localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
+import { deriveRoom } from '../../../../lib/room/room-keys.ts';
+import { createRoomSession } from '../../../../lib/room/session/room-session.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import { createStorage } from '../../chat/outbox/outbox-fixture.ts';
+import { createPendingMessageStore } from '../../chat/outbox/pending-message-store.ts';
+import type { PoolView } from '../../relays/pool-view.ts';
+import type { Status } from '../../shell/status-line.ts';
+import { createRoomContext } from '../state/room-context.ts';
+import { createEditPending } from './edit-pending.ts';
+import { createMessageQueue } from './queue-message.ts';
+import { messageRenewer } from './renew-message.ts';
+import { restoreOutbox } from './restore-outbox.ts';
+import { readSendDelay } from './send-delay.ts';
+import { createSendFlow } from './send-message.ts';
+
+const SECRET = new Uint8Array(32).fill(7);
+const { roomId } = deriveRoom(SECRET);
+const HOUR = 3_600_000;
+
+/** What stays when the program is closed: the person, their device, and the relay. */
+function createWorld() {
+  const identity = localIdentity(generateDeviceKeys().secretKey);
+  return {
+    ...createStorage(),
+    clock: createFakeClock(),
+    relay: createMemoryRelay(),
+    person: { pubkey: identity.pubkey, signEvent: vi.fn(identity.signEvent) },
+    deviceSk: generateDeviceKeys().secretKey,
+  };
+}
+
+/** The program from its start until `close`, with the room on screen. */
+async function start(world: ReturnType<typeof createWorld>) {
+  const { clock, store, relay, person, deviceSk } = world;
+  const statuses: Status[] = [];
+  const showStatus = (status: Status) => void statuses.push(status);
+
+  const secret = SECRET.slice();
+  const network = { connected: true };
+  const transport = relay.connect();
+  const session = createRoomSession({ secret, identity: person, transport, clock, deviceSk, name: 'Ann' });
+  await session.join();
+  const room = createRoomContext('', 'Saturday workshop');
+  room.load({
+    ...{ roomId, secret, invitation: null, inviterSk: null, policy: null, relays: [], iceUrls: [], name: null },
+    ...{ endsAt: null, destruct: false, startedHere: true },
+  });
+  // sending goes through the session alone
+  room.enter({ session, transport: transport as PoolView });
+
+  const outbox = createPendingMessageStore({
+    ...world,
+    store: () => store,
+    connected: () => network.connected,
+    activeRoom: () => (room.current() ? roomId : null),
+    onChange() {},
+    onAcknowledged() {},
+    onStorageHold() {},
+  });
+  const draft = {
+    text: '',
+    write(text: string) {
+      draft.text = text;
+    },
+  };
+  const renew = messageRenewer({ room, showStatus });
+  const queueMessage = createMessageQueue({ room, outbox, renew });
+  const submit = createSendFlow({ room, draft, queueMessage, showStatus, sendDelay: () => readSendDelay(store) });
+  const confirm = vi.fn(async () => true);
+  const edit = createEditPending({ draft, outbox, confirm, showStatus });
+  await restoreOutbox({ room, outbox, renew, showStatus });
+
+  return {
+    ...{ room, session, outbox, network, draft, submit, edit, confirm, statuses },
+    texts: () => session.chat.messages().map(({ text }) => text),
+    async write(text: string) {
+      draft.write(text);
+      await submit();
+    },
+    async close() {
+      outbox.close();
+      await room.close();
+      await session.leave();
+    },
+  };
+}
+
+const chatEvents = ({ relay }: ReturnType<typeof createWorld>) => relay.events.filter(({ kind }) => kind === 1460);
+
+test('Two quick presses of Send give one message, and what was typed meanwhile stays', async () => {
+  const world = createWorld();
+  const { draft, submit, write, texts } = await start(world);
+  draft.write('  Hello, room\n');
+  const presses = [submit(), submit()];
+  draft.write(`${draft.text}And`);
+  await Promise.all(presses);
+  await world.clock.pass(0);
+  expect(texts()).toEqual(['Hello, room']);
+  expect(chatEvents(world)).toHaveLength(1);
+  expect(draft.text).toBe('And');
+
+  await write(' \n ');
+  expect(chatEvents(world)).toHaveLength(1);
+});
+
+test('A message that was written offline arrives once, also when the program was closed in between', async () => {
+  const world = createWorld();
+  const before = await start(world);
+  before.network.connected = false;
+  await before.write('one');
+  await before.close();
+  expect(chatEvents(world)).toHaveLength(0);
+
+  // the relay takes it, but its answer is lost
+  world.relay.refuse = () => ({ error: new Error('no relay could be reached in time'), kept: true });
+  const second = await start(world);
+  await world.clock.pass(0);
+  expect(second.outbox.messages(roomId)).toMatchObject([{ text: 'one', state: 'unknown' }]);
+  await second.close();
+
+  world.relay.refuse = () => null;
+  const third = await start(world);
+  await world.clock.pass(1_000);
+  expect(third.texts()).toEqual(['one']);
+  expect(chatEvents(world)).toHaveLength(1);
+  expect(third.outbox.pending).toBe(0);
+  expect(world.kept.has(`quendle.pending.${roomId}`)).toBe(false);
+});
+
+test('Undo puts the text back into the box while the send delay runs', async () => {
+  const world = createWorld();
+  world.store.set('quendle.send-delay', '10');
+  const { write, edit, draft, outbox, confirm, statuses } = await start(world);
+  await write('Not quite right');
+
+  const [message] = outbox.messages(roomId);
+  await world.clock.pass(9_000);
+  expect(chatEvents(world)).toHaveLength(0);
+
+  draft.write('something else');
+  await edit(message?.id ?? '');
+  expect(confirm).toHaveBeenCalledOnce();
+  expect(draft.text).toBe('Not quite right');
+  await world.clock.pass(HOUR);
+  expect(chatEvents(world)).toHaveLength(0);
+
+  world.store.set('quendle.send-delay', '7');
+  await write('Right');
+  await world.clock.pass(0);
+  expect(chatEvents(world)).toHaveLength(1);
+  await edit(message?.id ?? '');
+  expect(draft.text).toBe('');
+  expect(statuses.at(-1)?.text).toBe('That message is already on its way, so it can no longer be edited here.');
+});
+
+test('When the signer sleeps, the message waits for it, unless the person has changed the text', async () => {
+  const world = createWorld();
+  const { submit, draft, texts, statuses } = await start(world);
+  const sign = world.person.signEvent.getMockImplementation();
+  let wake = () => {};
+
+  for (const [text, changed, last] of [
+    ['Hello', 'Hello', ''],
+    ['Hello again', 'No, wait', 'Your signer answered. Press Send to send your message.'],
+  ] as const) {
+    const awake = new Promise<void>((resolve) => {
+      wake = resolve;
+    });
+    world.person.signEvent.mockImplementation(async (event) => {
+      await awake;
+      return sign?.(event) as never;
+    });
+    await world.clock.pass(13 * HOUR);
+    draft.write(text);
+    const sent = submit();
+    await world.clock.pass(4_000);
+    expect(statuses.at(-1)).toMatchObject({ kind: 'progress', text: /^Your signer did not answer/ });
+    draft.write(changed);
+    wake();
+    await sent;
+    await world.clock.pass(0);
+    expect(statuses.at(-1)).toEqual({ kind: 'done', text: last });
+  }
+  expect(texts()).toEqual(['Hello']);
+  expect(draft.text).toBe('No, wait');
+});
+
+test('What cannot be sent stays in the box, with a reason', async () => {
+  const world = createWorld();
+  const { write, draft, statuses } = await start(world);
+  await write('x'.repeat(2001));
+  expect(statuses.at(-1)?.text).toBe('This message is 1 character too long. Shorten it, or send it in two.');
+
+  world.person.signEvent.mockRejectedValue(new Error('The signer is not connected.'));
+  await world.clock.pass(13 * HOUR);
+  await write('Hello');
+  expect(statuses.at(-1)?.text).toMatch(/^Your Nostr account is not connected in this tab/);
+  expect(draft.text).toBe('Hello');
+  expect(chatEvents(world)).toHaveLength(0);
+});
+
+test('A message that waited for more than a day is written anew when the person asks for it', async () => {
+  const world = createWorld();
+  const first = await start(world);
+  first.network.connected = false;
+  await first.write('Late');
+  await first.close();
+  await world.clock.pass(25 * HOUR);
+
+  const { outbox, texts } = await start(world);
+  await world.clock.pass(HOUR);
+  expect(texts()).toEqual([]);
+  const [late] = outbox.messages(roomId);
+  await outbox.retry(late?.id ?? '');
+  await world.clock.pass(0);
+  expect(texts()).toEqual(['Late']);
+  expect(outbox.pending).toBe(0);
+});
+
+test('Somebody else’s unsent message on this device is never sent in this person’s name', async () => {
+  const world = createWorld();
+  const first = await start(world);
+  first.network.connected = false;
+  await first.write('From Ann');
+  await first.close();
+
+  const other = localIdentity(generateDeviceKeys().secretKey);
+  const second = await start({ ...world, person: { pubkey: other.pubkey, signEvent: vi.fn(other.signEvent) } });
+  await world.clock.pass(HOUR);
+  expect(second.outbox.messages(roomId)).toMatchObject([{ text: 'From Ann', state: 'moved' }]);
+  expect(chatEvents(world)).toHaveLength(0);
+});

@@ -1,0 +1,45 @@
+import { afterEach, expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { createDialogQueue } from './dialog-queue.ts';
+
+afterEach(() => document.body.replaceChildren());
+
+function open() {
+  const dialog = document.body.appendChild(document.createElement('dialog'));
+  const question = (title: string) => ({ title, message: '', confirmLabel: 'Leave' });
+  return { ...createDialogQueue(dialog), dialog, question, title: () => dialog.querySelector('h2')?.textContent };
+}
+
+test('questions come one after the other, and only the confirming button says yes', async () => {
+  const { confirmAction, question, title, dialog } = open();
+  const answers = ['first', 'second', 'third'].map((each) => confirmAction(question(each)));
+
+  await expect.poll(title).toBe('first');
+  await userEvent.keyboard('{Tab}{Enter}');
+  expect(await answers[0]).toBe(true);
+
+  await expect.poll(title).toBe('second');
+  await userEvent.keyboard('{Escape}');
+  expect(await answers[1]).toBe(false);
+
+  await expect.poll(title).toBe('third');
+  await userEvent.keyboard('{Enter}');
+  expect(await answers[2]).toBe(false);
+  expect(dialog.open).toBe(false);
+});
+
+test('a question goes with the room that it is about', async () => {
+  const { confirmInRoom, confirmAction, question, title } = open();
+  const room = new AbortController();
+  const owner = { current: () => !room.signal.aborted, signal: room.signal };
+  const shown = confirmInRoom(owner, question('Leave?'));
+  const waiting = confirmInRoom(owner, question('Really?'));
+  const other = confirmAction(question('Something else?'));
+
+  await expect.poll(title).toBe('Leave?');
+  room.abort();
+  expect(await Promise.all([shown, waiting])).toEqual([false, false]);
+  await expect.poll(title).toBe('Something else?');
+  await userEvent.keyboard('{Escape}');
+  expect(await other).toBe(false);
+});

@@ -1,0 +1,105 @@
+import { WebSocket } from 'ws';
+import { type NostrEvent, signEvent } from '../lib/nostr/event.ts';
+import { KINDS } from '../lib/room/kinds.ts';
+import { personAt } from '../testing/person.ts';
+import { type Program, startProgram } from '../testing/program.ts';
+import { startRelay } from '../testing/relay.ts';
+import { certificate, publicKeyHash } from '../testing/tls.ts';
+
+/** Milliseconds on the way of one message, and of an event just like it that only passes through the relay. */
+export type MessageTime = { readonly program: number; readonly bare: number };
+
+const BARE_KEY = new Uint8Array(32).fill(1);
+const BARE_STREAM = 'ab'.repeat(32);
+
+/** Two people with a program each write to each other; in between, two plain sockets do the same. */
+export async function timeMessages(count: number): Promise<readonly MessageTime[]> {
+  const relay = await startRelay();
+  const options = {
+    endpoints: { relays: [relay.url], fileServers: ['https://127.0.0.1:9'] },
+    certificate: publicKeyHash(certificate().cert),
+  };
+  const programs = await Promise.all([startProgram(options), startProgram(options)]);
+  const sockets = await Promise.all([openSocket(relay.url), openSocket(relay.url)]);
+  try {
+    await meet(...programs);
+    const times: MessageTime[] = [];
+    // the first one finds code that has never run
+    for (let number = 0; number <= count; number++) {
+      const program = await writeMessage(...programs, `Message ${number}`);
+      const written = [...relay.events.values()].findLast(({ kind }) => kind === KINDS.CHAT) as NostrEvent;
+      const bare = await passThrough(...sockets, written);
+      if (number > 0) times.push({ program, bare });
+    }
+    return times;
+  } finally {
+    for (const socket of sockets) socket.close();
+    await Promise.all(programs.map((program) => program.close()));
+    await relay.close();
+  }
+}
+
+async function meet(first: Program, second: Program): Promise<void> {
+  const [ada, ann] = [personAt(first), personAt(second)];
+  await ada.clicks('Start a room');
+  await ada.fills('Your name', 'Ada');
+  await ada.clicks('Start a room');
+  await ada.clicks('Invite');
+  const link = await first.evaluate<string>(`document.getElementById('shareUrl').value`);
+  await ada.clicks('Close');
+  await ann.clicks('Open an invite link');
+  await ann.fills('Invite link', link);
+  await ann.clicks('Open');
+  await ann.fills('Your name', 'Ann');
+  await ann.clicks('Join');
+  await ann.sees('Nothing has been said here yet');
+}
+
+/** From the press of Send to the picture in which the other person reads it. One computer, so one clock. */
+async function writeMessage(writer: Program, reader: Program, text: string): Promise<number> {
+  const person = personAt(writer);
+  await person.fills('Message', text);
+  const pressed = writer.evaluate<number>(
+    `new Promise((done) => addEventListener('click', () => done(Date.now()), { capture: true, once: true }))`,
+  );
+  const read = reader.evaluate<number>(`new Promise((done) => {
+    const log = document.getElementById('chatLog');
+    const observer = new MutationObserver(() => {
+      if (!log.innerText.includes(${JSON.stringify(text)})) return;
+      observer.disconnect();
+      // the task after a frame's callbacks runs when that frame has been drawn
+      requestAnimationFrame(() => {
+        const { port1, port2 } = new MessageChannel();
+        port1.onmessage = () => done(Date.now());
+        port2.postMessage(null);
+      });
+    });
+    observer.observe(log, { childList: true, subtree: true, characterData: true });
+  })`);
+  await person.clicks('Send');
+  return (await read) - (await pressed);
+}
+
+/** The same event in another conversation, from one socket to the other. */
+async function passThrough(from: WebSocket, to: WebSocket, { kind, created_at, tags, content }: NostrEvent) {
+  const elsewhere = tags.map(([name = '', ...rest]) => (name === 'd' ? [name, BARE_STREAM] : [name, ...rest]));
+  const event = signEvent({ kind, created_at, tags: elsewhere, content }, BARE_KEY);
+  const frame = JSON.stringify(['EVENT', event]);
+  const arrived = new Promise<number>((resolve) => {
+    to.on('message', function receive(data) {
+      if (!String(data).includes(event.id)) return;
+      to.off('message', receive);
+      resolve(performance.now());
+    });
+  });
+  const sent = performance.now();
+  from.send(frame);
+  return (await arrived) - sent;
+}
+
+async function openSocket(url: string): Promise<WebSocket> {
+  const socket = new WebSocket(url, { ca: certificate().cert });
+  await new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject));
+  socket.send(JSON.stringify(['REQ', 'bare', { kinds: [KINDS.CHAT], '#d': [BARE_STREAM], limit: 0 }]));
+  return socket;
+}

@@ -1,0 +1,220 @@
+import { expect, test, vi } from 'vitest';
+import { createFakeClock, type FakeClock } from '../../testing/fake-clock.ts';
+import { createMemoryRelay, type MemoryRelay } from '../../testing/memory-relay.ts';
+import { publicKeyOf } from '../crypto/nostr-keys.ts';
+import { nowSeconds } from '../flow/clock.ts';
+import { signEvent } from '../nostr/event.ts';
+import { KINDS } from '../room/kinds.ts';
+import { deriveRoom } from '../room/room-keys.ts';
+import { type ConversationLog, type ConversationLogOptions, createConversationLog } from './conversation-log.ts';
+import { buildConversation } from './conversation-view.ts';
+import { sealChatMessage } from './envelope.ts';
+import { ConversationClosedError, CredentialExpiredError } from './errors.ts';
+import type { ChatMessage } from './message.ts';
+
+const rep = (byte: number) => new Uint8Array(32).fill(byte);
+const { roomId, roomKey } = deriveRoom(rep(1));
+const epoch = { id: roomId, key: roomKey };
+const DAY = 86_400;
+
+const createRoom = () => ({ relay: createMemoryRelay(), clock: createFakeClock() });
+
+/** A person with one device, both with keys of their own. */
+function createWriter(clock: FakeClock, number: number, name: string, lifetime = 90 * DAY) {
+  const deviceSk = rep(number + 100);
+  const tags = [
+    ['d', roomId],
+    ['device', publicKeyOf(deviceSk)],
+    ['expiration', String(nowSeconds(clock) + lifetime)],
+  ];
+  const terms = { kind: KINDS.CREDENTIAL, created_at: nowSeconds(clock), tags, content: '' };
+  return { credential: signEvent(terms, rep(number)), deviceSk, name };
+}
+
+const openLog = (room: { relay: MemoryRelay; clock: FakeClock }, options: Partial<ConversationLogOptions> = {}) =>
+  createConversationLog({ transport: room.relay.connect(), clock: room.clock, roomId, epoch, ...options });
+
+const texts = (log: ConversationLog) => log.messages().map(({ text }) => text);
+
+test('two people write, correct and take back, and whoever comes later finds the same', async () => {
+  const room = createRoom();
+  const ann = openLog(room, { writer: createWriter(room.clock, 2, 'Ann') });
+  const bob = openLog(room, { writer: createWriter(room.clock, 3, 'Bob') });
+
+  await ann.send('Hello');
+  await room.clock.pass(5);
+  const [hello] = bob.messages() as [ChatMessage];
+  await bob.send('Hello Ann', { replyTo: hello });
+  await room.clock.pass(5);
+  await ann.send('Hello, all', { replaces: hello.id });
+  await room.clock.pass(5);
+  await bob.send('Reacted', {
+    reaction: { messageId: hello.id, participant: hello.participant, emoji: '👍', active: true, revision: 1 },
+  });
+  await room.clock.pass(5);
+
+  const carol = openLog(room);
+  await room.clock.pass(5);
+  for (const log of [ann, bob, carol]) expect(texts(log)).toEqual(['Hello', 'Hello Ann', 'Hello, all', 'Reacted']);
+  const [first] = buildConversation(carol.messages()).stream;
+  expect(first).toMatchObject({ edited: true, shown: { text: 'Hello, all', name: 'Ann' } });
+  expect(first?.replies.map(({ shown }) => shown.name)).toEqual(['Bob']);
+});
+
+test('an own message stands in the log as soon as it is out, marked until a relay gives it back', async () => {
+  const room = createRoom();
+  const silent = { ...room.relay.connect(), subscribe: () => () => {} };
+  const writer = createWriter(room.clock, 2, 'Ann');
+  const deaf = openLog(room, { writer, transport: silent });
+  await deaf.send('Hello');
+  expect(deaf.messages()).toMatchObject([{ text: 'Hello', lane: undefined }]);
+
+  const ann = openLog(room, { writer });
+  await room.clock.pass(5);
+  expect(ann.messages()).toMatchObject([{ text: 'Hello', lane: 'public' }]);
+});
+
+test('nobody hides a message by copying its id', async () => {
+  const room = createRoom();
+  const { clock, relay } = room;
+  const [ann, eve] = [createWriter(clock, 2, 'Ann'), createWriter(clock, 3, 'Eve')];
+  const log = openLog(room, { writer: ann });
+  await log.send('Hello');
+  const [original] = log.messages() as [ChatMessage];
+  await clock.pass(2000);
+  const copy = {
+    ...original,
+    participant: eve.credential.pubkey,
+    device: publicKeyOf(eve.deviceSk),
+    credential: eve.credential,
+    text: 'Never mind',
+    sentAt: nowSeconds(clock),
+  };
+  await relay.connect().publish(sealChatMessage(copy, { stream: epoch, deviceSk: eve.deviceSk }));
+
+  // relays give the newest first, so the copy comes before the original
+  const late = openLog(room);
+  await clock.pass(5);
+  expect(texts(late)).toEqual(['Hello', 'Never mind']);
+});
+
+test('a burst of messages is told once', async () => {
+  const room = createRoom();
+  const ann = openLog(room, { writer: createWriter(room.clock, 2, 'Ann') });
+  for (const text of ['one', 'two', 'three']) {
+    await ann.send(text);
+    await room.clock.pass(1);
+  }
+  const bob = openLog(room);
+  const heard = vi.fn();
+  bob.onChange(heard);
+  await room.clock.pass(5);
+  expect(heard).toHaveBeenCalledOnce();
+  expect(heard).toHaveBeenCalledWith(bob.messages());
+  expect(bob.messages()).toBe(bob.messages());
+});
+
+test('a device says no more in a minute than others take in', async () => {
+  const room = createRoom();
+  const ann = openLog(room, { writer: createWriter(room.clock, 2, 'Ann') });
+  const unsent = ann.prepare('0');
+  for (let count = 1; count < 30; count++) {
+    await room.clock.pass(1000);
+    await ann.send(`${count}`);
+  }
+  expect(() => ann.prepare('one too many')).toThrow('You have sent 30 messages within a minute.');
+  await unsent.publish();
+  await room.clock.pass(32_000);
+  await ann.send('later');
+
+  const bob = openLog(room);
+  await room.clock.pass(5);
+  expect(bob.messages()).toHaveLength(31);
+});
+
+test('nothing is sent under an old key or after the end, and no failed message stands in the log', async () => {
+  const room = createRoom();
+  const writer = createWriter(room.clock, 2, 'Ann');
+  const [moved, closed] = [openLog(room, { writer }), openLog(room, { writer })];
+  const [before, atEnd] = [moved.prepare('before'), closed.prepare('at the end')];
+  moved.stopSending();
+  closed.close();
+  closed.close();
+  await expect(before.publish()).rejects.toThrow(ConversationClosedError);
+  await expect(atEnd.publish()).rejects.toThrow(
+    'This conversation has closed or changed its key. Copy your message into the current conversation to send it.',
+  );
+  expect(() => moved.prepare('after')).toThrow(ConversationClosedError);
+  expect(() => closed.prepare('after')).toThrow('this conversation has closed');
+  expect(() => openLog(room).prepare('a reader')).toThrow('this log only reads');
+  expect(room.relay.events).toEqual([]);
+
+  const refused = openLog(room, { writer });
+  const message = refused.prepare('again');
+  room.relay.refuse = () => ({ error: new Error('no relay could be reached in time') });
+  await expect(message.publish()).rejects.toThrow('no relay could be reached in time');
+  expect(refused.messages()).toEqual([]);
+  room.relay.refuse = () => null;
+  await message.publish();
+  expect(texts(refused)).toEqual(['again']);
+});
+
+test('a pass that ran out is renewed once for a message', async () => {
+  const room = createRoom();
+  const writer = createWriter(room.clock, 2, 'Ann', 60);
+  const renewCredential = vi.fn(async () => createWriter(room.clock, 2, 'Ann').credential);
+  const log = openLog(room, { writer: { ...writer, renewCredential } });
+  await room.clock.pass(60_000);
+  expect(() => log.prepare('late')).toThrow(CredentialExpiredError);
+  await log.send('late');
+  await log.send('later');
+  expect(renewCredential).toHaveBeenCalledOnce();
+  expect(() => log.setCredential(createWriter(room.clock, 3, 'Eve').credential)).toThrow(
+    'renewed credential names a different participant',
+  );
+});
+
+test('blocked people are out of sight, and a failing list blocks', async () => {
+  const room = createRoom();
+  const bobWriter = createWriter(room.clock, 3, 'Bob');
+  let isBlocked = (_participant: string) => false;
+  const ann = openLog(room, { isBlocked: (participant) => isBlocked(participant) });
+  await openLog(room, { writer: bobWriter }).send('Hello');
+  await room.clock.pass(5);
+  expect(texts(ann)).toEqual(['Hello']);
+  isBlocked = (participant) => participant === bobWriter.credential.pubkey;
+  ann.refreshPolicy();
+  expect(texts(ann)).toEqual([]);
+  isBlocked = () => {
+    throw new Error('unreadable');
+  };
+  ann.refreshPolicy();
+  expect(texts(ann)).toEqual([]);
+});
+
+test('older messages come page by page, from beyond the month and beyond what the log holds', async () => {
+  const room = createRoom();
+  const { clock, relay } = room;
+  const people = Array.from({ length: 4 }, (_, index) => createWriter(clock, index + 2, `${index}`));
+  const template = openLog(room, { writer: people[0] }).prepare('template').message;
+  const publish = (number: number, sentAt: number) => {
+    const { credential, deviceSk } = people[number % 4] as (typeof people)[number];
+    const sender = { participant: credential.pubkey, device: publicKeyOf(deviceSk), credential };
+    const message = { ...template, ...sender, id: `${number}`, text: `${number}`, sentAt, sentAtMs: undefined };
+    return relay.connect().publish(sealChatMessage(message, { stream: epoch, deviceSk }));
+  };
+  const start = nowSeconds(clock);
+  // 40 old ones, then 520 of this month, of which a log holds 500
+  for (let number = 0; number < 40; number++) await publish(number, start + number * 10);
+  const recent = start + 40 * DAY;
+  for (let number = 40; number < 560; number++) await publish(number, recent + number);
+  await clock.pass(41 * DAY * 1000);
+
+  const log = openLog(room);
+  await clock.pass(5);
+  expect([log.messages().length, texts(log)[0], log.hasOlder]).toEqual([500, '60', true]);
+  const [first, second] = await Promise.all([log.loadOlder(30), log.loadOlder(30)]);
+  expect([first, second]).toEqual([29, 29]);
+  while (log.hasOlder) await log.loadOlder(30);
+  expect(texts(log)).toEqual(Array.from({ length: 560 }, (_, number) => `${number}`));
+});

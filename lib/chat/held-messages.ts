@@ -1,0 +1,72 @@
+import { type ChatMessage, compareMessages, messageKey, refOf } from './message.ts';
+
+/** The newest messages of one conversation, and no more of them than fit. */
+export type HeldMessages = {
+  /** Oldest first. */
+  readonly list: readonly ChatMessage[];
+  /** By `messageKey`. */
+  get(key: string): ChatMessage | undefined;
+  /** False when it is here already, or when its device says too much. What no longer fits goes, oldest first. */
+  add(message: ChatMessage): boolean;
+  /** Whether something of that time would have to go at once. */
+  isTooOld(sentAt: number): boolean;
+  /** Puts another text of the same message, with the same time, in its place. */
+  replace(message: ChatMessage): void;
+  /** Keys of what one device sent within a minute of that time. */
+  sentNear(device: string, sentAt: number): readonly string[];
+  /** Makes room for older messages. */
+  grow(count: number): void;
+};
+
+/** Every reader leaves out what a device says beyond this, so a writer must not say it. */
+export const MAX_MESSAGES_A_MINUTE = 30;
+export const MINUTE_SECONDS = 60;
+
+export function createHeldMessages(limit: number): HeldMessages {
+  const list: ChatMessage[] = [];
+  const byKey = new Map<string, ChatMessage>();
+
+  /** Where the first message stands that does not belong before. */
+  function placeOf(belongsBefore: (held: ChatMessage) => boolean): number {
+    let [low, high] = [0, list.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (belongsBefore(list[middle] as ChatMessage)) low = middle + 1;
+      else high = middle;
+    }
+    return low;
+  }
+  const placeFor = (message: ChatMessage) => placeOf((held) => compareMessages(held, message) < 0);
+
+  function sentNear(device: string, sentAt: number): readonly string[] {
+    const from = placeOf((held) => held.sentAt < sentAt - MINUTE_SECONDS);
+    const to = placeOf((held) => held.sentAt <= sentAt + MINUTE_SECONDS);
+    const near = list.slice(from, to).filter((held) => held.device === device);
+    return near.map((held) => messageKey(refOf(held)));
+  }
+
+  return {
+    list,
+    get: (key) => byKey.get(key),
+    sentNear,
+    add(message) {
+      const key = messageKey(refOf(message));
+      if (byKey.has(key) || sentNear(message.device, message.sentAt).length >= MAX_MESSAGES_A_MINUTE) return false;
+      list.splice(placeFor(message), 0, message);
+      byKey.set(key, message);
+      for (const dropped of list.splice(0, list.length - limit)) byKey.delete(messageKey(refOf(dropped)));
+      return true;
+    },
+    isTooOld: (sentAt) => list.length >= limit && sentAt < (list[0]?.sentAt ?? 0),
+    replace(message) {
+      const key = messageKey(refOf(message));
+      // from there on: two people may use one id in the same millisecond, and then stand side by side
+      const place = list.indexOf(byKey.get(key) as ChatMessage, placeFor(message));
+      list[place] = message;
+      byKey.set(key, message);
+    },
+    grow(count) {
+      limit += count;
+    },
+  };
+}

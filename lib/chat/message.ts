@@ -1,0 +1,98 @@
+import { isRecord } from '../check.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import type { RozudovProof } from '../room/access/room-policy.ts';
+import type { ArtworkRef, AttachmentRef } from './attachments.ts';
+import type { Reaction } from './reactions.ts';
+
+/** Names one message. Senders choose the ids, so an id alone may stand for somebody else's message. */
+export type MessageRef = {
+  readonly messageId: string;
+  /** 64 lower-case hex digits, as every key here. */
+  readonly participant: string;
+};
+
+/** Leads one person into a private conversation. */
+export type ChatInvite = { readonly to: string; readonly room: string; readonly link: string };
+
+/**
+ * What travels in every conversation. There is always a text. Beside it a message says at most one thing about another
+ * message (`reaction`, `replaces`, `retracts`) or carries an `invite`.
+ */
+export type ChatMessage = {
+  readonly id: string;
+  readonly participant: string;
+  readonly device: string;
+  /** The participant's word that this device speaks for them in this room. */
+  readonly credential: NostrEvent;
+  readonly proof?: RozudovProof | undefined;
+  readonly name?: string | undefined;
+  /** A line of somebody's speech, or an order to agents. */
+  readonly kind?: 'transcript' | 'directive' | undefined;
+  /** Whose speech a transcript line is. */
+  readonly speaker?: string | undefined;
+  readonly text: string;
+  /** Whole seconds. */
+  readonly sentAt: number;
+  readonly sentAtMs?: number | undefined;
+  readonly reaction?: Reaction | undefined;
+  readonly attachments?: readonly AttachmentRef[] | undefined;
+  readonly artwork?: readonly ArtworkRef[] | undefined;
+  readonly reply?: MessageRef | undefined;
+  /** The message that began the thread. */
+  readonly thread?: MessageRef | undefined;
+  /** The id of the sender's own message that this one corrects. */
+  readonly replaces?: string | undefined;
+  /** The id of the sender's own message that this one takes back. */
+  readonly retracts?: string | undefined;
+  /** Keys, or "everyone". */
+  readonly mentions?: readonly string[] | undefined;
+  readonly invite?: ChatInvite | undefined;
+  /** How the message reached this device. Never sent along, and absent until a relay has delivered the message. */
+  readonly lane?: 'public' | undefined;
+};
+
+/** Of these fields a message has one at most, since each of them says what it is about. */
+export const SUBJECTS = ['reaction', 'replaces', 'retracts', 'invite'] as const;
+
+/** In UTF-16 code units, as text fields count. */
+export const MAX_TEXT_LENGTH = 2000;
+const MAX_ID_LENGTH = 128;
+const MAX_LINK_LENGTH = 8192;
+const HEX_KEY = /^[0-9a-f]{64}$/i;
+
+export const messageKey = ({ participant, messageId }: MessageRef): string =>
+  `${participant.toLowerCase()}:${messageId}`;
+
+export const refOf = ({ id, participant }: Pick<ChatMessage, 'id' | 'participant'>): MessageRef => ({
+  messageId: id,
+  participant,
+});
+
+/** The order in which everybody sees a conversation. */
+export function compareMessages(a: ChatMessage, b: ChatMessage): number {
+  return sentMs(a) - sentMs(b) || (a.id < b.id ? -1 : a.id > b.id ? 1 : 0);
+}
+
+const sentMs = ({ sentAt, sentAtMs }: ChatMessage) => sentAtMs ?? sentAt * 1000;
+
+export const isMessageId = (value: unknown): value is string =>
+  typeof value === 'string' && value.length > 0 && value.length <= MAX_ID_LENGTH;
+
+/** A key or hash in lower case. */
+export const readHexKey = (value: unknown): string | null =>
+  typeof value === 'string' && HEX_KEY.test(value) ? value.toLowerCase() : null;
+
+export function parseMessageRef(value: unknown): MessageRef | null {
+  if (!isRecord(value) || !isMessageId(value.messageId)) return null;
+  const participant = readHexKey(value.participant);
+  return participant ? { messageId: value.messageId, participant } : null;
+}
+
+export function parseChatInvite(value: unknown): ChatInvite | null {
+  if (!isRecord(value)) return null;
+  const { link } = value;
+  const to = readHexKey(value.to);
+  const room = readHexKey(value.room);
+  if (!to || !room || typeof link !== 'string' || !link || link.length > MAX_LINK_LENGTH) return null;
+  return { to, room, link };
+}

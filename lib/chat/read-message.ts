@@ -1,0 +1,110 @@
+import { isRecord } from '../check.ts';
+import { readEvent } from '../nostr/event.ts';
+import type { RozudovProof } from '../room/access/room-policy.ts';
+import { sanitiseDisplayName } from '../room/names.ts';
+import { MAX_ATTACHMENTS, parseArtworkRef, parseAttachmentRef } from './attachments.ts';
+import { MAX_MENTIONS, normaliseMentions } from './mentions.ts';
+import {
+  type ChatMessage,
+  isMessageId,
+  MAX_TEXT_LENGTH,
+  parseChatInvite,
+  parseMessageRef,
+  readHexKey,
+  SUBJECTS,
+} from './message.ts';
+import { parseReaction } from './reactions.ts';
+
+/** Payloads of the conversations for logos, assignments and boards, which are no conversations between people. */
+const FOREIGN_PAYLOADS = ['roomLogo', 'assignment', 'board'];
+const BESIDE_TEXT = ['kind', 'attachments', 'artwork', 'reply', 'thread', 'mentions'];
+/** A corrected message stays where it stands and what it is. */
+const KEPT_BY_EDIT = ['kind', 'reply', 'thread'];
+
+/**
+ * The message inside an event, with what is malformed but not needed left out. Who may have sent it is for
+ * `parseChatEvent` to say. The fields come in the order in which they are written.
+ */
+export function readMessage(value: unknown): ChatMessage | null {
+  if (!isRecord(value) || !saysOneThing(value)) return null;
+  const { id, text, sentAt, sentAtMs } = value;
+  const participant = readHexKey(value.participant);
+  const device = readHexKey(value.device);
+  const credential = readEvent(value.credential);
+  if (!isMessageId(id) || !participant || !device || !credential) return null;
+  if (typeof text !== 'string' || !text || text.length > MAX_TEXT_LENGTH || !isWhole(sentAt)) return null;
+
+  const reaction = ifPresent(value.reaction, parseReaction);
+  const replaces = ifPresent(value.replaces, readMessageId);
+  const retracts = ifPresent(value.retracts, readMessageId);
+  const invite = ifPresent(value.invite, parseChatInvite);
+  const attachments = readList(value.attachments, MAX_ATTACHMENTS, (items) =>
+    items.flatMap(orNone(parseAttachmentRef)),
+  );
+  const artwork = readList(value.artwork, MAX_ATTACHMENTS, (items) => items.flatMap(orNone(parseArtworkRef)));
+  const mentions = readList(value.mentions, MAX_MENTIONS, normaliseMentions);
+  if (reaction === null || replaces === null || retracts === null || invite === null) return null;
+  if (attachments === null || artwork === null || mentions === null) return null;
+
+  const kind = value.kind === 'transcript' || value.kind === 'directive' ? value.kind : undefined;
+  return {
+    id,
+    participant,
+    device,
+    credential,
+    proof: isProof(value.proof) ? value.proof : undefined,
+    name: sanitiseDisplayName(value.name) ?? undefined,
+    kind,
+    speaker: (kind === 'transcript' && readHexKey(value.speaker)) || undefined,
+    text,
+    sentAt,
+    sentAtMs: isWhole(sentAtMs) && Math.floor(sentAtMs / 1000) === sentAt ? sentAtMs : undefined,
+    reaction,
+    attachments,
+    artwork,
+    reply: parseMessageRef(value.reply) ?? undefined,
+    thread: parseMessageRef(value.thread) ?? undefined,
+    replaces,
+    retracts,
+    mentions,
+    invite,
+  };
+}
+
+function saysOneThing(value: Readonly<Record<string, unknown>>): boolean {
+  const has = (field: string) => value[field] !== undefined;
+  const subjects = SUBJECTS.filter(has).length;
+  if (subjects > 1 || FOREIGN_PAYLOADS.some(has)) return false;
+  if (subjects === 0) return true;
+  return !(has('replaces') ? KEPT_BY_EDIT : BESIDE_TEXT).some(has);
+}
+
+/** Undefined when the field is absent, null when it is there and malformed. */
+const ifPresent = <T>(value: unknown, read: (value: unknown) => T | null): T | null | undefined =>
+  value === undefined ? undefined : read(value);
+
+/** Undefined when there is no list or nothing in it, null when it is too long. */
+function readList<T>(
+  value: unknown,
+  longest: number,
+  read: (items: readonly unknown[]) => readonly T[],
+): readonly T[] | null | undefined {
+  if (!Array.isArray(value)) return undefined;
+  if (value.length > longest) return null;
+  const items = read(value);
+  return items.length ? items : undefined;
+}
+
+const orNone =
+  <T>(read: (value: unknown) => T | null) =>
+  (value: unknown): T[] => {
+    const item = read(value);
+    return item === null ? [] : [item];
+  };
+
+const readMessageId = (value: unknown): string | null => (isMessageId(value) ? value : null);
+const isWhole = (value: unknown): value is number => Number.isSafeInteger(value);
+
+const PROOF_TEXTS = ['tier', 'participant', 'issuer', 'room', 'nonce', 'sig'];
+const isProof = (value: unknown): value is RozudovProof =>
+  isRecord(value) && PROOF_TEXTS.every((field) => typeof value[field] === 'string') && isWhole(value.expiresAt);

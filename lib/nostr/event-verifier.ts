@@ -1,0 +1,59 @@
+import { fromHex } from '../crypto/bytes.ts';
+import { verifyDigest } from '../crypto/nostr-keys.ts';
+import { eventId, type NostrEvent } from './event.ts';
+
+/** Whether an event's id and signature are right. */
+export type EventCheck = (event: NostrEvent) => boolean;
+
+const DEFAULT_CAPACITY = 8192;
+
+/** A signature check costs about a millisecond. */
+export const verifyEventUncached: EventCheck = (event) =>
+  eventId(event) === event.id && verifyDigest(event.sig, fromHex(event.id), event.pubkey);
+
+/**
+ * The same event arrives from several relays and again after each reconnection. This check remembers the latest valid ones
+ * whole: an event that borrows a known id for other content, or for another signature, is refused.
+ */
+export function boundedEventVerifier(capacity = DEFAULT_CAPACITY, check = verifyEventUncached): EventCheck {
+  if (!Number.isSafeInteger(capacity) || capacity < 1) {
+    throw new Error('Event verification cache size must be a positive integer');
+  }
+  const verified = new Map<string, string>();
+  return (event) => {
+    const known = verified.get(event.id);
+    if (known !== undefined) return known === eventText(event);
+    if (!check(event)) return false;
+    verified.set(event.id, eventText(event));
+    dropOldest(verified, capacity);
+    return true;
+  };
+}
+
+/**
+ * Remembers by the whole event instead of its id. One id can have several valid signatures: two windows may sign the same
+ * credential in the same second, and both copies travel on with messages. Neither may shut out the other.
+ */
+export function signatureMemory(capacity: number): EventCheck {
+  const verified = new Set<string>();
+  return (event) => {
+    const text = eventText(event);
+    if (verified.has(text)) return true;
+    if (!verifyEventUncached(event)) return false;
+    verified.add(text);
+    dropOldest(verified, capacity);
+    return true;
+  };
+}
+
+/** All seven fields, in one order whatever the object's own. */
+const eventText = ({ id, pubkey, created_at, kind, tags, content, sig }: NostrEvent): string =>
+  JSON.stringify([id, pubkey, created_at, kind, tags, content, sig]);
+
+function dropOldest(remembered: Map<string, string> | Set<string>, capacity: number): void {
+  if (remembered.size <= capacity) return;
+  for (const oldest of remembered.keys()) {
+    remembered.delete(oldest);
+    return;
+  }
+}

@@ -1,0 +1,201 @@
+import type { Clock } from '../flow/clock.ts';
+import { type Filter, type NostrEvent, readEvent } from './event.ts';
+import { matchesAny } from './filter.ts';
+
+/** What is used of a WebSocket. */
+export type RelaySocket = Pick<
+  WebSocket,
+  'readyState' | 'send' | 'close' | 'onopen' | 'onmessage' | 'onclose' | 'onerror'
+>;
+export type OpenSocket = (url: string) => RelaySocket;
+
+/** Only `refused` is the relay's own word; after all others nobody knows whether it has the event. */
+export type FailureKind = 'connect-timeout' | 'connect-failed' | 'publish-timeout' | 'closed' | 'refused';
+
+const TEXTS = {
+  'connect-timeout': 'connection failure: connection timed out',
+  'connect-failed': 'connection failure: connection failed',
+  'publish-timeout': 'publish timed out',
+  closed: 'relay connection closed',
+  refused: 'refused without a reason',
+} satisfies Record<FailureKind, string>;
+
+export class RelayFailure extends Error {
+  override readonly name = 'RelayFailure';
+  readonly kind: FailureKind;
+
+  constructor(kind: FailureKind, text: string = TEXTS[kind]) {
+    super(text);
+    this.kind = kind;
+  }
+}
+
+export const closedByUs = () => new RelayFailure('closed', 'relay connection closed by us');
+
+export type RequestAnswers = {
+  onEvent(event: NostrEvent): void;
+  /** Everything that the relay had stored was sent. */
+  onStoredEnd(): void;
+  /** The relay ended the request, or the connection ended. */
+  onClosed(): void;
+};
+
+type Request = RequestAnswers & { readonly filters: readonly Filter[] };
+type Settle = (failure?: RelayFailure) => void;
+
+export type RelayClientNeeds = {
+  readonly url: string;
+  readonly openSocket: OpenSocket;
+  readonly clock: Clock;
+  onOpen(): void;
+  /** Once, whoever ended it. */
+  onEnd(failure: RelayFailure): void;
+};
+
+const CONNECT_MS = 7_000;
+const ACKNOWLEDGE_MS = 4_400;
+const OPEN = 1;
+
+/** One connection to one relay, from its dialling to its end. Events are of the right shape, but nobody has verified them. */
+export class RelayClient {
+  /** Whether the relay did anything useful on this connection. */
+  answered = false;
+  /** Milliseconds since 1970. */
+  heardAt = 0;
+
+  readonly #needs: RelayClientNeeds;
+  readonly #requests = new Map<string, Request>();
+  /** By event id. One event may be published twice at the same time, and the relay's one answer is for both. */
+  readonly #publications = new Map<string, Set<Settle>>();
+  readonly #stopDialling: () => void;
+  #socket: RelaySocket | null = null;
+  #lastRequest = 0;
+  #ended = false;
+
+  constructor(needs: RelayClientNeeds) {
+    this.#needs = needs;
+    this.#stopDialling = needs.clock.later(() => this.#end(new RelayFailure('connect-timeout')), CONNECT_MS);
+    try {
+      this.#socket = needs.openSocket(needs.url);
+    } catch {
+      // the address or the page's policy forbids it; told later, as every other failure is
+      queueMicrotask(() => this.#end(new RelayFailure('connect-failed')));
+      return;
+    }
+    this.#listen(this.#socket);
+  }
+
+  get open(): boolean {
+    return this.#socket?.readyState === OPEN;
+  }
+
+  /** The event leaves during the call. Resolves when the relay took it. */
+  publish(event: NostrEvent): Promise<void> {
+    return new Promise((resolve, reject) => {
+      if (!this.open) throw new RelayFailure('closed');
+      this.#send('EVENT', event);
+      const waiting = this.#publications.get(event.id) ?? new Set();
+      this.#publications.set(event.id, waiting);
+      const settle: Settle = (failure) => {
+        stopWaiting();
+        waiting.delete(settle);
+        if (waiting.size === 0) this.#publications.delete(event.id);
+        if (failure) reject(failure);
+        else resolve();
+      };
+      const stopWaiting = this.#needs.clock.later(() => settle(new RelayFailure('publish-timeout')), ACKNOWLEDGE_MS);
+      waiting.add(settle);
+    });
+  }
+
+  /** Gives the way to end the request. */
+  request(filters: readonly Filter[], answers: RequestAnswers): () => void {
+    const id = `${++this.#lastRequest}`;
+    this.#requests.set(id, { ...answers, filters });
+    this.#send('REQ', id, ...filters);
+    return () => {
+      if (this.#requests.delete(id) && this.open) this.#send('CLOSE', id);
+    };
+  }
+
+  /** What still waits for an answer fails with the reason. */
+  close(reason = closedByUs()): void {
+    this.#end(reason);
+  }
+
+  #listen(socket: RelaySocket): void {
+    let lost: FailureKind = 'connect-failed';
+    socket.onopen = () => {
+      lost = 'closed';
+      this.#stopDialling();
+      this.#needs.onOpen();
+    };
+    socket.onmessage = ({ data }) => this.#receive(data);
+    socket.onclose = () => this.#end(new RelayFailure(lost));
+    socket.onerror = () => {}; // the close that follows says the same
+  }
+
+  #send(...frame: readonly unknown[]): void {
+    this.#socket?.send(JSON.stringify(frame));
+  }
+
+  #receive(data: unknown): void {
+    this.heardAt = this.#needs.clock.nowMs();
+    const [type, about, ...rest] = readFrame(data);
+    if (typeof about !== 'string') return;
+    if (type === 'OK') this.#acknowledged(about, rest);
+    const request = this.#requests.get(about);
+    if (!request) return;
+    if (type === 'EVENT') {
+      const event = readEvent(rest[0]);
+      // a relay may send anything: what was not asked for would pass for an answer
+      if (!event || !matchesAny(request.filters, event)) return;
+      this.answered = true;
+      request.onEvent(event);
+    } else if (type === 'EOSE') {
+      this.answered = true;
+      request.onStoredEnd();
+    } else if (type === 'CLOSED') {
+      this.#requests.delete(about);
+      request.onClosed();
+    }
+  }
+
+  #acknowledged(id: string, [accepted, reason]: readonly unknown[]): void {
+    this.answered = true;
+    const refused = typeof reason === 'string' && reason ? reason : undefined;
+    this.#settle(id, accepted === true ? undefined : new RelayFailure('refused', refused));
+  }
+
+  #settle(id: string, failure?: RelayFailure): void {
+    for (const settle of this.#publications.get(id) ?? []) settle(failure);
+  }
+
+  #end(failure: RelayFailure): void {
+    const socket = this.#socket;
+    if (this.#ended) return;
+    this.#ended = true;
+    this.#socket = null;
+    this.#stopDialling();
+    if (socket) {
+      socket.onopen = socket.onmessage = socket.onclose = null;
+      socket.close();
+    }
+    for (const id of [...this.#publications.keys()]) this.#settle(id, failure);
+    const requests = [...this.#requests.values()];
+    this.#requests.clear();
+    for (const request of requests) request.onClosed();
+    this.#needs.onEnd(failure);
+  }
+}
+
+/** A frame that cannot be read says nothing. */
+function readFrame(data: unknown): readonly unknown[] {
+  if (typeof data !== 'string') return [];
+  try {
+    const frame: unknown = JSON.parse(data);
+    return Array.isArray(frame) ? frame : [];
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,268 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { createFakeClock } from '../../testing/fake-clock.ts';
+import { startRelay } from '../../testing/relay.ts';
+import { nowSeconds, systemClock } from '../flow/clock.ts';
+import { type NostrEvent, signEvent } from './event.ts';
+import type { RelaySocket } from './relay-client.ts';
+import { RelayPool } from './relay-pool.ts';
+
+const [A, B] = ['wss://a.example/', 'wss://b.example/'];
+const ann = new Uint8Array(32).fill(1);
+const CHAT = 1460;
+
+/** A connection whose other end the test plays. */
+class ScriptedSocket implements RelaySocket {
+  readyState: RelaySocket['readyState'] = 0;
+  onopen: RelaySocket['onopen'] = null;
+  onmessage: RelaySocket['onmessage'] = null;
+  onclose: RelaySocket['onclose'] = null;
+  onerror: RelaySocket['onerror'] = null;
+  readonly sent: [type: string, about: string | NostrEvent, ...rest: unknown[]][] = [];
+  readonly url: string;
+
+  constructor(url: string) {
+    this.url = url;
+  }
+
+  send(text: string): void {
+    this.sent.push(JSON.parse(text));
+  }
+
+  close(): void {
+    this.readyState = 3;
+  }
+
+  open(): void {
+    this.readyState = 1;
+    this.onopen?.call(this as never, {} as Event);
+  }
+
+  cut(): void {
+    this.readyState = 3;
+    this.onclose?.call(this as never, {} as CloseEvent);
+  }
+
+  say(...frame: unknown[]): void {
+    this.onmessage?.call(this as never, { data: JSON.stringify(frame) } as MessageEvent);
+  }
+
+  /** The latest request that has not been ended. */
+  get request(): string {
+    const ended = this.all('CLOSE').map(([, id]) => id);
+    return String(this.all('REQ').findLast(([, id]) => !ended.includes(id))?.[1]);
+  }
+
+  all(type: string) {
+    return this.sent.filter((frame) => frame[0] === type);
+  }
+}
+
+function setUp(relays: unknown[] = [A]) {
+  const clock = createFakeClock();
+  const sockets: ScriptedSocket[] = [];
+  const openSocket = (url: string) => {
+    const socket = new ScriptedSocket(url);
+    sockets.push(socket);
+    return socket;
+  };
+  const pool = new RelayPool(relays, { clock, openSocket, random: () => 0.5 });
+  onTestFinished(() => pool.close());
+  const latest = (url = A) => sockets.findLast((socket) => socket.url === url) as ScriptedSocket;
+  const event = (content: string, created_at = nowSeconds(clock)) =>
+    signEvent({ kind: CHAT, created_at, tags: [], content }, ann);
+  return { clock, pool, sockets, latest, event };
+}
+
+test('after a drop the relay is asked for what was missed, and nothing comes twice', async () => {
+  const { clock, pool, latest, event } = setUp();
+  const heard: string[] = [];
+  let ends = 0;
+  const monthAgo = nowSeconds(clock) - 2_592_000;
+  const chat = { kinds: [CHAT], since: monthAgo, limit: 500 };
+  const wraps = { kinds: [1059], since: monthAgo };
+  pool.subscribe(
+    [chat, wraps],
+    ({ content }) => heard.push(content),
+    () => ends++,
+  );
+  latest().open();
+  const [before, during] = [event('before'), event('during')];
+  const caughtUp = nowSeconds(clock);
+  latest().say('EVENT', latest().request, before);
+  latest().say('EOSE', latest().request);
+  latest().cut();
+  expect(pool.connected).toBe(false);
+
+  await clock.pass(1_000);
+  latest().open();
+  // wraps are dated back on purpose, and new chat messages may carry an old date
+  expect(latest().all('REQ')[0]?.slice(2)).toEqual([{ ...chat, since: caughtUp - 900 }, wraps, { ...chat, limit: 0 }]);
+  latest().say('EVENT', latest().request, before);
+  latest().say('EVENT', latest().request, during);
+  latest().say('EOSE', latest().request);
+  latest().say('EVENT', latest().request, event('written offline long ago', monthAgo + 1));
+  expect(heard).toEqual(['before', 'during', 'written offline long ago']);
+  expect(ends).toBe(1);
+
+  latest().cut();
+  await clock.pass(1_000);
+  latest().open();
+  latest().say('EOSE', latest().request);
+  latest().say('EVENT', latest().request, event('new')); // must not call off the whole question that is due later
+  await clock.pass(900_000);
+  expect(latest().all('REQ').at(-1)?.slice(2)).toEqual([chat, wraps]);
+});
+
+test('a forged copy, or an event that nobody asked for, does not hide the real one', () => {
+  const { pool, latest, event } = setUp([A, B]);
+  const heard: unknown[] = [];
+  pool.subscribe([{ kinds: [CHAT] }], ({ content }, source) => heard.push([content, source]));
+  for (const url of [A, B]) latest(url).open();
+  const real = event('real');
+  latest(A).say('EVENT', latest(A).request, { ...real, content: 'forged' });
+  latest(A).say('EVENT', latest(A).request, signEvent({ ...real, kind: 1 }, ann));
+  latest(B).say('EVENT', latest(B).request, real);
+  latest(A).say('EVENT', latest(A).request, real);
+  expect(heard).toEqual([['real', B]]);
+});
+
+test('nobody waits longer than eight seconds for a silent relay, which is asked again and again', async () => {
+  const { clock, pool, latest } = setUp([A, B]);
+  let ends = 0;
+  pool.subscribe(
+    [{ kinds: [CHAT] }],
+    () => {},
+    () => ends++,
+  );
+  for (const url of [A, B]) latest(url).open();
+  latest(A).say('EOSE', latest(A).request);
+  await clock.pass(7_999);
+  expect(ends).toBe(0);
+  await clock.pass(1);
+  expect(ends).toBe(1);
+
+  await clock.pass(12_000);
+  expect(latest(B).all('REQ')).toHaveLength(4);
+  await clock.pass(15_000);
+  expect(latest(B).all('REQ')).toHaveLength(5);
+  latest(B).say('EOSE', latest(B).request);
+  await clock.pass(600_000);
+  expect(latest(B).all('REQ')).toHaveLength(5);
+  expect(ends).toBe(1);
+});
+
+test('a message leaves during the call, and the first relay that takes it is enough', async () => {
+  const { clock, pool, latest, event } = setUp([A, B]);
+  pool.subscribe([{ kinds: [CHAT] }], () => {});
+  latest(A).open();
+  const hello = event('hello');
+  const twice = [pool.publish(hello), pool.publish(hello)];
+  expect(latest(A).all('EVENT')).toHaveLength(2);
+  latest(A).say('OK', hello.id, true, '');
+  await Promise.all(twice);
+
+  latest(B).open(); // the slower one gets it too
+  await clock.pass(0);
+  expect(latest(B).all('EVENT')).toHaveLength(2);
+  latest(B).say('OK', hello.id, true, '');
+  await pool.settled();
+});
+
+test('when one relay refuses and the other is silent, both reasons are told', async () => {
+  const { clock, pool, latest, event } = setUp([A, B]);
+  const refused = event('refused');
+  const failure = pool.publish(refused).catch((error) => error);
+  for (const url of [A, B]) latest(url).open();
+  await clock.pass(0);
+  latest(A).say('OK', refused.id, false, 'blocked: no');
+  for (let second = 0; second < 25; second++) {
+    await clock.pass(1_000);
+    if (latest(B).readyState === 0) latest(B).open();
+  }
+  expect(await failure).toMatchObject({
+    name: 'EventRejectedError',
+    message: `every relay rejected the event (${A}: blocked: no; ${B}: publish timed out)`,
+  });
+});
+
+test('without a network a publication ends after 20 seconds, and one begun before it comes back arrives', async () => {
+  const { clock, pool, latest, event } = setUp();
+  const lost = pool.publish(event('lost')).catch((error) => error);
+  for (let second = 0; second < 20; second++) {
+    if (latest().readyState === 0) latest().cut();
+    await clock.pass(1_000);
+  }
+  expect(await lost).toMatchObject({
+    name: 'NoRelayReachedError',
+    message: `no relay could be reached in time (${A}: connection failure: connection failed)`,
+  });
+
+  const sent = event('sent');
+  const arrives = pool.publish(sent);
+  latest().cut();
+  pool.reconnect();
+  await clock.pass(0);
+  latest().open();
+  await clock.pass(0);
+  latest().say('OK', sent.id, true, '');
+  await arrives;
+});
+
+test('a connection on which nothing comes back is replaced, and the message sent again', async () => {
+  const { clock, pool, sockets, latest, event } = setUp();
+  pool.subscribe([{ kinds: [CHAT] }], () => {});
+  latest().open();
+  const hello = event('hello');
+  const arrives = pool.publish(hello);
+  await clock.pass(4_400);
+  expect(sockets).toHaveLength(2);
+  latest().open();
+  await clock.pass(0);
+  expect(latest().all('REQ')).toHaveLength(1);
+  latest().say('OK', hello.id, true, '');
+  await arrives;
+});
+
+test('listeners hear when the first relay is reached and when the last is lost', () => {
+  const { pool, latest } = setUp([A, B]);
+  const heard: boolean[] = [];
+  pool.onConnection(() => heard.push(pool.connected));
+  pool.subscribe([{ kinds: [CHAT] }], () => {});
+  for (const url of [A, B]) latest(url).open();
+  expect(pool.health().map(({ state }) => state)).toEqual(['connected', 'connected']);
+  latest(A).cut();
+  latest(B).cut();
+  expect(heard).toEqual([true, false]);
+});
+
+test('people on a real relay hear each other again after its restart', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quendle-pool-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, 'events');
+  const first = await startRelay({ file });
+  const connect = () => {
+    const openSocket = (url: string) => new WebSocket(url);
+    const pool = new RelayPool([first.url], { clock: systemClock, openSocket, random: Math.random });
+    onTestFinished(() => pool.close());
+    return pool;
+  };
+  const say = (content: string, created_at: number) => signEvent({ kind: CHAT, created_at, tags: [], content }, ann);
+
+  const [writer, reader] = [connect(), connect()];
+  const heard: string[] = [];
+  await writer.publish(say('before', 1));
+  await new Promise<void>((resolve) => {
+    reader.subscribe([{ kinds: [CHAT] }], ({ content }) => heard.push(content), resolve);
+  });
+  await first.close();
+  const meanwhile = writer.publish(say('while it was away', 2));
+  const second = await startRelay({ file, port: Number(new URL(first.url).port) });
+  onTestFinished(second.close);
+  await meanwhile;
+  await writer.publish(say('after', 3));
+  await expect.poll(() => heard.length).toBe(3);
+  expect(new Set(heard)).toEqual(new Set(['before', 'while it was away', 'after']));
+});

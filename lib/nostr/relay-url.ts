@@ -1,0 +1,70 @@
+import { isRecord } from '../check.ts';
+import type { RelayDescription } from './transport.ts';
+
+export const MAX_POOL_RELAYS = 16;
+const LONGEST_URL = 2048;
+
+/** The hosts to which an unencrypted connection is no risk: it never leaves this computer. */
+const THIS_COMPUTER = new Set(['localhost', '127.0.0.1', '[::1]']);
+
+const UNSAFE = 'use a wss:// relay URL (ws:// is allowed only on localhost)';
+
+/** One relay has one spelling, so that it is one key everywhere. Signed relay lists of others are compared with it. */
+export function normalizeRelayUrl(text: string): string {
+  const whole = text.includes('://') ? text : `wss://${text}`;
+  if (!URL.canParse(whole)) throw new Error(`Invalid URL: ${whole}`);
+  const url = new URL(whole);
+  if (url.protocol === 'http:') url.protocol = 'ws:';
+  if (url.protocol === 'https:') url.protocol = 'wss:';
+  url.pathname = url.pathname.replace(/\/+/g, '/').replace(/\/$/, '');
+  url.searchParams.sort();
+  url.hash = '';
+  return url.href;
+}
+
+export function isSafeRelayUrl(value: unknown): value is string {
+  if (typeof value !== 'string' || value.length > LONGEST_URL || !URL.canParse(value)) return false;
+  const { protocol, hostname } = new URL(value);
+  return protocol === 'wss:' || (protocol === 'ws:' && THIS_COMPUTER.has(hostname));
+}
+
+/** Addresses (to read and write) or whole entries, in their order and one spelling. Throws the sentence that is shown. */
+export function checkRelayList(list: readonly unknown[]): readonly RelayDescription[] {
+  if (list.length === 0) throw new Error('at least one relay is required');
+  if (list.length > MAX_POOL_RELAYS) throw new Error(`use at most ${MAX_POOL_RELAYS} relays`);
+  const seen = new Set<string>();
+  return list.map((item) => {
+    const entry = checkEntry(typeof item === 'string' ? { url: item, read: true, write: true } : item);
+    if (seen.has(entry.url)) throw new Error('that relay is already in the list');
+    seen.add(entry.url);
+    return entry;
+  });
+}
+
+function checkEntry(entry: unknown): RelayDescription {
+  if (!isRecord(entry) || typeof entry.url !== 'string') throw new Error(UNSAFE);
+  const { read, write } = entry;
+  const text = entry.url.trim();
+  if (!isSafeRelayUrl(text)) throw new Error(UNSAFE);
+  const { username, password, hash } = new URL(text);
+  if (username || password || hash) throw new Error('relay URLs cannot contain credentials or fragments');
+  if (typeof read !== 'boolean' || typeof write !== 'boolean' || !(read || write)) {
+    throw new Error('each relay must allow reading or writing');
+  }
+  return { url: normalizeRelayUrl(text), read, write };
+}
+
+/** The one spelling of a relay that may be dialled, or null. */
+export function cleanRelayUrl(value: unknown): string | null {
+  if (typeof value !== 'string') return null;
+  try {
+    return checkEntry({ url: value, read: true, write: true }).url;
+  } catch {
+    return null;
+  }
+}
+
+/** What of the list may be dialled, in its order and without repeats. */
+export function cleanRelayUrls(list: readonly unknown[]): readonly string[] {
+  return [...new Set(list.map(cleanRelayUrl).filter((url) => url !== null))];
+}

@@ -1,0 +1,58 @@
+import { conversationKey, decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
+import { isXOnlyPubkey } from '../../crypto/nostr-keys.ts';
+import { type NostrEvent, tagValue } from '../../nostr/event.ts';
+import { hexEquals } from '../hex.ts';
+
+/**
+ * Copies for one device are encrypted to the seal key that its credential names. Each credential brings a new one, so that a
+ * stolen device key alone opens nothing.
+ */
+
+/** Names the key that encrypted an event's copies, when it is not the key that signed the event. */
+const SENDER_TAG = 'from';
+
+/** Null as well when the credential names several, or none on the curve. */
+export function credentialSealKey(credential: NostrEvent): string | null {
+  const [seal, ...further] = credential.tags.filter(([name]) => name === 'seal');
+  return further.length === 0 ? curveKey(seal?.[1]) : null;
+}
+
+/** A device without a seal key, or with another device's credential, gets its copies under its own key. */
+export function deviceRecipientKey(devicePubkey: string, credential?: NostrEvent): string {
+  const isItsOwn = credential && hexEquals(tagValue(credential, 'device') ?? '', devicePubkey);
+  return (isItsOwn && credentialSealKey(credential)) || devicePubkey.toLowerCase();
+}
+
+/** Null when the event names its sender in a way that cannot be trusted. Its copies then stay closed. */
+export function eventSender(event: NostrEvent): string | null {
+  const [sender, ...further] = event.tags.filter(([name]) => name === SENDER_TAG);
+  if (!sender) return event.pubkey.toLowerCase();
+  return further.length === 0 ? curveKey(sender[1]) : null;
+}
+
+export const encryptToDevice = (
+  text: string,
+  senderSecretKey: Uint8Array,
+  devicePubkey: string,
+  credential?: NostrEvent,
+): string => encryptNip44(text, conversationKey(senderSecretKey, deviceRecipientKey(devicePubkey, credential)));
+
+/** Throws when the copy is not for this device. */
+export function decryptFromSender(
+  payload: string,
+  senderPubkey: string,
+  deviceSecretKey: Uint8Array,
+  sealSecretKeys: readonly Uint8Array[] = [],
+): string {
+  for (const secretKey of sealSecretKeys) {
+    try {
+      return decryptNip44(payload, conversationKey(secretKey, senderPubkey));
+    } catch {
+      // sealed to another of the keys
+    }
+  }
+  return decryptNip44(payload, conversationKey(deviceSecretKey, senderPubkey));
+}
+
+const curveKey = (value: string | undefined): string | null =>
+  value !== undefined && isXOnlyPubkey(value) ? value.toLowerCase() : null;

@@ -1,0 +1,28 @@
+import { isRecord } from '../../check.ts';
+
+/** Which relays a query of stored events asked, which of them came to the end, and which could not answer. */
+export type StoredQueryOutcome = {
+  readonly queried: readonly string[];
+  readonly eosed: readonly string[];
+  readonly unavailable: readonly string[];
+};
+
+/** Throws unless every relay that was asked is accounted for and one answered. Silence never counts as "there is nothing". */
+export function assertCompleteStoredQuery(outcome: unknown): asserts outcome is StoredQueryOutcome {
+  const { queried, eosed, unavailable } = isRecord(outcome) ? outcome : {};
+  if (!Array.isArray(queried) || !Array.isArray(eosed) || !Array.isArray(unavailable)) {
+    throw new Error('stored query returned no source outcomes');
+  }
+  const areSources = [queried, eosed, unavailable].every(
+    (list) => list.every((source) => typeof source === 'string' && source) && !hasRepeats(list),
+  );
+  if (!areSources || queried.length === 0 || eosed.length === 0) {
+    throw new Error('stored query lacks a real EOSE or has invalid source outcomes');
+  }
+  const reported = [...eosed, ...unavailable];
+  if (hasRepeats(reported) || reported.length !== queried.length || !reported.every((each) => queried.includes(each))) {
+    throw new Error('stored query did not report every queried source exactly once');
+  }
+}
+
+const hasRepeats = (list: readonly unknown[]): boolean => new Set(list).size !== list.length;

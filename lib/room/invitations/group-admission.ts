@@ -1,0 +1,82 @@
+import { toHex } from '../../crypto/bytes.ts';
+import type { Clock } from '../../flow/clock.ts';
+import type { NostrEvent } from '../../nostr/event.ts';
+import type { Transport } from '../../nostr/transport.ts';
+import { KINDS } from '../kinds.ts';
+import { decodePersistentInvitation, type GroupInvitation } from './group-invitation.ts';
+import type { RoomInvitation } from './invitation.ts';
+import { deriveInvitationId } from './invitation-keys.ts';
+import { decodeInvitationRetirementNotice, retirementError } from './retirement.ts';
+
+/** What the relays know of a group invitation, put together from all its copies. */
+export type GroupAdmission = GroupInvitation & {
+  /** When the list of storage nodes was signed. */
+  readonly storageAt: number | null;
+};
+
+/** These relays do not have the invitation, or did not answer. Others may have it. */
+export class InvitationNotFoundError extends Error {
+  override readonly name = 'InvitationNotFoundError';
+}
+
+type Copy = GroupInvitation & { readonly signedAt: number };
+
+const LONGEST_WAIT_MS = 15_000;
+
+/**
+ * Opens a room with its group link. Waits until the relays have sent everything they hold, since a notice that the
+ * invitation was retired wins over every copy of it.
+ */
+export async function requestPersistentRoomAdmission(
+  invitation: RoomInvitation,
+  { transport, clock }: { readonly transport: Transport; readonly clock: Clock },
+): Promise<GroupAdmission> {
+  if (!invitation.persistent) throw new Error('a persistent group invitation is required');
+  const filter = {
+    kinds: [KINDS.GROUP_INVITATION, KINDS.INVITATION_RETIREMENT],
+    authors: [invitation.inviter],
+    '#d': [deriveInvitationId(invitation)],
+  };
+  const copies: Copy[] = [];
+  const ends: (() => void)[] = [];
+  try {
+    await new Promise<void>((resolve, reject) => {
+      const tooLate = new InvitationNotFoundError('the group invitation could not be loaded from its relays');
+      ends.push(clock.later(() => reject(tooLate), LONGEST_WAIT_MS));
+      const take = (event: NostrEvent) => {
+        const retirement = decodeInvitationRetirementNotice(event, invitation);
+        if (retirement) return reject(retirementError(retirement));
+        const copy = decodePersistentInvitation(event, invitation);
+        if (!copy) return;
+        copies.push({ ...copy, signedAt: event.created_at });
+        if (namesTwoRooms(copies)) reject(new Error('the group invitation names conflicting rooms'));
+      };
+      ends.push(transport.subscribe([filter], take, resolve));
+    });
+  } finally {
+    for (const end of ends) end();
+  }
+  const admission = mergeCopies(copies);
+  if (!admission) throw new InvitationNotFoundError('the group invitation is not available on its relays');
+  return admission;
+}
+
+const namesTwoRooms = (copies: readonly Copy[]) => new Set(copies.map(({ secret }) => toHex(secret))).size > 1;
+
+/** The inviter repeats the invitation from time to time, and relays keep every copy. */
+function mergeCopies(copies: readonly Copy[]): GroupAdmission | null {
+  const newestFirst = copies.toSorted((a, b) => b.signedAt - a.signedAt);
+  const [newest] = newestFirst;
+  if (!newest) return null;
+  const ends = copies.flatMap(({ endsAt }) => endsAt ?? []);
+  const withStorage = newestFirst.find(({ storage }) => storage);
+  return {
+    secret: newest.secret,
+    // neither an end nor its consequence can be taken back
+    endsAt: ends.length > 0 ? Math.min(...ends) : null,
+    destruct: copies.some(({ destruct }) => destruct),
+    relays: newestFirst.find(({ relays }) => relays)?.relays ?? null,
+    storage: withStorage?.storage ?? null,
+    storageAt: withStorage?.signedAt ?? null,
+  };
+}

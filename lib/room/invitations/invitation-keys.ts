@@ -1,0 +1,36 @@
+import { fromHex, toHex } from '../../crypto/bytes.ts';
+import { hkdfSha256 } from '../../crypto/hash.ts';
+import { LABELS } from '../labels.ts';
+import { BEARER_BYTES, type RoomInvitation } from './invitation.ts';
+
+const HEX_KEY = /^[0-9a-f]{64}$/i;
+
+/** By this identifier relays find what belongs to an invitation. It does not tell the bearer. */
+export function deriveInvitationId(invitation: RoomInvitation): string {
+  requireBearer(invitation);
+  const { bearer, ownerApprovedRoom, persistent, authority } = invitation;
+  if (ownerApprovedRoom === undefined) return toHex(hkdfSha256(bearer, LABELS.invitationId));
+  if (persistent || authority !== undefined) {
+    throw new Error('an owner-approved invitation must name its own room authority');
+  }
+  if (!HEX_KEY.test(ownerApprovedRoom)) throw new Error('room id must be 32-byte hex');
+  return toHex(hkdfSha256(bearer, LABELS.ownerApprovedInvitationId, fromHex(ownerApprovedRoom)));
+}
+
+/** Seals what a person who asks to join says to the room. */
+export function deriveInvitationRequestKey({ bearer, ownerApprovedRoom }: RoomInvitation): Uint8Array {
+  return ownerApprovedRoom === undefined
+    ? hkdfSha256(bearer, LABELS.invitationRequestKey)
+    : hkdfSha256(bearer, LABELS.ownerApprovedInvitationRequestKey, fromHex(ownerApprovedRoom));
+}
+
+/** Opens the group invitation that waits on the relays. */
+export function deriveGroupInvitationKey(invitation: RoomInvitation): Uint8Array {
+  if (!invitation.persistent) throw new Error('a persistent group invitation is required');
+  requireBearer(invitation);
+  return hkdfSha256(invitation.bearer, LABELS.groupInvitationKey);
+}
+
+function requireBearer({ bearer }: RoomInvitation): void {
+  if (bearer.length !== BEARER_BYTES) throw new Error('invitation bearer must be 32 bytes');
+}

@@ -1,0 +1,38 @@
+import { randomBytes } from '../../crypto/bytes.ts';
+import { newSecretKey, publicKeyOf } from '../../crypto/nostr-keys.ts';
+
+/** What a link carries in place of the room's secret. It can be replaced, and the room stays as it is. */
+export type RoomInvitation = {
+  /** 32 bytes that whoever holds the link holds. */
+  readonly bearer: Uint8Array;
+  /** Signs for the invitation: its grants, its group invitation and its end. */
+  readonly inviter: string;
+  /** A group link: opens the room also while nobody of it is online. */
+  readonly persistent: boolean;
+  /** Who moves the room to a new key, when that is not the inviter. */
+  readonly authority?: string;
+  /** The room whose owner approves each device that asks. */
+  readonly ownerApprovedRoom?: string;
+};
+
+export const BEARER_BYTES = 32;
+const HEX_KEY = /^[0-9a-f]{64}$/i;
+
+/** The secret key stays on the device that made the invitation. */
+export function createRoomInvitation(persistent = false): {
+  readonly invitation: RoomInvitation;
+  readonly inviterSk: Uint8Array;
+} {
+  const inviterSk = newSecretKey();
+  const invitation = roomInvitation(randomBytes(BEARER_BYTES), publicKeyOf(inviterSk), persistent);
+  return { invitation, inviterSk };
+}
+
+/** Throws when the parts of a link are no invitation. */
+export function roomInvitation(bearer: Uint8Array, inviter: string, persistent = false): RoomInvitation {
+  if (bearer.length !== BEARER_BYTES) throw new Error('invitation bearer must be 32 bytes');
+  if (!HEX_KEY.test(inviter)) throw new Error('inviter pubkey must be 32-byte hex');
+  return { bearer, inviter: inviter.toLowerCase(), persistent };
+}
+
+export const invitationAuthority = ({ authority, inviter }: RoomInvitation): string => authority ?? inviter;

@@ -1,0 +1,65 @@
+import { type DBSchema, openDB } from 'idb';
+import { randomBytes } from '../crypto/bytes.ts';
+
+/** The key under which this origin's records are sealed, as it is kept: only this browser profile can unwrap it. */
+type WrappedKey = {
+  /** AES-GCM. The engine never gives its bytes to a script. */
+  readonly deviceKey: CryptoKey;
+  readonly nonce: Uint8Array<ArrayBuffer>;
+  readonly wrapped: ArrayBuffer;
+};
+
+interface Schema extends DBSchema {
+  keys: { key: string; value: WrappedKey };
+}
+
+const DATABASE = 'quendle-store-key-v1';
+const NAME = 'store-key';
+const KEY_BYTES = 32;
+const NONCE_BYTES = 12;
+
+/** Records are there, but the key that opens them is not. */
+export class StoreKeyLostError extends Error {
+  override readonly name = 'StoreKeyLostError';
+
+  constructor() {
+    super('The key to what this device keeps for Quendle is gone.');
+  }
+}
+
+/**
+ * Gives the key, and makes it when this origin has none yet and `hasSealedRecords` says that none is missed. Throws
+ * where the browser keeps no data.
+ */
+export async function openStoreKey(hasSealedRecords: () => boolean): Promise<Uint8Array> {
+  const database = await openDB<Schema>(DATABASE, 1, { upgrade: (fresh) => void fresh.createObjectStore('keys') });
+  try {
+    const kept = await database.get('keys', NAME);
+    if (kept) return await unwrap(kept);
+
+    const made = await makeWrappedKey();
+    // Pages start side by side. Transactions that write take turns, so the first one's key becomes everybody's. It must
+    // be on the disk before anything that needs it.
+    const turn = database.transaction('keys', 'readwrite', { durability: 'strict' });
+    const first = await turn.store.get(NAME);
+    const lost = !first && hasSealedRecords();
+    if (!first && !lost) await turn.store.put(made, NAME);
+    await turn.done;
+    if (lost) throw new StoreKeyLostError();
+    return await unwrap(first ?? made);
+  } finally {
+    database.close();
+  }
+}
+
+async function makeWrappedKey(): Promise<WrappedKey> {
+  const deviceKey = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt']);
+  const nonce = randomBytes(NONCE_BYTES) as Uint8Array<ArrayBuffer>;
+  const storeKey = randomBytes(KEY_BYTES) as Uint8Array<ArrayBuffer>;
+  const wrapped = await crypto.subtle.encrypt({ name: 'AES-GCM', iv: nonce }, deviceKey, storeKey);
+  storeKey.fill(0);
+  return { deviceKey, nonce, wrapped };
+}
+
+const unwrap = async ({ deviceKey, nonce, wrapped }: WrappedKey) =>
+  new Uint8Array(await crypto.subtle.decrypt({ name: 'AES-GCM', iv: nonce }, deviceKey, wrapped));

@@ -1,0 +1,74 @@
+import { decode } from 'nostr-tools/nip19';
+import { decrypt } from 'nostr-tools/nip49';
+import { fromHex, wipe } from '../../lib/crypto/bytes.ts';
+import { conversationKey, decryptNip44, encryptNip44 } from '../../lib/crypto/nip44.ts';
+import { publicKeyOf } from '../../lib/crypto/nostr-keys.ts';
+import { signEvent } from '../../lib/nostr/event.ts';
+import type { Signer } from './signer.ts';
+
+const HEX_KEY = /^[0-9a-f]{64}$/i;
+
+/** Whether the text is a key under a password (NIP-49). */
+export const isEncryptedNsec = (text: string): boolean => text.trim().toLowerCase().startsWith('ncryptsec1');
+
+/** From a pasted `nsec`, 64 hex digits, or an `ncryptsec` with its password. */
+export function createLocalSignerFromNsec(text: string, password = ''): Signer {
+  const secretKey = readSecretKey(text.trim(), password);
+  try {
+    return createLocalSigner(secretKey);
+  } catch {
+    wipe(secretKey);
+    throw new Error('invalid-pubkey-from-nsec');
+  }
+}
+
+/** No failure carries one from a decoder: those quote what was pasted, and failures are shown and logged. */
+function readSecretKey(text: string, password: string): Uint8Array {
+  if (!text) throw new Error('empty-nsec');
+  if (isEncryptedNsec(text)) {
+    if (!password) throw new Error('password-required');
+    return ofKeyLength(unlessThrown(() => decrypt(text, password), 'wrong-password-or-invalid-ncryptsec'));
+  }
+  if (HEX_KEY.test(text)) return fromHex(text);
+  const entity = text.startsWith('nsec1') ? unlessThrown(() => decode(text), 'invalid-nsec-format') : null;
+  if (entity?.type !== 'nsec') throw new Error('invalid-nsec-format');
+  return ofKeyLength(entity.data);
+}
+
+function unlessThrown<T>(read: () => T, failure: string): T {
+  try {
+    return read();
+  } catch {
+    throw new Error(failure);
+  }
+}
+
+function ofKeyLength(bytes: Uint8Array): Uint8Array {
+  if (bytes.length === 32) return bytes;
+  wipe(bytes);
+  throw new Error('invalid-nsec-length');
+}
+
+/** Keeps the key in this page's memory, owns it, and wipes it when closed. A wiped key is no valid key: nothing works on. */
+function createLocalSigner(secretKey: Uint8Array): Signer {
+  const withPeer = (peer: string, run: (key: Uint8Array) => string) => {
+    const key = conversationKey(secretKey, peer);
+    try {
+      return run(key);
+    } finally {
+      wipe(key);
+    }
+  };
+  return {
+    pubkey: publicKeyOf(secretKey),
+    method: 'nsec',
+    signEvent: async (event) => signEvent(event, secretKey),
+    nip44: {
+      encrypt: async (peer, text) => withPeer(peer, (key) => encryptNip44(text, key)),
+      decrypt: async (peer, payload) => withPeer(peer, (key) => decryptNip44(payload, key)),
+    },
+    async close() {
+      wipe(secretKey);
+    },
+  };
+}

@@ -1,0 +1,117 @@
+import { isRecord } from '../../lib/check.ts';
+import { fromHex, randomBytes, toHex } from '../../lib/crypto/bytes.ts';
+import { verifyDigest } from '../../lib/crypto/nostr-keys.ts';
+import { type Clock, nowSeconds } from '../../lib/flow/clock.ts';
+import { eventId, type NostrEvent, tagValue } from '../../lib/nostr/event.ts';
+import { hexEquals } from '../../lib/room/hex.ts';
+import type { Signer } from './signer.ts';
+
+/**
+ * A login proof is an event that is never published. It ties the person's key to a fresh challenge, to the page that asked
+ * and to the application's name.
+ */
+export const LOGIN_PROOF_KIND = 21236;
+
+const LONGEST_APP_NAME = 64;
+const LONGEST_AGE_SECONDS = 300;
+/** How far another clock may run ahead. */
+const AHEAD_SECONDS = 60;
+
+export type ProofExpectation = {
+  /** 64 hex digits. */
+  readonly challenge: string;
+  readonly origin: string;
+  readonly appName?: string;
+  readonly pubkey?: string;
+  readonly nowMs: number;
+};
+
+export type ProofError =
+  | 'malformed-event'
+  | 'wrong-kind'
+  | 'invalid-event-id'
+  | 'invalid-signature'
+  | 'challenge-mismatch'
+  | 'origin-mismatch'
+  | 'app-mismatch'
+  | 'too-old'
+  | 'in-the-future'
+  | 'pubkey-mismatch';
+
+export type ProofCheck =
+  | { readonly valid: true; readonly pubkey: string; readonly createdAt: number }
+  | { readonly valid: false; readonly error: ProofError };
+
+export function verifyAuthEvent(value: unknown, expected: ProofExpectation): ProofCheck {
+  const event = readProof(value);
+  if (!event) return { valid: false, error: 'malformed-event' };
+  const error = problemOf(event, expected);
+  if (error) return { valid: false, error };
+  return { valid: true, pubkey: event.pubkey.toLowerCase(), createdAt: event.created_at };
+}
+
+function problemOf(event: NostrEvent, expected: ProofExpectation): ProofError | null {
+  if (event.kind !== LOGIN_PROOF_KIND) return 'wrong-kind';
+  if (!hexEquals(eventId(event), event.id)) return 'invalid-event-id';
+  if (!verifyDigest(event.sig, fromHex(event.id), event.pubkey)) return 'invalid-signature';
+  const challenge = tagValue(event, 'challenge');
+  if (!isHex(challenge, 64) || !hexEquals(challenge, expected.challenge)) return 'challenge-mismatch';
+  if (tagValue(event, 'origin') !== expected.origin) return 'origin-mismatch';
+  if (expected.appName !== undefined && tagValue(event, 'app') !== expected.appName) return 'app-mismatch';
+  const age = expected.nowMs / 1000 - event.created_at;
+  if (age > LONGEST_AGE_SECONDS) return 'too-old';
+  if (age < -AHEAD_SECONDS) return 'in-the-future';
+  if (expected.pubkey !== undefined && !hexEquals(event.pubkey, expected.pubkey)) return 'pubkey-mismatch';
+  return null;
+}
+
+/** Signers write hex in either case, which `readEvent` would refuse. */
+function readProof(value: unknown): NostrEvent | null {
+  if (!isRecord(value)) return null;
+  const { id, pubkey, created_at, kind, tags, content, sig } = value;
+  if (!isHex(id, 64) || !isHex(pubkey, 64) || !isHex(sig, 128)) return null;
+  if (typeof created_at !== 'number' || typeof content !== 'string' || !Array.isArray(tags)) return null;
+  if (!tags.every((tag) => Array.isArray(tag) && tag.every((part) => typeof part === 'string'))) return null;
+  return { id, pubkey, created_at, kind: kind as number, tags, content, sig };
+}
+
+const isHex = (value: unknown, length: number): value is string =>
+  typeof value === 'string' && value.length === length && /^[0-9a-f]*$/i.test(value);
+
+export type ProofRequest = {
+  readonly appName: string;
+  /** Of the page that asks. */
+  readonly origin: string;
+  readonly clock: Clock;
+};
+
+/** Throws before the signer, and so the person, is asked for a proof that nobody would accept. */
+export function checkAppName(appName: string): void {
+  if (!appName) throw new Error('appName-required');
+  if (appName.length > LONGEST_APP_NAME) throw new Error('appName-too-long');
+}
+
+export async function createLoginAuthEvent(
+  signer: Signer,
+  { appName, origin, clock }: ProofRequest,
+  signal?: AbortSignal,
+): Promise<NostrEvent> {
+  checkAppName(appName);
+  const challenge = toHex(randomBytes(32));
+  const proof = await signer.signEvent(
+    {
+      kind: LOGIN_PROOF_KIND,
+      created_at: nowSeconds(clock),
+      tags: [
+        ['challenge', challenge],
+        ['origin', origin],
+        ['app', appName],
+      ],
+      content: '',
+    },
+    signal,
+  );
+  const check = verifyAuthEvent(proof, { challenge, origin, appName, pubkey: signer.pubkey, nowMs: clock.nowMs() });
+  if (!check.valid) throw new Error(`auth-event-invalid:${check.error}`);
+  return proof;
+}

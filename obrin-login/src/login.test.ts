@@ -1,0 +1,46 @@
+import { expect, test, vi } from 'vitest';
+import { createFakeClock } from '../../testing/fake-clock.ts';
+import { login } from './login.ts';
+import { fakeExtension, memoryStore, NSEC_1, PUBKEY_1, SECRET_1 } from './login-fixture.ts';
+import type { LoginDialog } from './login-types.ts';
+import { restoreSession } from './restore-session.ts';
+
+const open = (dialog: LoginDialog, host: { nostr?: unknown } = {}) => {
+  const needs = { storage: memoryStore(), clock: createFakeClock(), host };
+  return { ...needs, session: login({ ...needs, appName: 'Quendle', origin: 'https://app.example', dialog }) };
+};
+const never = new AbortController().signal;
+
+test('a pasted key signs in and leaves nothing behind', async () => {
+  const { session, storage } = open((ways) => ways.withPastedKey(NSEC_1, ''));
+  expect(await session).toMatchObject({ pubkey: PUBKEY_1, method: 'nsec', authEvent: { kind: 21236 } });
+  expect(storage.keys()).toEqual([]);
+});
+
+test('a sign-in by extension lasts until the extension speaks for somebody else', async () => {
+  const host = { nostr: fakeExtension() };
+  const { session, ...needs } = open((ways) => ways.withExtension(never), host);
+  const { pubkey, authEvent } = (await session) ?? {};
+  const again = { pubkey, method: 'nip07', authEvent };
+  expect(await restoreSession(needs)).toMatchObject(again);
+
+  // Switched off, and only just waking up: neither says that the person wants to be signed out.
+  expect(await restoreSession({ ...needs, host: {} })).toBeNull();
+  vi.spyOn(host.nostr, 'getPublicKey').mockRejectedValueOnce(new Error('Receiving end does not exist.'));
+  expect(await restoreSession(needs)).toBeNull();
+  expect(await restoreSession(needs)).toMatchObject(again);
+
+  const somebodyElse = { nostr: fakeExtension(SECRET_1.replace('1', '2')) };
+  expect(await restoreSession({ ...needs, host: somebodyElse })).toBeNull();
+  expect(needs.storage.keys()).toEqual([]);
+});
+
+test('an extension that never answers is given up after two minutes', async () => {
+  const nostr = { ...fakeExtension(), signEvent: () => new Promise(() => {}) };
+  const { session, clock } = open((ways) => ways.withExtension(never), { nostr });
+  const failure = expect(session).rejects.toThrow(
+    'nip07-sign-event-timeout: browser extension did not return a signed login event within 120s',
+  );
+  await clock.pass(120_000);
+  await failure;
+});

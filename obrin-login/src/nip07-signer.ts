@@ -1,0 +1,93 @@
+import type { Clock } from '../../lib/flow/clock.ts';
+import type { NostrEvent, UnsignedEvent } from '../../lib/nostr/event.ts';
+import type { PeerEncryption, Signer } from './signer.ts';
+import { untilAborted } from './until-aborted.ts';
+
+/** What a browser signer extension puts on the page. It is another program's object: nothing that it gives is checked. */
+type Nip07Provider = {
+  getPublicKey(): Promise<unknown>;
+  signEvent(event: UnsignedEvent): Promise<NostrEvent>;
+  readonly nip44?: PeerEncryption;
+};
+
+/** The page's global object. */
+export type ExtensionHost = { readonly nostr?: unknown };
+
+/** Extensions sleep and wake: these failures pass by themselves, and say nothing about what the person wants. */
+const PASSING_FAILURE =
+  /request failed|receiving end does not exist|extension context invalidated|message port closed|context invalidated/i;
+const WAKING_MS = 250;
+
+export const isPassingFailure = (error: unknown): boolean =>
+  PASSING_FAILURE.test(String((error as Partial<Error> | null)?.message ?? error));
+
+export const hasNip07 = (host: ExtensionHost): boolean => findProvider(host) !== null;
+
+function findProvider({ nostr }: ExtensionHost): Nip07Provider | null {
+  const provider = nostr as Partial<Nip07Provider> | null | undefined;
+  return typeof provider?.signEvent === 'function' ? (provider as Nip07Provider) : null;
+}
+
+/** Asks the extension who the person is. It may show a prompt, which stays open as long as the person likes. */
+export async function createNip07Signer(host: ExtensionHost, clock: Clock, signal?: AbortSignal): Promise<Signer> {
+  const provider = findProvider(host);
+  if (!provider) throw new Error('no-nip07-provider');
+  const answer = await untilAborted(async () => provider.getPublicKey(), signal);
+  if (typeof answer !== 'string' || !/^[0-9a-f]{64}$/i.test(answer)) throw new Error('invalid-pubkey-from-nip07');
+
+  let closed = false;
+  const assertOpen = () => {
+    if (closed) throw new Error('nip07-signer-closed');
+  };
+
+  return {
+    pubkey: answer.toLowerCase(),
+    method: 'nip07',
+    async signEvent(event, signal) {
+      const template = copyOf(event);
+      const ask = async () => {
+        assertOpen();
+        signal?.throwIfAborted();
+        return provider.signEvent(copyOf(template));
+      };
+      return untilAborted(async () => {
+        try {
+          return await ask();
+        } catch (error) {
+          if (!isPassingFailure(error)) throw error;
+        }
+        await new Promise<void>((resolve) => clock.later(resolve, WAKING_MS));
+        return ask();
+      }, signal);
+    },
+    ...(provider.nip44 && {
+      nip44: {
+        async encrypt(peer, text) {
+          assertOpen();
+          return encryptionOf(provider).encrypt(peer, text);
+        },
+        async decrypt(peer, payload) {
+          assertOpen();
+          return encryptionOf(provider).decrypt(peer, payload);
+        },
+      },
+    }),
+    async close() {
+      closed = true;
+    },
+  };
+}
+
+/** An extension may change what it is handed, and a caller what it handed over. */
+const copyOf = ({ kind, created_at, tags, content }: UnsignedEvent): UnsignedEvent => ({
+  kind,
+  created_at,
+  tags: tags.map((tag) => [...tag]),
+  content,
+});
+
+/** Read at each call: an extension that restarts replaces its operations on the same object. */
+function encryptionOf({ nip44 }: Nip07Provider): PeerEncryption {
+  if (!nip44) throw new Error('This extension no longer encrypts.');
+  return nip44;
+}

@@ -1,0 +1,76 @@
+import { writeFile } from 'node:fs/promises';
+import type { Program } from './program.ts';
+
+/** How long a person would wait for what must come. */
+const PATIENCE_MS = 20_000;
+const LOOK_MS = 25;
+
+/** Uses the program as a person does: by what stands on the screen, with mouse and keyboard. */
+export function personAt(program: Pick<Program, 'evaluate' | 'press' | 'shell'>) {
+  const { evaluate, shell } = program;
+  const send = shell.page().send;
+
+  async function until<T>(what: string, look: () => Promise<T | null | false>): Promise<T> {
+    const latest = Date.now() + PATIENCE_MS;
+    for (;;) {
+      const found = await look();
+      if (found) return found;
+      if (Date.now() > latest) throw new Error(`${what} did not come. On screen: ${await screen()}`);
+      await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    }
+  }
+
+  const screen = () => evaluate<string>('document.body.innerText');
+  const person = {
+    screen,
+    /** Waits until the text is on screen. */
+    sees: (text: string) =>
+      until(`"${text}"`, () => evaluate<boolean>(`document.body.innerText.includes(${JSON.stringify(text)})`)),
+    /** Presses what carries this name, in the dialog that is open if there is one. */
+    async clicks(name: string) {
+      const place = await until(`"${name}" to press`, () =>
+        evaluate<{ x: number; y: number } | null>(findButton(name)),
+      );
+      for (const type of ['mousePressed', 'mouseReleased'] as const) {
+        await send('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 1 });
+      }
+    },
+    /** Into the field that has the focus. */
+    types: (text: string) => send('Input.insertText', { text }),
+    /** Into the field with this label. */
+    async fills(label: string, text: string) {
+      await until(`the field "${label}"`, () => evaluate<boolean>(focusField(label)));
+      await person.types(text);
+    },
+    presses: program.press,
+    async takesPicture(file: string) {
+      const { data } = await send('Page.captureScreenshot', { format: 'png' });
+      await writeFile(file, Buffer.from(data, 'base64'));
+    },
+  };
+  return person;
+}
+
+const findButton = (name: string) => `(() => {
+  const root = [...document.querySelectorAll('dialog[open]')].at(-1) ?? document;
+  const textOf = (element) => element.innerText?.trim();
+  const named = (element) =>
+    [element.getAttribute('aria-label'), textOf(element), ...[...element.children].map(textOf)].includes(${JSON.stringify(name)});
+  const button = [...root.querySelectorAll('button, a')].find((element) => element.checkVisibility() && !element.disabled && named(element));
+  if (!button) return null;
+  button.scrollIntoView({ block: 'nearest' });
+  const { x, y, width, height } = button.getBoundingClientRect();
+  const place = { x: x + width / 2, y: y + height / 2 };
+  const hit = document.elementFromPoint(place.x, place.y);
+  return button.contains(hit) ? place : null;
+})()`;
+
+const focusField = (label: string) => `(() => {
+  const root = [...document.querySelectorAll('dialog[open]')].at(-1) ?? document;
+  const field = [...root.querySelectorAll('input, textarea')].find((element) =>
+    element.checkVisibility() &&
+    [element.getAttribute('aria-label'), ...[...(element.labels ?? [])].map((each) => each.innerText.trim())].includes(${JSON.stringify(label)}));
+  field?.focus();
+  field?.select();
+  return Boolean(field);
+})()`;

@@ -1,0 +1,131 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { KINDS } from '../lib/room/kinds.ts';
+import { personAt } from '../testing/person.ts';
+import { startProgram } from '../testing/program.ts';
+import { startRelay } from '../testing/relay.ts';
+import { certificate, publicKeyHash } from '../testing/tls.ts';
+
+/** Two people, each with a computer of their own, and a relay between them that can be switched off. */
+
+type Relay = Awaited<ReturnType<typeof startRelay>>;
+
+const KEY = 'nsec1qqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqsmhltgl';
+
+let folder: string;
+let relay: Relay;
+let port: number;
+const switchOn = async () => {
+  relay = await startRelay({ port, file: join(folder, 'relay') });
+  port = Number(new URL(relay.url).port);
+};
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'quendle-conversation-'));
+  port = 0;
+  await switchOn();
+});
+
+afterAll(async () => {
+  await relay.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+async function start(name: string, link?: string) {
+  const program = await startProgram({
+    profile: join(folder, name),
+    endpoints: { relays: [`wss://127.0.0.1:${port}/`], fileServers: ['https://127.0.0.1:9'] },
+    certificate: publicKeyHash(certificate().cert),
+    args: link ? [link] : [],
+  });
+  const person = personAt(program);
+  return {
+    ...program,
+    ...person,
+    write: async (text: string) => {
+      await person.fills('Message', text);
+      await person.clicks('Send');
+    },
+    /** What the conversation shows, message by message. */
+    conversation: () =>
+      program.evaluate<string[]>(`[...document.querySelectorAll('#chatLog .msg')].map((row) => row.innerText)`),
+    keptUnsent: () =>
+      program.evaluate<number>(`Object.keys(localStorage).filter((key) => key.startsWith('quendle.pending.')).length`),
+  };
+}
+
+const chatEvents = () => [...relay.events.values()].filter(({ kind }) => kind === KINDS.CHAT);
+
+test('two people meet in a room by its link, write to each other, and find everything again after a restart', async () => {
+  let [ada, ann] = await Promise.all([start('ada'), start('ann')]);
+  await ada.clicks('Sign in');
+  await ada.fills('nsec, ncryptsec or hex key', KEY);
+  await ada.clicks('Sign in');
+  await ada.sees('Signed in.');
+  await ada.clicks('Start a room');
+  await ada.fills('Room name (optional)', 'Saturday workshop');
+  await ada.fills('Your name', 'Ada');
+  await ada.clicks('Start a room');
+  await ada.clicks('Invite');
+  const link = await ada.evaluate<string>(`document.getElementById('shareUrl').value`);
+  await ada.clicks('Close');
+
+  await ann.clicks('Open an invite link');
+  await ann.fills('Invite link', link);
+  await ann.clicks('Open');
+  await ann.fills('Your name', 'Ann');
+  await ann.clicks('Join');
+  await ann.sees('Nothing has been said here yet');
+
+  await ada.write('Who brings the tea?');
+  await ann.sees('Who brings the tea?');
+  await ann.write('I do');
+  await ada.sees('I do');
+  const said = await ada.conversation();
+  expect(said).toHaveLength(2);
+  expect(said[0]).toMatch(/Ada.*Who brings the tea\?.*\d\d:\d\d/s);
+  expect(said[1]).toMatch(/Ann.*I do.*\d\d:\d\d/s);
+  expect(await ann.conversation()).toEqual(said);
+
+  await Promise.all([ada.close(), ann.close()]);
+  [ada, ann] = await Promise.all([start('ada'), start('ann')]);
+  for (const person of [ada, ann]) {
+    await person.clicks('Saturday workshop');
+    await person.sees('I do');
+    expect(await person.conversation()).toEqual(said);
+    expect(await person.keptUnsent()).toBe(0);
+  }
+  await Promise.all([ada.close(), ann.close()]);
+});
+
+test('a message that was written without a relay arrives once, also after a restart, and two presses send one', async () => {
+  let ada = await start('ada');
+  await ada.clicks('Saturday workshop');
+  await ada.sees('I do');
+  const before = chatEvents().length;
+  await relay.close();
+  await ada.sees('Connecting to the room’s relays…');
+  await ada.write('one');
+  await ada.sees('Waiting for a connection');
+  await ada.close();
+
+  ada = await start('ada');
+  await ada.clicks('Saturday workshop');
+  await ada.sees('Waiting for a connection');
+  await switchOn();
+  await expect.poll(chatEvents, { timeout: 20_000 }).toHaveLength(before + 1);
+
+  await ada.fills('Message', 'two');
+  await ada.evaluate(`{ const send = document.querySelector('#chatForm button'); send.click(); send.click(); }`);
+  await expect.poll(ada.keptUnsent).toBe(0);
+  const ann = await start('ann');
+  await ann.clicks('Saturday workshop');
+  await ann.sees('two');
+  const said = await ann.conversation();
+  expect(said.filter((text) => /\bone\b/.test(text))).toHaveLength(1);
+  expect(said.filter((text) => /\btwo\b/.test(text))).toHaveLength(1);
+  expect(chatEvents()).toHaveLength(before + 2);
+  await Promise.all([ada.close(), ann.close()]);
+});
