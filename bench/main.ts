@@ -1,14 +1,21 @@
+import { timeMessages } from './message.ts';
 import { inNewFolder, type Start, startBareEngine, startProgram } from './start.ts';
 
-/** Seven runs of each, by turns, so that a busy moment of the machine meets both. One is enough to see that it works. */
-const RUNS = process.argv.includes('--smoke') ? 1 : 7;
+/** Many of each, by turns, so that a busy moment of the machine meets both. One is enough to see that it works. */
+const isSmoke = process.argv.includes('--smoke');
+const RUNS = isSmoke ? 1 : 7;
+/** Nobody may write more than thirty in a minute. */
+const MESSAGES = isSmoke ? 1 : 25;
 
 const median = (values: readonly number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 
-function row(what: string, unit: string, ours: readonly number[], bare: readonly number[]): string {
+function line(title: string, ...cells: readonly string[]): void {
+  console.log(title.padEnd(28) + cells.map((cell) => cell.padStart(14)).join(''));
+}
+
+function compare(what: string, unit: string, ours: readonly number[], bare: readonly number[]): void {
   const [own, engine] = [median(ours), median(bare)];
-  const cells = [`${Math.round(own)} ${unit}`, `${Math.round(engine)} ${unit}`, `${(own / engine).toFixed(2)} ×`];
-  return what.padEnd(28) + cells.map((cell) => cell.padStart(14)).join('');
+  line(what, `${Math.round(own)} ${unit}`, `${Math.round(engine)} ${unit}`, `${(own / engine).toFixed(2)} ×`);
 }
 
 const [program, engine] = await inNewFolder((own) =>
@@ -27,6 +34,11 @@ const [program, engine] = await inNewFolder((own) =>
 
 const milliseconds = (starts: readonly Start[]) => starts.map((start) => start.milliseconds);
 const megabytes = (starts: readonly Start[]) => starts.map((start) => start.megabytes);
-console.log(`${`Median of ${RUNS}`.padEnd(28)}       Quendle   bare engine         ratio`);
-console.log(row('Start to a loaded window', 'ms', milliseconds(program), milliseconds(engine)));
-console.log(row('Memory with one window', 'MB', megabytes(program), megabytes(engine)));
+line(`Median of ${RUNS}`, 'Quendle', 'bare engine', 'ratio');
+compare('Start to a loaded window', 'ms', milliseconds(program), milliseconds(engine));
+compare('Memory with one window', 'MB', megabytes(program), megabytes(engine));
+
+const messages = await timeMessages(MESSAGES);
+const [written, passed] = [median(messages.map((time) => time.program)), median(messages.map((time) => time.bare))];
+line(`\nMedian of ${MESSAGES}`.padEnd(29), 'Quendle', 'bare relay', 'more');
+line('From Send to their screen', ...[written, passed, written - passed].map((time) => `${Math.round(time)} ms`));

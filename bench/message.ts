@@ -5,6 +5,7 @@ import { personAt } from '../testing/person.ts';
 import { type Program, startProgram } from '../testing/program.ts';
 import { startRelay } from '../testing/relay.ts';
 import { certificate, publicKeyHash } from '../testing/tls.ts';
+import { LAST_WORDS, longRoom } from './long-room.ts';
 
 /** Milliseconds on the way of one message, and of an event just like it that only passes through the relay. */
 export type MessageTime = { readonly program: number; readonly bare: number };
@@ -22,13 +23,15 @@ export async function timeMessages(count: number): Promise<readonly MessageTime[
   const programs = await Promise.all([startProgram(options), startProgram(options)]);
   const sockets = await Promise.all([openSocket(relay.url), openSocket(relay.url)]);
   try {
-    await meet(...programs);
+    const { link, events } = await longRoom(relay.url);
+    for (const event of events) await passOn(event, sockets[0]);
+    await Promise.all([enter(programs[0], link, 'Ada'), enter(programs[1], link, 'Ann')]);
     const times: MessageTime[] = [];
     // the first one finds code that has never run
     for (let number = 0; number <= count; number++) {
       const program = await writeMessage(...programs, `Message ${number}`);
       const written = [...relay.events.values()].findLast(({ kind }) => kind === KINDS.CHAT) as NostrEvent;
-      const bare = await passThrough(...sockets, written);
+      const bare = await passOn(likeIt(written), ...sockets);
       if (number > 0) times.push({ program, bare });
     }
     return times;
@@ -39,20 +42,14 @@ export async function timeMessages(count: number): Promise<readonly MessageTime[
   }
 }
 
-async function meet(first: Program, second: Program): Promise<void> {
-  const [ada, ann] = [personAt(first), personAt(second)];
-  await ada.clicks('Start a room');
-  await ada.fills('Your name', 'Ada');
-  await ada.clicks('Start a room');
-  await ada.clicks('Invite');
-  const link = await first.evaluate<string>(`document.getElementById('shareUrl').value`);
-  await ada.clicks('Close');
-  await ann.clicks('Open an invite link');
-  await ann.fills('Invite link', link);
-  await ann.clicks('Open');
-  await ann.fills('Your name', 'Ann');
-  await ann.clicks('Join');
-  await ann.sees('Nothing has been said here yet');
+async function enter(program: Program, link: string, name: string): Promise<void> {
+  const person = personAt(program);
+  await person.clicks('Open an invite link');
+  await person.fills('Invite link', link);
+  await person.clicks('Open');
+  await person.fills('Your name', name);
+  await person.clicks('Join');
+  await person.sees(LAST_WORDS);
 }
 
 /** From the press of Send to the picture in which the other person reads it. One computer, so one clock. */
@@ -65,7 +62,7 @@ async function writeMessage(writer: Program, reader: Program, text: string): Pro
   const read = reader.evaluate<number>(`new Promise((done) => {
     const log = document.getElementById('chatLog');
     const observer = new MutationObserver(() => {
-      if (!log.innerText.includes(${JSON.stringify(text)})) return;
+      if (!log.textContent.includes(${JSON.stringify(text)})) return;
       observer.disconnect();
       // the task after a frame's callbacks runs when that frame has been drawn
       requestAnimationFrame(() => {
@@ -80,21 +77,25 @@ async function writeMessage(writer: Program, reader: Program, text: string): Pro
   return (await read) - (await pressed);
 }
 
-/** The same event in another conversation, from one socket to the other. */
-async function passThrough(from: WebSocket, to: WebSocket, { kind, created_at, tags, content }: NostrEvent) {
+/** The same event in another conversation, which no program follows. */
+function likeIt({ kind, created_at, tags, content }: NostrEvent): NostrEvent {
   const elsewhere = tags.map(([name = '', ...rest]) => (name === 'd' ? [name, BARE_STREAM] : [name, ...rest]));
-  const event = signEvent({ kind, created_at, tags: elsewhere, content }, BARE_KEY);
+  return signEvent({ kind, created_at, tags: elsewhere, content }, BARE_KEY);
+}
+
+/** Until a socket hears of the event: another one that asked for it, or the sender itself that the relay has it. */
+async function passOn(event: NostrEvent, from: WebSocket, to = from): Promise<number> {
   const frame = JSON.stringify(['EVENT', event]);
-  const arrived = new Promise<number>((resolve) => {
-    to.on('message', function receive(data) {
+  const heard = new Promise<number>((resolve) => {
+    to.on('message', function listen(data) {
       if (!String(data).includes(event.id)) return;
-      to.off('message', receive);
+      to.off('message', listen);
       resolve(performance.now());
     });
   });
   const sent = performance.now();
   from.send(frame);
-  return (await arrived) - sent;
+  return (await heard) - sent;
 }
 
 async function openSocket(url: string): Promise<WebSocket> {

@@ -5,11 +5,27 @@ const common = { configFile: false, logLevel: 'warn' };
 /** The engine that pages may count on. */
 const target = 'chrome133';
 
+/** The document's one module imports the page's own code at once: the engine fetches both side by side. */
+const preloadStart = (base) => ({
+  name: 'preload-start',
+  transformIndexHtml(_html, { bundle, chunk: gate }) {
+    const start = Object.values(bundle).find(({ name, isDynamicEntry }) => isDynamicEntry && name === 'start');
+    return [start.fileName, ...start.imports]
+      .filter((file) => !gate.imports.includes(file))
+      .map((file) => ({
+        tag: 'link',
+        injectTo: 'head',
+        attrs: { rel: 'modulepreload', crossorigin: true, href: base + file },
+      }));
+  },
+});
+
 const page = (root, base, outDir) =>
   build({
     ...common,
     root,
     base,
+    plugins: [preloadStart(base)],
     build: { outDir, emptyOutDir: true, target, sourcemap: true, modulePreload: { polyfill: false } },
   });
 

@@ -5,7 +5,9 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterEach, expect, test } from 'vitest';
 import { noRelayHosting, type RelayHosting } from '../desktop/src/call-relay/relay-hosting.ts';
-import { PROGRAM_FOLDER, type Program, startProgram } from '../testing/program.ts';
+import { encodeRoomLink } from '../lib/room/links/room-link.ts';
+import { personAt } from '../testing/person.ts';
+import { PROGRAM_FOLDER, startProgram } from '../testing/program.ts';
 
 const run = promisify(execFile);
 const CONTROL = 2;
@@ -20,8 +22,6 @@ async function newFolder(): Promise<string> {
 afterEach(async () => {
   for (const folder of folders.splice(0)) await rm(folder, { recursive: true, maxRetries: 5 });
 });
-
-const place = ({ evaluate }: Program) => evaluate<string>('location.search + location.hash');
 
 test('the page has its bridge, and loses it when it shows another address', async () => {
   const program = await startProgram();
@@ -39,14 +39,20 @@ test('the page has its bridge, and loses it when it shows another address', asyn
 });
 
 test('a second launch hands its link to the running program and ends', async () => {
+  const link = (name: string) =>
+    encodeRoomLink('quendle://join', { secret: new Uint8Array(32).fill(7), relays: [], iceUrls: [], name });
   const profile = await newFolder();
   const launch = (...args: string[]) =>
     run(process.execPath, [join(PROGRAM_FOLDER, 'desktop', 'main.js'), `--user-data-dir=${profile}`, ...args]);
   // The first one still opens its window when this link arrives.
-  const [program] = await Promise.all([startProgram({ profile }), launch('quendle://join?x=1#early')]);
-  await expect.poll(() => place(program)).toBe('?x=1#early');
-  await launch('quendle://join#late');
-  await expect.poll(() => place(program)).toBe('#late');
+  const [program] = await Promise.all([startProgram({ profile }), launch(link('Early room'))]);
+  const person = personAt(program);
+  await person.sees('Early room');
+  await launch(link('Late room'));
+  await person.sees('Late room');
+  // the room on screen comes back when the page is loaded anew
+  await program.evaluate(`document.body.textContent = ''; setTimeout(() => location.reload()), 0`);
+  await person.sees('Late room');
   await program.close();
 });
 

@@ -1,5 +1,3 @@
-import { base64urlnopad } from '@scure/base';
-
 const HEX = /^(?:[0-9a-f]{2})*$/i;
 
 export function toHex(bytes: Uint8Array): string {
@@ -24,11 +22,25 @@ export const utf8 = (text: string): Uint8Array => encoder.encode(text);
 /** Throws on bytes that are no UTF-8. */
 export const fromUtf8 = (bytes: Uint8Array): string => strictDecoder.decode(bytes);
 
-/** Without padding. */
-export const toBase64url = (bytes: Uint8Array): string => base64urlnopad.encode(bytes);
+/** So many arguments a call takes in every engine. */
+const MOST_ARGUMENTS = 8192;
+
+/** Without padding. By the engine's own base64: texts of some size go through here with every change of the outbox. */
+export function toBase64url(bytes: Uint8Array): string {
+  let binary = '';
+  for (let at = 0; at < bytes.length; at += MOST_ARGUMENTS) {
+    binary += String.fromCharCode(...bytes.subarray(at, at + MOST_ARGUMENTS));
+  }
+  return btoa(binary).replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '');
+}
 
 /** Throws on padding, foreign characters and spare bits, so that every value has one text only. */
-export const fromBase64url = (text: string): Uint8Array => base64urlnopad.decode(text);
+export function fromBase64url(text: string): Uint8Array {
+  const binary = atob(text.replaceAll('-', '+').replaceAll('_', '/'));
+  const bytes = Uint8Array.from(binary, (character) => character.charCodeAt(0));
+  if (toBase64url(bytes) !== text) throw new Error('This is not base64url text.');
+  return bytes;
+}
 
 export function concatBytes(...parts: readonly Uint8Array[]): Uint8Array {
   const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));

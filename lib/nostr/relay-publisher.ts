@@ -13,6 +13,10 @@ export class NoRelayReachedError extends Error {
   override readonly name = 'NoRelayReachedError';
 }
 
+/** Whether it was the network that failed, and trying again later may help. */
+export const isRelayTrouble = (error: unknown): error is EventRejectedError | NoRelayReachedError =>
+  error instanceof EventRejectedError || error instanceof NoRelayReachedError;
+
 export type PublisherNeeds = {
   readonly clock: Clock;
   /** The link of the moment; none once the relay was removed or everything closed. */

@@ -16,7 +16,7 @@ export type KeyValueStore = {
  * Settings that tell nothing about anybody and must be readable even when the store's key is gone. Every other record of
  * the program is sealed, so that a new one with a secret in it cannot be forgotten here.
  */
-const PLAIN = ['quendle.textSize', 'quendle.last-start.v1'];
+const PLAIN = ['quendle.textSize'];
 
 /** Sign-in keeps its records under names of its own and seals them itself. */
 const isSealed = (key: string) => key.startsWith('quendle.') && !PLAIN.includes(key);

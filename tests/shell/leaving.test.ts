@@ -16,7 +16,7 @@ async function start(answers: { close?: boolean[]; unload?: boolean[] }) {
   const shell = await startTestShell({
     rules: {
       close: async () => next('close', answers.close),
-      unload: async (cause) => next(`unload: ${cause}`, answers.unload),
+      unload: async () => next('unload', answers.unload),
     },
   });
   let closed = false;
@@ -34,7 +34,7 @@ test('the window closes once the program agrees, and the page with its draft', a
 
   await shell.evaluate(DRAFT);
   await pressClose(shell);
-  await expect.poll(() => asked).toEqual(['close', 'close', 'unload: close']);
+  await expect.poll(() => asked).toEqual(['close', 'close', 'unload']);
   expect(await shell.evaluate('document.title')).toBe('Draft');
   expect(isClosed()).toBe(false);
 
@@ -42,23 +42,7 @@ test('the window closes once the program agrees, and the page with its draft', a
   void pressClose(shell);
   shell.main.close();
   await expect.poll(isClosed).toBe(true);
-  expect(asked).toEqual(['close', 'close', 'unload: close', 'close', 'unload: close']);
-  await shell.close();
-});
-
-test('a link waits for a page with a draft, and leaves it as it was when the person stays', async () => {
-  const { shell, asked } = await start({ unload: [false, false, true] });
-  await shell.main.load(`${HOME}#room`);
-  expect(asked).toEqual([]);
-  await shell.evaluate(DRAFT);
-  for (const link of [`${HOME}?x=1#other`, `${HOME}#other`]) {
-    await shell.main.load(link);
-    expect(await shell.evaluate('document.title + location.hash + location.search')).toBe('Draft#room');
-    expect(shell.main.url()).toBe(`${HOME}#room`);
-  }
-  await shell.main.load(`${HOME}#other`);
-  expect(asked).toEqual(['unload: load', 'unload: load', 'unload: load']);
-  expect(await shell.evaluate('document.title + location.hash + location.search')).toBe('Test#other');
+  expect(asked).toEqual(['close', 'close', 'unload', 'close', 'unload']);
   await shell.close();
 });
 

@@ -6,8 +6,6 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestShell, TEST_ORIGIN } from '../../testing/test-shell.ts';
 
-const HOME = `${TEST_ORIGIN}/j/`;
-
 test('the shipped page shows after a restart too, with a service worker and a live site on the same address', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'quendle-profile-'));
   const asked: string[] = [];
@@ -45,7 +43,7 @@ test('the shipped page shows after a restart too, with a service worker and a li
   await first.close();
 
   const second = await start();
-  await second.main.load(`${origin}/j/#invitation`);
+  await second.main.load(`${origin}/j/`);
   const shown = '[document.title, localStorage.kept, window.bridge, Boolean(navigator.serviceWorker.controller)]';
   expect(await second.evaluate(shown)).toEqual(['Shipped', 'kept', true, true]);
   await second.close();
@@ -80,23 +78,8 @@ test('what is not shipped comes from the live site, but is never shown as a page
   await shell.close();
 });
 
-test('loads: only the last one counts, and a failure never names the address', async () => {
-  const shell = await startTestShell({
-    pages: { '/j/': '<title>Page</title><script>window.visit = Math.random()</script>' },
-  });
-  const early = shell.main.load(HOME);
-  const link = shell.main.load(`${HOME}?x=1#secret`);
-  await Promise.all([early, link]);
-  expect(shell.main.url()).toBe(`${HOME}?x=1#secret`);
-  expect(shell.main.loading()).toBe(false);
-
-  // another fragment is a fresh visit
-  const visit = await shell.evaluate('visit');
-  await shell.main.load(`${HOME}?x=1#other`);
-  expect(shell.main.url()).toBe(`${HOME}?x=1#other`);
-  expect(await shell.evaluate('visit')).not.toBe(visit);
-
-  const failure = await shell.main.load(`${HOME}gone?token#secret`).catch((error: Error) => error.message);
-  expect(failure).toBe('The page did not load (status 404)');
+test('a page that is not there is a failure, and no page', async () => {
+  const shell = await startTestShell();
+  await expect(shell.main.load(`${TEST_ORIGIN}/j/gone`)).rejects.toThrow('The page did not load (status 404)');
   await shell.close();
 });

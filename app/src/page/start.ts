@@ -6,8 +6,8 @@ import type { PageStores } from '../../../lib/storage/page-stores.ts';
 import { connectDesktopMenu } from '../shell/desktop-menu.ts';
 import { createStatusLine } from '../shell/status-line.ts';
 import { createTextSize } from '../shell/text-size.ts';
-import { byId } from './by-id.ts';
 import { createChatPage } from './chat-page.ts';
+import { byId } from './page-elements.ts';
 import { drawStorageProblem } from './storage-problem.tsx';
 
 declare global {
@@ -44,7 +44,7 @@ export function start({ device: store, tab, problem, endpoints }: PageStart): vo
     const page = createChatPage({
       store,
       tab,
-      relays: endpoints?.relays ?? [],
+      defaultRelays: endpoints?.relays ?? [],
       linkBase: LINK_BASE,
       clock: systemClock,
       window,

@@ -78,7 +78,7 @@ export class RelayConnections {
   inheritDefaults(scope: RelayScope): void {
     const roomId = roomOf(scope);
     if (!isHexKey(roomId)) throw new Error('No room is selected');
-    this.save(`inherited:${roomId}`, this.configuration('default'));
+    this.save(`inherited:${roomId}`, this.configuration('default').slice(0, MOST_SAVED));
   }
 
   /** Keeps the person's choice and moves open connections to it. Throws the sentence that is shown. */

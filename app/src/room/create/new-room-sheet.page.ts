@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { NoRelayReachedError } from '../../../../lib/nostr/relay-publisher.ts';
 import { createNewRoomSheet, type NewRoomSheetNeeds } from './new-room-sheet.tsx';
 
 beforeEach(() => {
@@ -33,7 +34,7 @@ test('A room that could not start says why and can be tried again', async () => 
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const answers = [
     async () => 'The room you are in is still busy. Wait a moment, then try again.',
-    () => Promise.reject(new Error('no relay could be reached in time (wss://a.example/: closed)')),
+    () => Promise.reject(new NoRelayReachedError('no relay could be reached in time (wss://a.example/: closed)')),
     () => Promise.reject(new Error('storage is full')),
     async () => null,
   ];

@@ -1,8 +1,7 @@
-const NOT_PUBLISHED =
-  /every relay rejected the event|no relay could be reached in time|the relays did not save the group invitation/;
+import { isRelayTrouble } from '../../../../lib/nostr/relay-publisher.ts';
+
+export const NETWORK_FAILED = 'Could not reach the network. Check your connection and try again.';
 
 /** What the person reads when their room could not be started. */
 export const roomStartFailureText = (error: unknown): string =>
-  error instanceof Error && NOT_PUBLISHED.test(error.message)
-    ? 'Could not reach the network. Check your connection and try again.'
-    : 'Something went wrong. Try again.';
+  isRelayTrouble(error) ? NETWORK_FAILED : 'Something went wrong. Try again.';

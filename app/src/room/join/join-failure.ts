@@ -1,3 +1,6 @@
+import { isRelayTrouble } from '../../../../lib/nostr/relay-publisher.ts';
+import { NETWORK_FAILED } from '../create/start-failure.ts';
+
 /** What a failed join means, for the person at the door. */
 export type JoinFailure = {
   readonly text: string;
@@ -10,9 +13,7 @@ export function joinFailure(error: unknown): JoinFailure {
   if (message.includes('expired')) {
     return { text: 'This device’s pass for this room has run out. Join again to get a new one.', passRanOut: true };
   }
-  if (/every relay rejected the event|no relay could be reached in time/.test(message)) {
-    return { text: 'Could not reach the network. Check your connection and try again.' };
-  }
+  if (isRelayTrouble(error)) return { text: NETWORK_FAILED };
   const sentence = message.replace(/[.!?]$/, '');
   return { text: `Could not join the room. ${sentence}. Check your connection or sign-in, then try again.` };
 }

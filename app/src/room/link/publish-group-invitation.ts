@@ -1,4 +1,5 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { NoRelayReachedError } from '../../../../lib/nostr/relay-publisher.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import {
   encodePersistentInvitation,
@@ -20,7 +21,7 @@ export async function publishGroupInvitation(
 ): Promise<void> {
   const event = encodePersistentInvitation({ ...parts, now: nowSeconds(clock) });
   await new Promise<unknown>((resolve, reject) => {
-    const tooLate = new Error('the relays did not save the group invitation');
+    const tooLate = new NoRelayReachedError('the relays did not save the group invitation');
     const stopWaiting = clock.later(() => reject(tooLate), LONGEST_WAIT_MS);
     transport.publish(event).finally(stopWaiting).then(resolve, reject);
   });

@@ -1,0 +1,35 @@
+/** The elements of the page's own markup that scripts look for, each with its tag. */
+export const PAGE_ELEMENTS = {
+  shell: 'div',
+  accountHome: 'div',
+  newMenuRoom: 'button',
+  newMenuLink: 'button',
+  rooms: 'div',
+  status: 'p',
+  start: 'section',
+  startWords: 'div',
+  newRoom: 'button',
+  homeOpenLink: 'button',
+  identity: 'section',
+  roomArea: 'section',
+  roomBar: 'header',
+  chatViewport: 'section',
+  chatLog: 'div',
+  chatArrivals: 'p',
+  outbox: 'div',
+  chatForm: 'form',
+  newRoomDialog: 'dialog',
+  openLink: 'dialog',
+  inviteDialog: 'dialog',
+  actionDialog: 'dialog',
+  signInDialog: 'dialog',
+} as const satisfies Readonly<Record<string, keyof HTMLElementTagNameMap>>;
+
+type PageElementId = keyof typeof PAGE_ELEMENTS;
+type PageElement<Id extends PageElementId> = HTMLElementTagNameMap[(typeof PAGE_ELEMENTS)[Id]];
+
+export function byId<Id extends PageElementId>(id: Id): PageElement<Id> {
+  const element = document.getElementById(id);
+  if (!element) throw new Error(`The page has no element "${id}".`);
+  return element as PageElement<Id>;
+}

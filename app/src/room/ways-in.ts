@@ -1,0 +1,88 @@
+import type { Clock } from '../../../lib/flow/clock.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import type { Person } from '../account/person.ts';
+import type { RelayConnections } from '../relays/relay-connections.ts';
+import { loadSavedRoom } from '../room-records/saved-room.ts';
+import { roomTitle } from '../room-records/saved-rooms.ts';
+import type { Status } from '../shell/status-line.ts';
+import { createRoomFlow } from './create/create-room.ts';
+import { createJoinFlow, type JoinHow } from './join/join-room.ts';
+import { wayBackIn } from './join/who-goes-in.ts';
+import { createLoadLink } from './link/load-link.ts';
+import type { RoomContext } from './state/room-context.ts';
+import type { RoomStage } from './state/room-stage.ts';
+import { createOpenFlow } from './switch/open-room.ts';
+
+export type WaysInNeeds = {
+  readonly stage: RoomStage;
+  readonly person: Person;
+  readonly store: KeyValueStore;
+  readonly clock: Clock;
+  readonly relays: RelayConnections;
+  /** The program's own servers. */
+  readonly defaultRelays: readonly string[];
+  /** What stands before the "#" of an invitation. */
+  readonly linkBase: string;
+  showStatus(status: Status): void;
+};
+
+/** All ways by which a room comes on screen. */
+export interface WaysIn {
+  /** By a link, as it was sent or kept. */
+  open(link: string, title?: string): void;
+  /** One of the rooms that this device remembers. */
+  openSaved(roomId: string): void;
+  /** Opens the link of a room that did not open once more. */
+  retry(room: RoomContext): Promise<void>;
+  /** From the door. */
+  join(room: RoomContext, how: JoinHow): Promise<void>;
+  /** Resolves when the new room exists; the person is then on their way in. */
+  start(name: string, signal: AbortSignal): Promise<void>;
+}
+
+const MOVED = 'This room has moved to a new key. Waiting for a member to bring this device up to date.';
+
+export function createWaysIn(needs: WaysInNeeds): WaysIn {
+  const { stage, person, store, clock, relays, showStatus } = needs;
+  const identity = { account: person.account, store, clock };
+
+  const join = createJoinFlow({
+    ...identity,
+    signerRestored: person.signerRestored,
+    ownName: person.name,
+    openPool({ roomId, relays: named }) {
+      relays.setRoomRelays(roomId, { fixed: named });
+      return relays.pool(`room:${roomId}`, named);
+    },
+    onMoved: () => showStatus({ kind: 'problem', text: MOVED }),
+  });
+  const loadLink = createLoadLink({
+    store,
+    clock,
+    defaultRelays: needs.defaultRelays,
+    openPool: (named) => relays.pool('lookup', named),
+    say: (text) => showStatus({ kind: 'progress', text }),
+  });
+  const { open, enterNew, retry } = createOpenFlow({
+    stage,
+    store,
+    loadLink,
+    join,
+    wayBackIn: (roomId, joinedAs) => wayBackIn(identity, roomId, joinedAs),
+  });
+  const createRoom = createRoomFlow({ store, clock, relays, base: needs.linkBase });
+
+  return {
+    open: (link, title = 'this room') => void open(link, title),
+    openSaved(roomId) {
+      const room = loadSavedRoom(store, roomId);
+      if (room) void open(room.link, roomTitle(room));
+    },
+    retry,
+    join,
+    async start(name, signal) {
+      const { access, link } = await createRoom(name, signal);
+      void enterNew(link, access, roomTitle({ name: access.name ?? undefined }));
+    },
+  };
+}
