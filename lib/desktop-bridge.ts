@@ -121,7 +121,8 @@ export type QuendleDesktop = {
   notify(content: NoticeContent): void;
   clearRoomNotices(roomId: string): void;
   clearNotice(tag: string): void;
-  onOpenRoom(listener: (roomId: string) => void): Remove;
+  /** Told the id of a room, from a notice, or the address of an invitation that the system opened. */
+  onOpenRoom(listener: (room: string) => void): Remove;
   setRoomMenuState(state: RoomMenuState): void;
   onMenuCommand(listener: (command: MenuCommand) => void): Remove;
   setCallActive(active: boolean): void;

@@ -1,4 +1,5 @@
 import type { Filter, NostrEvent } from '../lib/nostr/event.ts';
+import { matchesAny } from '../lib/nostr/filter.ts';
 import type { Transport } from '../lib/nostr/transport.ts';
 
 type Subscription = {
@@ -27,7 +28,7 @@ export function createMemoryRelay(): MemoryRelay {
     if (events.some(({ id }) => id === event.id)) return;
     events.push(event);
     for (const subscription of subscriptions) {
-      if (subscription.filters.some((filter) => matches(filter, event))) later(subscription, event);
+      if (matchesAny(subscription.filters, event)) later(subscription, event);
     }
   }
 
@@ -71,21 +72,6 @@ function storedFor(events: readonly NostrEvent[], filters: readonly Filter[]): r
   const kept = events
     .filter((event) => !isEphemeral(event))
     .sort((a, b) => b.created_at - a.created_at || (a.id < b.id ? -1 : 1));
-  const found = filters.flatMap((filter) => kept.filter((event) => matches(filter, event)).slice(0, filter.limit));
+  const found = filters.flatMap((filter) => kept.filter((event) => matchesAny([filter], event)).slice(0, filter.limit));
   return [...new Set(found)];
-}
-
-function matches(filter: Filter, event: NostrEvent): boolean {
-  if (filter.ids && !filter.ids.includes(event.id)) return false;
-  if (filter.authors && !filter.authors.includes(event.pubkey)) return false;
-  if (filter.kinds && !filter.kinds.includes(event.kind)) return false;
-  if (filter.since !== undefined && event.created_at < filter.since) return false;
-  if (filter.until !== undefined && event.created_at > filter.until) return false;
-  return Object.entries(filter).every(
-    ([name, values]) =>
-      !name.startsWith('#') ||
-      event.tags.some(
-        ([tag, value]) => `#${tag}` === name && value !== undefined && (values as readonly string[]).includes(value),
-      ),
-  );
 }

@@ -22,6 +22,8 @@ export type ConversationLog = {
   readonly stream: string;
   readonly closed: boolean;
   readonly readOnly: boolean;
+  /** Resolves when the relays have sent what they hold, or are not waited for any longer. */
+  readonly firstAnswer: Promise<void>;
   /** Whether asking for older messages may bring some. */
   readonly hasOlder: boolean;
   /** In order of time, without those of blocked people. The same array until something changes. */
@@ -241,6 +243,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       return signal.aborted;
     },
     readOnly: !writer,
+    firstAnswer,
     get hasOlder() {
       return !signal.aborted && older.hasMore;
     },

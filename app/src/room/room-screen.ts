@@ -77,7 +77,7 @@ export function createRoomScreen(needs: RoomScreenNeeds) {
       }
     }
 
-    room.onClose(needs.showLog(session));
+    room.onClose(needs.showLog(session, transport));
     room.onClose(chat.onChange(() => void settleArrived()));
     room.onClose(session.onChange(drawBar));
     room.onClose(

@@ -67,7 +67,7 @@ function JoinForm({ button, busy, name, instead, problem, actions }: JoinFormPro
   };
 
   return (
-    <form id="joinRoomForm" class="door-form" autocomplete="off" noValidate aria-busy={busy} onSubmit={submit}>
+    <form id="joinRoomForm" class="door-form" aria-busy={busy} onSubmit={submit} noValidate>
       {name && <NameField {...name} busy={busy} />}
       {problem && <p class="door-problem">{problem}</p>}
       <button id="join" class="primary" type="submit" disabled={busy}>

@@ -39,14 +39,7 @@ function Invite({ link, invitation, close }: InviteModel & { readonly close: () 
       <div class="field">
         <label for="shareUrl">Link to this room</label>
         <div class="with-button">
-          <input
-            id="shareUrl"
-            ref={field}
-            value={link}
-            readOnly
-            autocomplete="off"
-            onFocus={(event) => event.currentTarget.select()}
-          />
+          <input id="shareUrl" ref={field} value={link} readOnly onFocus={(event) => event.currentTarget.select()} />
           <button id="copyShare" class="primary" type="button" onClick={copy}>
             Copy
           </button>

@@ -34,6 +34,7 @@ export function createSpokenRoom(messages: readonly ChatMessage[] = []) {
     onChange: () => () => {},
     chat: {
       messages: () => held,
+      firstAnswer: Promise.resolve(),
       onChange(listener) {
         listeners.add(listener);
         return () => void listeners.delete(listener);
@@ -49,8 +50,21 @@ export function createSpokenRoom(messages: readonly ChatMessage[] = []) {
       },
     },
   };
+  let hear = () => {};
+  const transport = {
+    connected: true,
+    onConnection(listener: () => void) {
+      hear = listener;
+      return () => {};
+    },
+  };
   return {
     session,
+    transport,
+    connect(connected: boolean) {
+      transport.connected = connected;
+      hear();
+    },
     arrive: (...more: readonly ChatMessage[]) => change([...held, ...more]),
     keepOlder(messages: readonly ChatMessage[]) {
       older = messages;

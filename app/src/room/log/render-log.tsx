@@ -6,14 +6,20 @@ export type LogPicture = {
   readonly rows: readonly MessageRow[];
   /** Somebody wrote below what is being read. */
   readonly hasNews: boolean;
+  /** Nobody knows yet whether something has been said. */
+  readonly isWaiting: boolean;
 };
 
 export type LogActions = { invite(): void; toLatest(): void };
 
-export function renderLog(log: HTMLElement, { rows, hasNews }: LogPicture, actions: LogActions): void {
+export function renderLog(log: HTMLElement, { rows, hasNews, isWaiting }: LogPicture, actions: LogActions): void {
   render(
     rows.length === 0 ? (
-      <EmptyRoom invite={actions.invite} />
+      isWaiting ? (
+        <Waiting />
+      ) : (
+        <EmptyRoom invite={actions.invite} />
+      )
     ) : (
       <>
         {rows.map((row) => (
@@ -31,6 +37,12 @@ export function renderLog(log: HTMLElement, { rows, hasNews }: LogPicture, actio
 }
 
 export const clearLog = (log: HTMLElement) => render(null, log);
+
+const Waiting = () => (
+  <div class="empty-room waiting">
+    <p>What has been said here appears as soon as a relay answers. You can write already.</p>
+  </div>
+);
 
 const EmptyRoom = ({ invite }: Pick<LogActions, 'invite'>) => (
   <div class="empty-room">

@@ -22,7 +22,7 @@ async function openLog(count: number) {
   viewport.append(log);
   document.body.append(viewport, arrivals);
   const show = createLogScreen({ viewport, log, arrivals, clock, invite: () => {} });
-  const end = show(room.session);
+  const end = show(room.session, room.transport);
   // after the first drawing, the next one comes at once
   await clock.pass(100);
   const row = (text: string) => {
@@ -119,11 +119,19 @@ test('reads out what others write from now on, and nothing else', async () => {
 
 test('a room that closes late leaves the next one on screen alone', async () => {
   const log = await openLog(3);
-  const endNext = log.show(createSpokenRoom([said(ANN, 'in the next room', log.start)]).session);
+  const next = createSpokenRoom([said(ANN, 'in the next room', log.start)]);
+  const endNext = log.show(next.session, next.transport);
   log.end();
   log.arrive(said(ANN, 'late', log.start));
   await log.clock.pass(100);
   expect(log.texts()).toEqual(['in the next room']);
   endNext();
   expect(log.log.childElementCount).toBe(0);
+});
+
+test('an empty room says so only when a relay has answered', async () => {
+  const log = await openLog(0);
+  expect(log.log.textContent).toContain('Nothing has been said here yet');
+  log.connect(false);
+  expect(log.log.textContent).toContain('appears as soon as a relay answers');
 });

@@ -1,6 +1,7 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import { type Clock, every } from '../../../../lib/flow/clock.ts';
 import type { RoomSession } from '../../../../lib/room/session/room-session.ts';
+import type { PoolView } from '../../relays/pool-view.ts';
 import { createArrivals } from './arrivals.ts';
 import { type MessageRow, messageRows } from './log-model.ts';
 import { loadOlderOnDemand } from './older-messages.ts';
@@ -20,7 +21,7 @@ export type LogNeeds = {
 
 /** What the log needs of a joined room. */
 export type ShownSession = Pick<RoomSession, 'participant' | 'participants' | 'onChange'> & {
-  readonly chat: Pick<ConversationLog, 'messages' | 'onChange' | 'hasOlder' | 'loadOlder'>;
+  readonly chat: Pick<ConversationLog, 'messages' | 'onChange' | 'firstAnswer' | 'hasOlder' | 'loadOlder'>;
 };
 
 /** The first of a burst of changes is drawn at once, the others together. */
@@ -31,8 +32,12 @@ const MINUTE_MS = 60_000;
 export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogNeeds) {
   let endShown = () => {};
 
-  return function showConversationLog({ participant, participants, onChange, chat }: ShownSession): () => void {
+  return function showConversationLog(
+    { participant, participants, onChange, chat }: ShownSession,
+    transport: Pick<PoolView, 'connected' | 'onConnection'>,
+  ): () => void {
     endShown();
+    let isAnswered = false;
     let rows: readonly MessageRow[] = [];
     let hasNews = false;
 
@@ -51,7 +56,10 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
         viewport.focus({ preventScroll: true });
       },
     };
-    const paint = () => place.keep(() => renderLog(log, { rows, hasNews }, actions));
+    const paint = () => {
+      const isWaiting = !isAnswered || !transport.connected;
+      place.keep(() => renderLog(log, { rows, hasNews, isWaiting }, actions));
+    };
 
     function draw(): void {
       const last = rows.at(-1);
@@ -73,6 +81,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
       onChange(drawSoon.ask),
       // times of day become dates at midnight
       every(clock, MINUTE_MS, drawSoon.ask),
+      transport.onConnection(drawSoon.ask),
       drawSoon.close,
       place.close,
       older.close,
@@ -80,6 +89,10 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
       () => clearLog(log),
     ];
     drawSoon.ask();
+    void chat.firstAnswer.then(() => {
+      isAnswered = true;
+      if (endings.length > 0) drawSoon.ask();
+    });
 
     const end = () => {
       for (const each of endings.splice(0)) each();
