@@ -52,7 +52,7 @@ test('a second launch hands its link to the running program and ends', async () 
   await person.sees('Late room');
   // the room on screen comes back when the page is loaded anew
   await program.evaluate(`document.body.textContent = ''; setTimeout(() => location.reload()), 0`);
-  await person.sees('Late room');
+  await expect.poll(() => program.evaluate('document.body?.textContent')).toContain('Late room');
   await program.close();
 });
 

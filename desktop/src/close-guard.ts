@@ -13,8 +13,8 @@ export interface CloseGuard {
   readonly leaving: boolean;
   quit(): Promise<boolean>;
   close(): Promise<boolean>;
-  /** The page objects to being left: to close the program, or to open an invitation in its place. */
-  unload(cause: 'close' | 'load'): Promise<boolean>;
+  /** The page objects to being closed. */
+  unload(): Promise<boolean>;
   confirm(message: string, detail: string, proceed?: string): Promise<boolean>;
 }
 
@@ -95,12 +95,7 @@ export function createCloseGuard({ call, hosting, suspended, ask }: CloseGuardNe
       return once();
     },
     close: once,
-    async unload(cause) {
-      const proceed = await (cause === 'load'
-        ? confirm('Open the invitation with unsent work?', UNSENT_DETAIL, 'Open invitation')
-        : confirm('Close with unsent work?', UNSENT_DETAIL));
-      return proceed || stay();
-    },
+    unload: async () => (await confirm('Close with unsent work?', UNSENT_DETAIL)) || stay(),
     confirm,
   };
 }

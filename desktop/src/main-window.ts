@@ -2,7 +2,7 @@ import { aboutBox } from './about-box.ts';
 import type { CallState } from './call-state.ts';
 import type { CloseGuard } from './close-guard.ts';
 import { buildContextMenuTemplate } from './context-menu.ts';
-import { allowedPermissions, isAppUrl, isExternalUrl, windowOpenAction } from './origin-policy.ts';
+import { allowedPermissions, HOME, isAppUrl, isExternalUrl, windowOpenAction } from './origin-policy.ts';
 import type { PageFiles } from './page-files.ts';
 import type { ChildOptions, MainRules, MainWindow, Question, Shell } from './shell/shell.ts';
 import { DEFAULTS, restoreBounds, type WindowMemory } from './window-state.ts';
@@ -10,7 +10,7 @@ import { DEFAULTS, restoreBounds, type WindowMemory } from './window-state.ts';
 /** The one main window of the program. */
 export interface MainWindowKeeper {
   current(): MainWindow | undefined;
-  /** Resolves once the first address has loaded. */
+  /** Resolves once the page has loaded. */
   open(): Promise<void>;
   ask(question: Question): Promise<number>;
   /** Offers an address to the person's browser. */
@@ -27,8 +27,6 @@ export type MainWindowNeeds = {
   readonly call: CallState;
   readonly guard: CloseGuard;
   channels: MainRules['call'];
-  /** The address at which the next window starts. */
-  start(): string;
   opened(window: MainWindow): void;
   closed(): void;
   /** The page's process crashed or was killed. */
@@ -109,7 +107,7 @@ export function createMainWindow(needs: MainWindowNeeds): MainWindowKeeper {
     // The page that was in the call is no more; the new one has not said anything yet.
     opened.on('document', () => call.set(false));
     needs.opened(opened);
-    await opened.load(needs.start());
+    await opened.load(HOME);
   }
 
   return {

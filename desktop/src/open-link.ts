@@ -1,16 +1,17 @@
 import { isPairingFragment } from './bridge/pairing-fragment.ts';
 import type { CallState } from './call-state.ts';
 import { type CloseGuard, LEAVE_CALL_DETAIL } from './close-guard.ts';
-import { HOME, invitationTarget } from './origin-policy.ts';
+import { invitationTarget } from './origin-policy.ts';
 import type { MainWindow } from './shell/shell.ts';
 
 export interface LinkOpener {
   /** Opens an invitation, a meeting code or a relay pairing. Anything else is ignored. */
   open(link: string): Promise<void>;
-  /** The address at which a new main window starts. */
-  start(): string;
-  /** The page listens for pairings now: what waited for it goes out. */
+  /** The page listens for rooms to open, or for pairings, from now on: what waited for it goes out. */
+  roomsReady(): void;
   pairingReady(): void;
+  /** The page that listened is gone. Links wait for the next one. */
+  pageEnded(): void;
 }
 
 export type LinkOpenerNeeds = {
@@ -23,45 +24,59 @@ export type LinkOpenerNeeds = {
 export const invitationIn = (args: readonly string[]): string | undefined =>
   args.find((argument) => invitationTarget(argument) !== null);
 
+/**
+ * Whoever has a link can read its room, and the engine keeps every address that it loads on the disk. So no link is ever
+ * loaded: the running page is told of it.
+ */
 export function createLinkOpener({ window, call, guard }: LinkOpenerNeeds): LinkOpener {
-  let waiting: string | undefined;
-  let pairing: string | undefined;
-  let pagePairs = false;
-
-  function handOverPairing(): void {
-    if (pairing !== undefined) window()?.send('desktop:pair-wirrel', pairing);
-    pairing = undefined;
-  }
+  const rooms = createHandover((address) => window()?.send('desktop:open-room', address));
+  const pairings = createHandover((fragment) => window()?.send('desktop:pair-wirrel', fragment));
 
   return {
     async open(link) {
       const target = invitationTarget(link);
       if (target === null) return;
-      const main = window();
-      if (!main) {
-        waiting = target;
-        return;
-      }
-      await main.show();
+      await window()?.show();
       const fragment = new URL(target).hash;
       if (isPairingFragment(fragment)) {
-        // An approval inside the running page: loading its address would end what the page is doing.
-        pairing = fragment;
-        if (pagePairs && !main.loading()) handOverPairing();
+        pairings.give(fragment);
         return;
       }
       const question = 'Leave the call and open the invitation?';
       if (call.active && !(await guard.confirm(question, LEAVE_CALL_DETAIL, 'Leave call and open'))) return;
-      await main.load(target);
+      rooms.give(target);
     },
-    start() {
-      const address = waiting ?? HOME;
-      waiting = undefined;
-      return address;
+    roomsReady: rooms.ready,
+    pairingReady: pairings.ready,
+    pageEnded() {
+      rooms.pause();
+      pairings.pause();
     },
-    pairingReady() {
-      pagePairs = true;
-      handOverPairing();
+  };
+}
+
+/** Keeps the newest text until the page listens for it. */
+function createHandover(send: (text: string) => void) {
+  let waiting: string | undefined;
+  let listens = false;
+
+  function handOver(): void {
+    if (!listens || waiting === undefined) return;
+    send(waiting);
+    waiting = undefined;
+  }
+
+  return {
+    give(text: string) {
+      waiting = text;
+      handOver();
+    },
+    ready() {
+      listens = true;
+      handOver();
+    },
+    pause() {
+      listens = false;
     },
   };
 }

@@ -59,24 +59,27 @@ function relay(stops = true) {
   return { hosting, asked };
 }
 
-test('the window starts at the link that started the program, and a second launch opens its link there', async () => {
+test('links wait until the page listens, also for the next page, and no address ever holds one', async () => {
+  const told = () => shell.log.filter((line) => /open-room|pair-wirrel/.test(line));
+  const shown = (times: number) => expect.poll(() => shell.log.filter((line) => line === 'show')).toHaveLength(times);
   await start(['--some-switch', 'quendle://join?x=1#abc']);
-  expect(loads()).toEqual([`load ${HOME}?x=1#abc`]);
+  expect(told()).toEqual([]);
+  await says('desktop:open-room-ready');
   shell.secondLaunch(['quendle://c/abc-def-gh']);
-  await expect.poll(loads).toContain(`load ${HOME}?c=ABCDEFGH`);
-  shell.secondLaunch([]);
-  await expect.poll(() => shell.log.filter((line) => line === 'show')).toHaveLength(2);
-});
+  await shown(1);
+  expect(told()).toEqual([
+    `send desktop:open-room ["${HOME}?x=1#abc"]`,
+    `send desktop:open-room ["${HOME}?c=ABCDEFGH"]`,
+  ]);
 
-test('a relay pairing waits until the page listens, the newest one only, and never loads an address', async () => {
-  await start();
-  shell.secondLaunch(['quendle://join#wirrel=old']);
-  shell.secondLaunch(['quendle://join#wirrel=new']);
-  await expect.poll(() => shell.log.filter((line) => line === 'show')).toHaveLength(2);
-  await says('desktop:pairing-ready');
-  await says('desktop:pairing-ready');
-  expect(shell.log.filter((line) => line.includes('wirrel'))).toEqual(['send desktop:pair-wirrel ["#wirrel=new"]']);
-  expect(loads()).toEqual([`load ${HOME}`]);
+  shell.log.length = 0;
+  shell.happens('document');
+  for (const link of ['#old', '#new', '#wirrel=old', '#wirrel=new']) shell.secondLaunch([`quendle://join${link}`]);
+  await shown(4);
+  expect(told()).toEqual([]);
+  for (const channel of ['open-room-ready', 'pairing-ready', 'pairing-ready']) await says(`desktop:${channel}`);
+  expect(told()).toEqual([`send desktop:open-room ["${HOME}#new"]`, 'send desktop:pair-wirrel ["#wirrel=new"]']);
+  expect(shell.window?.url()).toBe(HOME);
 });
 
 test('during a call, a link and the close button ask first, and staying leaves call and relay alone', async () => {
@@ -107,21 +110,11 @@ test('quitting in a call asks once, stops the relay after that, and unsent work 
   // The window closes now: nothing is asked again, but its page objects, and the person stays.
   expect(await shell.rules?.close()).toBe(true);
   expect(shell.asked).toHaveLength(1);
-  expect(await shell.rules?.unload('close')).toBe(false);
+  expect(await shell.rules?.unload()).toBe(false);
   expect(asked.at(-1)).toBe('restart');
   // The answer held for that one time.
   await shell.pressClose();
   expect(shell.asked).toHaveLength(3);
-});
-
-test('unsent work: the question says what would be opened or closed', async () => {
-  await start();
-  await shell.rules?.unload('load');
-  await shell.rules?.unload('close');
-  expect(shell.asked.map(({ message, buttons }) => [message, ...buttons])).toEqual([
-    ['Open the invitation with unsent work?', 'Stay', 'Open invitation'],
-    ['Close with unsent work?', 'Stay', 'Close Quendle'],
-  ]);
 });
 
 test('a relay that does not stop keeps the program open and says why', async () => {

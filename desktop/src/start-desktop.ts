@@ -149,6 +149,7 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
       close: (id) => void withWindow((owner) => attachments.close(owner, String(id)), false),
       closeAll: () => void withWindow((owner) => attachments.closeOwner(owner), 0),
     },
+    roomsReady: links.roomsReady,
     pairingReady: links.pairingReady,
     openDeviceSettings: createDeviceSettings({
       platform,
@@ -180,11 +181,11 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
     call,
     guard,
     channels,
-    start: links.start,
     opened(opened) {
       menu.apply();
       opened.on('focus', unread.refresh);
       opened.on('shown', unread.refresh);
+      for (const end of ['document', 'gone', 'closed'] as const) opened.on(end, links.pageEnded);
     },
     closed() {
       unread.set(0);

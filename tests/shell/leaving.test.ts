@@ -66,3 +66,12 @@ test('what the page does by itself is between the engine and the person', async 
   expect(isClosed()).toBe(false);
   await shell.close();
 });
+
+test('a page that is being loaded anew has nothing against closing', async () => {
+  const { shell, asked, isClosed } = await start({});
+  await shell.evaluate('setTimeout(() => location.reload()), 0');
+  shell.main.close();
+  await expect.poll(isClosed).toBe(true);
+  expect(asked).toEqual(['close']);
+  await shell.close();
+});

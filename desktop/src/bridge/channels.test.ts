@@ -65,6 +65,7 @@ const CHANNELS: [string, 'frame' | 'page', unknown, unknown[], unknown, string[]
 ];
 
 const MESSAGES: [string, 'frame' | 'page', unknown[], string[]][] = [
+  ['open-room-ready', 'page', [], ['program.roomsReady']],
   ['pairing-ready', 'page', [], ['program.pairingReady']],
   ['area-action', 'frame', ['close'], ['area.action "close"', 'area.arm false']],
   ['marks-action', 'frame', ['draw', true], ['marks.action "draw" true']],

@@ -27,6 +27,7 @@ export type ChannelNeeds = InstallUpdateNeeds & {
     close(id: unknown): void;
     closeAll(): void;
   };
+  roomsReady(): void;
   pairingReady(): void;
   openDeviceSettings(kind: unknown): Promise<boolean>;
   screenAccess(): string;
@@ -61,6 +62,7 @@ export function createChannels(needs: ChannelNeeds) {
     ['desktop:screen-access', request(inWindow, 'unknown', () => needs.screenAccess())],
     ['desktop:own-capture-ids', request(inWindow, [], () => needs.captureIds())],
     ['desktop:yarnel-room-window-ready', request(inMainFrame, false, () => needs.onlyRoomWindow())],
+    ['desktop:open-room-ready', message(inMainFrame, () => needs.roomsReady())],
     ['desktop:pairing-ready', message(inMainFrame, () => needs.pairingReady())],
     ['desktop:room-menu-state', message(inMainFrame, (state) => needs.menu.accept(state))],
 

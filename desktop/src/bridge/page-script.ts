@@ -64,7 +64,11 @@ export function createBridge(port: BridgePort): QuendleDesktop {
     clearNotice: (tag) => {
       if (isText(tag)) port.send('desktop:notify-clear', tag);
     },
-    onOpenRoom: (listener) => listen('desktop:open-room', listener),
+    onOpenRoom: (listener) => {
+      const remove = listen('desktop:open-room', listener, isText);
+      port.send('desktop:open-room-ready');
+      return remove;
+    },
     setRoomMenuState: (state) => {
       if (isObject(state)) port.send('desktop:room-menu-state', state);
     },

@@ -39,7 +39,6 @@ export function createFakeShell(platform = 'linux'): FakeShell {
 
   const window: MainWindow = {
     url: () => url,
-    loading: () => false,
     async load(address) {
       note(`load ${address}`);
       url = address;

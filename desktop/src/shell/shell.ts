@@ -159,14 +159,13 @@ export type MainRules = {
   contextMenu(click: ContextClick): readonly MenuItem[];
   /** Asked each time that the main window is to close; false keeps it open. */
   close(): Promise<boolean>;
-  /** Asked when the page objects to being left: because of a close, a `load` from here, or the page's own doing. */
-  unload(cause: 'close' | 'load'): Promise<boolean>;
+  /** Asked when the page objects to being closed; false keeps it open. */
+  unload(): Promise<boolean>;
 };
 
 export interface MainWindow {
   url(): string;
-  loading(): boolean;
-  /** Resolves when loaded, and also when a newer load took its place or the page stayed. Rejects when it failed. */
+  /** Shows a page in a window that is still empty. No secret may stand in its address: the engine writes that down. */
   load(url: string): Promise<void>;
   /** Rejects when calls from this window would show peers the addresses of the local network. */
   hidesAddresses(): Promise<void>;

@@ -51,7 +51,7 @@ export function PastedKeyScreen({ open, leave, done }: PastedKeyProps) {
   }
 
   return (
-    <form ref={form} autocomplete="off" noValidate onSubmit={signIn}>
+    <form ref={form} onSubmit={signIn} noValidate>
       <h2 id="signInTitle">Paste private key</h2>
       <p>
         Your key stays in the memory of this window and is never saved. After a restart you paste it again to sign in.

@@ -26,6 +26,11 @@ const OFF = [
   'OptimizationGuideModelDownloading',
   'OptimizationHintsFetching',
   'OptimizationHints',
+  // they write the addresses of pages to the disk
+  'SegmentationPlatform',
+  'SegmentationPlatformUkmEngine',
+  // a second copy of each window's state, under a key that everybody knows
+  'EncryptSessionStorage',
 ];
 
 const FLAGS = [
@@ -78,6 +83,8 @@ export const FIRST_PREFERENCES = {
   download: { prompt_for_download: true },
   translate: { enabled: false },
   credentials_enable_service: false,
+  history: { saving_disabled: true },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
   // windows that the page writes itself may open late, and several at a time
   profile: { default_content_setting_values: { popups: 1 } },
 };

@@ -23,11 +23,16 @@ const EARLIER_RUN_ENDS_WITHIN = 10_000;
 const LONGEST_COMPLAINT = 2000;
 
 export async function launchEngine(options: EngineOptions): Promise<Engine> {
-  await Promise.all([writeFirstPreferences(options.folder), earlierRunEnds(options.folder)]);
+  const [crashes] = await Promise.all([
+    refuseCrashDumps(options.folder),
+    writeFirstPreferences(options.folder),
+    earlierRunEnds(options.folder),
+  ]);
   const engine = spawn(options.program, engineFlags(options, process.getuid?.() === 0), {
     // Control+C in a terminal is for this process, which closes the engine in its own time
     detached: true,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashes },
   });
   let complaint = '';
   engine.stderr?.setEncoding('utf8').on('data', (text: string) => {
@@ -67,6 +72,17 @@ async function writeFirstPreferences(folder: string): Promise<void> {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
   }
+}
+
+/**
+ * When a page crashes, the engine writes its memory to the disk, keys and all, and no flag stops that. So it gets a place
+ * for it that it cannot use: where it wants a folder stands a file.
+ */
+async function refuseCrashDumps(folder: string): Promise<string> {
+  const place = join(folder, 'Crash Reports');
+  await mkdir(place, { recursive: true, mode: 0o700 });
+  await writeFile(join(place, 'pending'), '');
+  return place;
 }
 
 /** A second engine on one folder would hand its window to the first, which belongs to no program any more. */

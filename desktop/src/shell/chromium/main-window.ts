@@ -3,6 +3,7 @@ import { createEvents } from './events.ts';
 import type { createLeaving } from './leaving.ts';
 import { confirmHiddenAddresses } from './local-addresses.ts';
 import type { Page, Receivers } from './page.ts';
+import type { Requests } from './requests.ts';
 import type { WindowPlace } from './window-place.ts';
 
 type NoticeEvent = Parameters<Notice['on']>[0];
@@ -11,6 +12,7 @@ type WindowEvent = Parameters<MainWindow['on']>[0];
 export type MainWindowNeeds = {
   readonly page: Page;
   readonly place: WindowPlace;
+  readonly requests: Requests;
   readonly leaving: ReturnType<typeof createLeaving>;
   /** False where calls show addresses on purpose. */
   readonly hidesAddresses: boolean;
@@ -21,7 +23,7 @@ export type MainWindowNeeds = {
 const SAFE = 0;
 
 /** The main window as the program sees it, and what its layer tells of questions, notices and the window itself. */
-export function createMainWindow({ page, place, leaving, hidesAddresses, menu }: MainWindowNeeds) {
+export function createMainWindow({ page, place, requests, leaving, hidesAddresses, menu }: MainWindowNeeds) {
   const events = createEvents<WindowEvent>();
   const asked = new Map<number, (button: number) => void>();
   const notices = new Map<number, ReturnType<typeof createEvents<NoticeEvent>>>();
@@ -47,6 +49,19 @@ export function createMainWindow({ page, place, leaving, hidesAddresses, menu }:
   }
   page.on('navigate', () => events.emit('navigate'));
 
+  async function load(url: string): Promise<void> {
+    // a service worker answers from its second start on, past the place where a request could still wait
+    await page.ready;
+    try {
+      const { loaderId, errorText } = await page.session.send('Page.navigate', { url });
+      if (errorText) throw new Error(`The page did not load (${errorText})`);
+      if (requests.status >= 400) throw new Error(`The page did not load (status ${requests.status})`);
+      if (loaderId) await page.loaded(loaderId);
+    } catch (error) {
+      if (!page.closed) throw error;
+    }
+  }
+
   function ask({ message, detail, buttons }: Question): Promise<number> {
     if (!page.layer) return Promise.resolve(SAFE);
     const question = ++lastId;
@@ -70,8 +85,7 @@ export function createMainWindow({ page, place, leaving, hidesAddresses, menu }:
 
   const window: MainWindow = {
     url: () => page.url,
-    loading: () => page.loading,
-    load: leaving.load,
+    load,
     async hidesAddresses() {
       if (hidesAddresses) await confirmHiddenAddresses(page);
     },

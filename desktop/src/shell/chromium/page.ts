@@ -33,8 +33,6 @@ export class Page {
   /** Resolves once every document to come gets its scripts. Until then none may be let in. */
   readonly ready: Promise<unknown>;
   url = '';
-  /** From the start of a load until the document and all that belongs to it are there. */
-  loading = false;
   /** Between the start of a navigation and the new document. */
   leaving = false;
   closed = false;
@@ -107,11 +105,6 @@ export class Page {
   /** Puts a text on the clipboard, as the document does on a click. */
   copy(text: string, layer: Layer): Promise<void> {
     return this.#evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`, { userGesture: true }, layer);
-  }
-
-  /** Changes the address of the document on show, and nothing else. */
-  replaceAddress(url: string): Promise<void> {
-    return this.#evaluate(`history.replaceState(history.state, '', ${JSON.stringify(url)})`);
   }
 
   /** Brings the window to the front. */
@@ -209,21 +202,14 @@ export class Page {
       this.url = url;
       this.#events.emit('navigate');
     });
-    session.on('Page.frameStartedLoading', ({ frameId }) => {
-      if (isMain(frameId)) this.loading = true;
-    });
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (!isMain(frameId)) return;
-      this.loading = false;
-      this.leaving = false;
+      if (isMain(frameId)) this.leaving = false;
     });
     session.on('Page.loadEventFired', () => {
-      this.loading = false;
       this.#loaded = this.#document;
       this.#changed();
     });
     session.on('Inspector.targetCrashed', () => {
-      this.loading = false;
       this.#crashes++;
       this.#layers.clear();
       this.#changed();

@@ -28,7 +28,7 @@ beforeAll(async () => {
   // as beside the program's other windows: none of a viewer's requests may get there
   const { browser } = engine.connection;
   browser.on('Fetch.requestPaused', ({ requestId }) => {
-    void browser.send('Fetch.failRequest', { requestId, errorReason: 'Failed' });
+    browser.send('Fetch.failRequest', { requestId, errorReason: 'Failed' }).catch(() => {}); // it may be gone already
   });
   await browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
   await browser.send('Target.setAutoAttach', {

@@ -68,10 +68,11 @@ export async function openWindows(needs: WindowsNeeds): Promise<Windows> {
     main = page;
     page.on('document', () => void page.touch());
     const place = new WindowPlace(connection, page, options);
-    const leaving = createLeaving({ page, requests, rules, look: () => place.look() });
+    const leaving = createLeaving({ page, rules, look: () => place.look() });
     const { window, receivers } = createMainWindow({
       page,
       place,
+      requests,
       leaving,
       hidesAddresses: needs.hidesAddresses,
       menu(items) {

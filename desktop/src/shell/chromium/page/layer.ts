@@ -7,6 +7,7 @@ import { startMenuBar } from './menu-bar.ts';
 import { startNotices } from './notices.ts';
 import { startOutsideLinks } from './outside-links.ts';
 import { CONNECT, PORT } from './port-events.ts';
+import { startPrivateFields } from './private-fields.ts';
 import { startQuestions } from './questions.ts';
 import { startWindowEvents } from './window-events.ts';
 
@@ -70,6 +71,7 @@ startAccelerators(port);
 startMenuBar(port);
 startContextMenu(port);
 startOutsideLinks(port);
+startPrivateFields();
 if (isTop) startWindowEvents(port);
 if (port.main) {
   startQuestions(port);

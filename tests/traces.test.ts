@@ -1,0 +1,121 @@
+import { randomBytes } from 'node:crypto';
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, relative } from 'node:path';
+import { nsecEncode } from 'nostr-tools/nip19';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { toBase64url, toHex } from '../lib/crypto/bytes.ts';
+import { parseRoomLink } from '../lib/room/links/room-link.ts';
+import { personAt } from '../testing/person.ts';
+import { startProgram } from '../testing/program.ts';
+import { startRelay } from '../testing/relay.ts';
+import { certificate, publicKeyHash } from '../testing/tls.ts';
+
+/** Every file of the folder in which one of these stands, in any form in which the engine writes texts. */
+async function traces(folder: string, sought: readonly (string | Uint8Array)[]): Promise<string[]> {
+  const found: string[] = [];
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    const file = join(entry.parentPath, entry.name);
+    const content = await readFile(file).catch(() => Buffer.alloc(0)); // gone since
+    const stands = (each: string | Uint8Array) =>
+      content.includes(Buffer.from(each)) || (typeof each === 'string' && content.includes(each, 0, 'utf16le'));
+    found.push(...sought.filter(stands).map((each) => `${relative(folder, file)}: ${each}`));
+  }
+  return found;
+}
+
+test('nothing that people say, type or open can be read on the disk, while the program runs and after it', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'quendle-traces-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
+  // what the engine would put beside the profile lands here as well
+  vi.stubEnv('XDG_CONFIG_HOME', join(folder, 'config'));
+  vi.stubEnv('XDG_CACHE_HOME', join(folder, 'cache'));
+  const relay = await startRelay();
+  onTestFinished(() => relay.close());
+
+  async function start(name: string, ...args: string[]) {
+    const program = await startProgram({
+      profile: join(folder, name),
+      endpoints: { relays: [relay.url], fileServers: ['https://127.0.0.1:9'] },
+      certificate: publicKeyHash(certificate().cert),
+      args,
+    });
+    const person = personAt(program);
+    /** Lets the engine write down what stands on the page now, until a field that asks for it is there. */
+    async function isKept(): Promise<void> {
+      const mark = `mark ${randomBytes(8).toString('hex')}`;
+      await program.evaluate(`(async () => {
+        const field = document.createElement('input');
+        field.value = '${mark}';
+        document.body.append(field);
+        await null;
+        field.autocomplete = 'on';
+      })()`);
+      const marks = async () => {
+        await program.evaluate(`history.replaceState(Math.random(), '')`);
+        return traces(join(folder, name), [mark]);
+      };
+      await expect.poll(marks, { timeout: 20_000, interval: 500 }).toHaveLength(1);
+    }
+    return { ...program, ...person, isKept };
+  }
+
+  const key = randomBytes(32);
+  const ada = await start('ada');
+  await ada.clicks('Sign in');
+  await ada.fills('nsec, ncryptsec or hex key', nsecEncode(key));
+  await ada.clicks('Sign in');
+  await ada.sees('Signed in.');
+  await ada.evaluate(`localStorage.setItem('test', 'a plain setting')`);
+  await ada.clicks('Start a room');
+  await ada.fills('Room name (optional)', 'Saturday workshop');
+  await ada.fills('Your name', 'Ada of the hill');
+  await ada.clicks('Start a room');
+  await ada.clicks('Invite');
+  const link = await ada.evaluate<string>(`document.getElementById('shareUrl').value`);
+
+  const ann = await start('ann', link);
+  await ann.fills('Your name', 'Ann of the lake');
+  await ann.clicks('Sign in');
+  await ann.fills('nsec, ncryptsec or hex key', 'ncryptsec1 of Ann');
+  await ann.fills('Password for this encrypted key', 'open sesame');
+  await ann.clicks('Show password');
+  await Promise.all([ada.isKept(), ann.isKept()]);
+  await ann.press('Escape');
+  await ada.clicks('Close');
+  await ann.clicks('Join');
+  await ann.sees('Nothing has been said here yet');
+  await ada.fills('Message', 'Who brings the tea?');
+  await ada.clicks('Send');
+  await ann.sees('Who brings the tea?');
+  await ada.fills('Message', 'And the biscuits');
+  await ada.isKept();
+
+  const bearer = parseRoomLink(link).invitation?.bearer ?? new Uint8Array();
+  expect(bearer).toHaveLength(32);
+  const secrets = [
+    ...['Saturday workshop', 'Ada of the hill', 'Ann of the lake', 'Who brings the tea?', 'And the biscuits'],
+    ...['ncryptsec1 of Ann', 'open sesame', nsecEncode(key), new URL(link).hash.slice(1)],
+    ...[key, bearer].flatMap((secret) => [secret, toHex(secret), toBase64url(secret)]),
+  ];
+  expect(await traces(folder, secrets)).toEqual([]);
+
+  // a page that crashes has all of it in its memory
+  const crashed = new Promise<void>((resolve) => void ann.shell.page().on('Inspector.targetCrashed', () => resolve()));
+  ann.shell
+    .page()
+    .send('Page.crash')
+    .catch(() => {}); // nobody is left to answer
+  await crashed;
+  await ann.close();
+  await ada.evaluate('document.activeElement.blur()');
+  const closed = ada.close();
+  await expect.poll(() => ada.evaluate('document.activeElement !== document.body')).toBe(true);
+  await ada.press('Tab');
+  ada.press('Enter').catch(() => {}); // the window is gone before the key is up again
+  await closed;
+  expect(await traces(folder, ['a plain setting'])).toEqual([expect.stringContaining('Local Storage')]);
+  expect(await traces(folder, secrets)).toEqual([]);
+  expect((await readdir(folder, { recursive: true })).filter((file) => file.endsWith('.dmp'))).toEqual([]);
+});
