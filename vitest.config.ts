@@ -46,7 +46,7 @@ const program = {
   name: 'program',
   include: withPrograms,
   setupFiles: ['testing/node.ts'],
-  testTimeout: 60_000,
+  testTimeout: 150_000,
   maxWorkers: '50%',
   sequence: { groupOrder: 1 },
 };

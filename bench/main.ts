@@ -1,4 +1,8 @@
+import { timeFiles } from './files.ts';
+import { timeFolding } from './fold.ts';
+import { timeJoins } from './join.ts';
 import { timeMessages } from './message.ts';
+import { timePools } from './relay-pool.ts';
 import { inNewFolder, type Start, startBareEngine, startProgram } from './start.ts';
 
 /** Many of each, by turns, so that a busy moment of the machine meets both. One is enough to see that it works. */
@@ -6,6 +10,10 @@ const isSmoke = process.argv.includes('--smoke');
 const RUNS = isSmoke ? 1 : 7;
 /** Nobody may write more than thirty in a minute. */
 const MESSAGES = isSmoke ? 1 : 25;
+
+/** What a room of some months holds. */
+const EVENTS = isSmoke ? 500 : 10_000;
+const READINGS = isSmoke ? 1 : 5;
 
 const median = (values: readonly number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 
@@ -42,3 +50,31 @@ const messages = await timeMessages(MESSAGES);
 const [written, passed] = [median(messages.map((time) => time.program)), median(messages.map((time) => time.bare))];
 line(`\nMedian of ${MESSAGES}`.padEnd(29), 'Quendle', 'bare relay', 'more');
 line('From Send to their screen', ...[written, passed, written - passed].map((time) => `${Math.round(time)} ms`));
+
+const JOINS = isSmoke ? 1 : 10;
+line(`\nMedian of ${JOINS}`.padEnd(29), 'Quendle', 'bare relay', 'ratio');
+for (const members of [20, 200]) {
+  const joins = await timeJoins(members, JOINS);
+  const [entered, fetched] = [joins.map((time) => time.program), joins.map((time) => time.bare)];
+  compare(`Into a room of ${members}`, 'ms', entered, fetched);
+}
+
+const FOLDS = isSmoke ? 1 : 50;
+line(`\nMedian of ${FOLDS}`.padEnd(29), 'Quendle');
+line('Folding a busy room', `${median(await timeFolding(FOLDS)).toFixed(1)} ms`);
+
+const { quendle, nostrTools } = await timePools(EVENTS, READINGS);
+line(`\nMedian of ${READINGS}`.padEnd(29), 'Quendle', 'nostr-tools', 'ratio');
+const readTimes = (readings: typeof quendle) => readings.map((reading) => reading.milliseconds);
+compare(`${EVENTS} events read, checked`, 'ms', readTimes(quendle), readTimes(nostrTools));
+const busyTimes = (readings: typeof quendle) => readings.map((reading) => reading.longestBusy);
+compare('Page busy at a stretch', 'ms', busyTimes(quendle), busyTimes(nostrTools));
+
+const MEBIBYTES = isSmoke ? 8 : 256;
+const SEALS = isSmoke ? 1 : 5;
+const { times, growth } = await timeFiles(MEBIBYTES, SEALS);
+line(`\nMedian of ${SEALS}`.padEnd(29), 'Quendle', 'bare AES-GCM', 'ratio');
+compare(`Sealing ${MEBIBYTES} MiB`, 'ms', times.seal, times.bare);
+compare(`Opening ${MEBIBYTES} MiB`, 'ms', times.open, times.bare);
+const mostGrown = Math.max(growth.seal, growth.open);
+line('Growth of the page', ...[mostGrown, growth.bare].map((megabytes) => `${Math.round(megabytes)} MB`));

@@ -1,7 +1,10 @@
 import { readdirSync, readFileSync } from 'node:fs';
 
-/** The memory of a process and all that it started, in megabytes. Pages that several share count once. */
-export function memoryOf(root: number): number {
+/**
+ * The memory of a process and all that it started, in megabytes; or of those of them whose command line says `only`.
+ * Memory that several share counts once.
+ */
+export function memoryOf(root: number, only = ''): number {
   const parents = new Map<number, number>();
   for (const name of readdirSync('/proc')) {
     const stat = /^\d+$/.test(name) && read(`/proc/${name}/stat`);
@@ -10,7 +13,8 @@ export function memoryOf(root: number): number {
   }
   const family = [root];
   for (const member of family) for (const [pid, parent] of parents) if (parent === member) family.push(pid);
-  const kilobytes = family.map((pid) => Number(/^Pss:\s+(\d+)/m.exec(read(`/proc/${pid}/smaps_rollup`))?.[1] ?? 0));
+  const counted = only ? family.filter((pid) => read(`/proc/${pid}/cmdline`).includes(only)) : family;
+  const kilobytes = counted.map((pid) => Number(/^Pss:\s+(\d+)/m.exec(read(`/proc/${pid}/smaps_rollup`))?.[1] ?? 0));
   return kilobytes.reduce((sum, each) => sum + each, 0) / 1024;
 }
 

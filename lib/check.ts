@@ -4,3 +4,7 @@ export function isRecord(value: unknown): value is Readonly<Record<string, unkno
   const prototype = Object.getPrototypeOf(value);
   return prototype === null || Object.getPrototypeOf(prototype) === null;
 }
+
+/** Whether the object has no members but these. */
+export const hasOnly = (value: object, names: readonly string[]): boolean =>
+  Object.keys(value).every((name) => names.includes(name));

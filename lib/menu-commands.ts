@@ -31,6 +31,32 @@ export const MENU_COMMANDS = [
   'call-relay',
 ] as const;
 
+/** Commands with nothing behind them yet. The menu leaves them out; whoever builds one takes it from this list. */
+export const NOT_BUILT_YET: readonly MenuCommand[] = [
+  'join-code',
+  'settings',
+  'show-chats',
+  'show-people',
+  'show-boards',
+  'find',
+  'room-info',
+  'call',
+  'agent',
+  'notify-all',
+  'notify-mentions',
+  'notify-off',
+  'notify-inherit',
+  'mute-1h',
+  'mute-8h',
+  'mute-1d',
+  'mute-1w',
+  'unmute',
+  'pin',
+  'leave',
+  'shortcuts',
+  'call-relay',
+];
+
 export type MenuCommand = (typeof MENU_COMMANDS)[number];
 
 export const TEXT_SIZES = ['standard', 'large', 'huge'] as const;

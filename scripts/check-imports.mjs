@@ -25,7 +25,7 @@ const SHELL_INSIDE = /^desktop\/src\/shell\/(chromium|linux)\//;
 const MAY_KNOW_SHELL_INSIDE = /^desktop\/src\/(main\.ts$|shell\/)/;
 
 const IMPORT = /(?:\bfrom|\bimport)\s*\(?\s*['"]([^'"]+)['"]/g;
-const isTest = (file) => /\.(test|page)\.tsx?$/.test(file);
+const isTest = (file) => /(\.(test|page)|-fixture)\.tsx?$/.test(file);
 
 function problem(file, specifier) {
   if (!specifier.startsWith('.')) {

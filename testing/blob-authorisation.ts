@@ -2,7 +2,7 @@ import { type Event, validateEvent } from 'nostr-tools/core';
 import { verifyEvent } from 'nostr-tools/pure';
 
 export type BlobAction = {
-  readonly verb: 'upload' | 'delete';
+  readonly verb: 'get' | 'upload' | 'delete';
   readonly hash: string;
   readonly host: string;
   /** Unix seconds. */

@@ -3,21 +3,25 @@ import type { Clock } from '../lib/flow/clock.ts';
 export type FakeClock = Clock & {
   /** Moves time on, runs what falls due in its order, and lets promises settle in between. */
   pass(milliseconds: number): Promise<void>;
+  /** The computer sleeps: what fell due meanwhile runs once, afterwards. */
+  sleep(milliseconds: number): Promise<void>;
 };
 
 type Timer = { readonly at: number; readonly run: () => void };
 
-/** Begins at 2026-01-01, 00:00 UTC. */
-export function createFakeClock(startMs = 1_767_225_600_000): FakeClock {
+/** Enough for whatever the page itself does, keys and files too. */
+const settleAll = () => new Promise<void>((resolve) => setTimeout(resolve));
+
+/** Begins at 2026-01-01, 00:00 UTC. Tests of long times may hand in a quicker way to let promises settle. */
+export function createFakeClock(startMs = 1_767_225_600_000, settle = settleAll): FakeClock {
   let now = startMs;
   const timers = new Set<Timer>();
-  const settle = () => new Promise<void>((resolve) => setTimeout(resolve));
   const nextUntil = (end: number) =>
     [...timers]
       .filter(({ at }) => at <= end)
       .reduce<Timer | null>((first, each) => (first && first.at <= each.at ? first : each), null);
 
-  return {
+  const clock: FakeClock = {
     nowMs: () => now,
     later(run, milliseconds) {
       const timer = { at: now + Math.max(0, milliseconds), run };
@@ -35,5 +39,10 @@ export function createFakeClock(startMs = 1_767_225_600_000): FakeClock {
       }
       now = end;
     },
+    sleep(milliseconds) {
+      now += milliseconds;
+      return clock.pass(0);
+    },
   };
+  return clock;
 }

@@ -7,8 +7,8 @@ import { type Certificate, certificate } from './tls.ts';
 
 export type FilesOptions = {
   readonly port?: number;
-  /** Injects faults: the status of the answer, or undefined to let the request through. */
-  readonly refuse?: (method: string, path: string) => number | undefined;
+  /** Injects faults: the status of the answer, or undefined to let the request through. A promise keeps it waiting. */
+  readonly refuse?: (method: string, path: string) => number | undefined | Promise<number | undefined>;
   /** Where blobs are kept; without it they end with the server. */
   readonly folder?: string;
   readonly tls?: Certificate;
@@ -36,7 +36,7 @@ export async function startFiles(options: FilesOptions = {}) {
 
   const answer = async (request: IncomingMessage): Promise<Answer> => {
     const { method = '', url: path = '', headers } = request;
-    const fault = refuse?.(method, path);
+    const fault = await refuse?.(method, path);
     if (fault) return { status: fault, body: 'Refused' };
     if (method === 'OPTIONS') return { status: 204 };
     if (path === '/upload') return method === 'PUT' ? upload(request) : { status: 405, body: 'Only PUT uploads' };

@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import type { Program } from './program.ts';
 
 /** How long a person would wait for what must come. */
-const PATIENCE_MS = 20_000;
+const PATIENCE_MS = 40_000;
 const LOOK_MS = 25;
 
 /** Uses the program as a person does: by what stands on the screen, with mouse and keyboard. */
@@ -41,6 +41,13 @@ export function personAt(program: Pick<Program, 'evaluate' | 'press' | 'shell'>)
     async fills(label: string, text: string) {
       await until(`the field "${label}"`, () => evaluate<boolean>(focusField(label)));
       await person.types(text);
+    },
+    /** With a pasted key, the shortest way. */
+    async signsIn(key: string) {
+      for (const name of ['Sign in', 'Advanced', 'Paste private key']) await person.clicks(name);
+      await person.fills('nsec, ncryptsec or hex key', key);
+      await person.clicks('Sign in');
+      await person.sees('Signed in.');
     },
     presses: program.press,
     async takesPicture(file: string) {

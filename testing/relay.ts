@@ -12,6 +12,8 @@ export type RelayOptions = {
   readonly auth?: boolean;
   /** Injects faults: a reason refuses the message, null swallows it, undefined lets it through. */
   readonly refuse?: RelayClientNeeds['refuse'];
+  /** Injects faults into what the relay says: decides whether, when and how often a frame is sent. */
+  readonly answer?: (frame: readonly unknown[], send: () => void) => void;
   /** Where events are kept; without it they end with the relay. */
   readonly file?: string;
   readonly tls?: Certificate;
@@ -25,6 +27,7 @@ const LONGEST_MESSAGE = 4 * 1024 * 1024;
 /** A relay on this computer: NIP-01, 09, 11, 40, 42, 45, 50 and 77. */
 export async function startRelay(options: RelayOptions = {}) {
   const { port = 0, auth = false, refuse, file, tls = certificate(), now = () => Date.now() / 1000 } = options;
+  const { answer = (_frame, send) => send() } = options;
   const clients = new Set<RelayClient>();
   const spread = (event: Event) => {
     for (const client of clients) client.deliver(event);
@@ -34,7 +37,7 @@ export async function startRelay(options: RelayOptions = {}) {
   const sockets = new WebSocketServer({ noServer: true, maxPayload: LONGEST_MESSAGE });
   local.server.on('upgrade', (request, stream, head) => {
     sockets.handleUpgrade(request, stream, head, (socket) => {
-      const send = (...frame: unknown[]) => socket.send(JSON.stringify(frame));
+      const send = (...frame: unknown[]) => answer(frame, () => socket.send(JSON.stringify(frame)));
       const client = new RelayClient({ store, auth, refuse, now, send, spread, host: request.headers.host ?? '' });
       clients.add(client);
       socket.on('message', (data) => client.receive(String(data)));
@@ -46,6 +49,10 @@ export async function startRelay(options: RelayOptions = {}) {
     url: `wss://${local.host}/`,
     /** What the relay holds, for tests that look behind it. */
     events: store.events as ReadonlyMap<string, Event>,
+    /** How many are open at this moment. */
+    get connections() {
+      return clients.size;
+    },
     async close() {
       for (const socket of sockets.clients) socket.terminate();
       await local.close();

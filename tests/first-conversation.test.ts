@@ -48,9 +48,11 @@ async function start(name: string, link?: string) {
       await person.fills('Message', text);
       await person.clicks('Send');
     },
-    /** What the conversation shows, message by message. */
+    /** What the conversation shows to everybody, message by message. */
     conversation: () =>
-      program.evaluate<string[]>(`[...document.querySelectorAll('#chatLog .msg')].map((row) => row.innerText)`),
+      program.evaluate<string[]>(
+        `[...document.querySelectorAll('#chatLog .msg')].map((row) => [row.querySelector('.sender, .for-ears').innerText, row.querySelector('.bubble').innerText].join(' '))`,
+      ),
     keptUnsent: () =>
       program.evaluate<number>(`Object.keys(localStorage).filter((key) => key.startsWith('quendle.pending.')).length`),
   };
@@ -60,10 +62,7 @@ const chatEvents = () => [...relay.events.values()].filter(({ kind }) => kind ==
 
 test('two people meet in a room by its link, write to each other, and find everything again after a restart', async () => {
   let [ada, ann] = await Promise.all([start('ada'), start('ann')]);
-  await ada.clicks('Sign in');
-  await ada.fills('nsec, ncryptsec or hex key', KEY);
-  await ada.clicks('Sign in');
-  await ada.sees('Signed in.');
+  await ada.signsIn(KEY);
   await ada.clicks('Start a room');
   await ada.fills('Room name (optional)', 'Saturday workshop');
   await ada.fills('Your name', 'Ada');
@@ -78,6 +77,7 @@ test('two people meet in a room by its link, write to each other, and find every
   await ann.fills('Your name', 'Ann');
   await ann.clicks('Join');
   await ann.sees('Nothing has been said here yet');
+  for (const person of [ada, ann]) await person.sees('2 here');
 
   await ada.write('Who brings the tea?');
   await ann.sees('Who brings the tea?');
@@ -87,14 +87,16 @@ test('two people meet in a room by its link, write to each other, and find every
   expect(said).toHaveLength(2);
   expect(said[0]).toMatch(/Ada.*Who brings the tea\?.*\d\d:\d\d/s);
   expect(said[1]).toMatch(/Ann.*I do.*\d\d:\d\d/s);
-  expect(await ann.conversation()).toEqual(said);
+  await expect.poll(ann.conversation).toEqual(said);
 
-  await Promise.all([ada.close(), ann.close()]);
+  await ann.close();
+  await ada.sees('1 here');
+  await ada.close();
   [ada, ann] = await Promise.all([start('ada'), start('ann')]);
   for (const person of [ada, ann]) {
     await person.clicks('Saturday workshop');
-    await person.sees('I do');
-    expect(await person.conversation()).toEqual(said);
+    // the newest message comes first
+    await expect.poll(person.conversation).toEqual(said);
     expect(await person.keptUnsent()).toBe(0);
   }
   await Promise.all([ada.close(), ann.close()]);
@@ -118,14 +120,14 @@ test('a message that was written without a relay arrives once, also after a rest
   await expect.poll(chatEvents, { timeout: 20_000 }).toHaveLength(before + 1);
 
   await ada.fills('Message', 'two');
-  await ada.evaluate(`{ const send = document.querySelector('#chatForm button'); send.click(); send.click(); }`);
+  await ada.evaluate(`{ const send = document.querySelector('#chatForm [type=submit]'); send.click(); send.click(); }`);
   await expect.poll(ada.keptUnsent).toBe(0);
   const ann = await start('ann');
   await ann.clicks('Saturday workshop');
   await ann.sees('two');
-  const said = await ann.conversation();
-  expect(said.filter((text) => /\bone\b/.test(text))).toHaveLength(1);
-  expect(said.filter((text) => /\btwo\b/.test(text))).toHaveLength(1);
+  // the newest is drawn first
+  const arrived = async () => (await ann.conversation()).flatMap((text) => /\b(one|two)\b/.exec(text)?.[0] ?? []);
+  await expect.poll(arrived).toEqual(['one', 'two']);
   expect(chatEvents()).toHaveLength(before + 2);
   await Promise.all([ada.close(), ann.close()]);
 });

@@ -113,8 +113,7 @@ test('accelerators reach the page as commands', async () => {
   const program = await startProgram();
   await program.evaluate('window.commands = []; quendleDesktop.onMenuCommand((command) => commands.push(command)); 0');
   await program.press('n', CONTROL);
-  await program.press(',', CONTROL);
-  await expect.poll(() => program.evaluate('commands')).toEqual(['new-room', 'settings']);
+  await expect.poll(() => program.evaluate('commands')).toEqual(['new-room']);
   await program.close();
 });
 

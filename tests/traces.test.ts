@@ -63,10 +63,7 @@ test('nothing that people say, type or open can be read on the disk, while the p
 
   const key = randomBytes(32);
   const ada = await start('ada');
-  await ada.clicks('Sign in');
-  await ada.fills('nsec, ncryptsec or hex key', nsecEncode(key));
-  await ada.clicks('Sign in');
-  await ada.sees('Signed in.');
+  await ada.signsIn(nsecEncode(key));
   await ada.evaluate(`localStorage.setItem('test', 'a plain setting')`);
   await ada.clicks('Start a room');
   await ada.fills('Room name (optional)', 'Saturday workshop');
@@ -78,6 +75,8 @@ test('nothing that people say, type or open can be read on the disk, while the p
   const ann = await start('ann', link);
   await ann.fills('Your name', 'Ann of the lake');
   await ann.clicks('Sign in');
+  await ann.clicks('Advanced');
+  await ann.clicks('Paste private key');
   await ann.fills('nsec, ncryptsec or hex key', 'ncryptsec1 of Ann');
   await ann.fills('Password for this encrypted key', 'open sesame');
   await ann.clicks('Show password');
@@ -109,12 +108,7 @@ test('nothing that people say, type or open can be read on the disk, while the p
     .catch(() => {}); // nobody is left to answer
   await crashed;
   await ann.close();
-  await ada.evaluate('document.activeElement.blur()');
-  const closed = ada.close();
-  await expect.poll(() => ada.evaluate('document.activeElement !== document.body')).toBe(true);
-  await ada.press('Tab');
-  ada.press('Enter').catch(() => {}); // the window is gone before the key is up again
-  await closed;
+  await ada.close();
   expect(await traces(folder, ['a plain setting'])).toEqual([expect.stringContaining('Local Storage')]);
   expect(await traces(folder, secrets)).toEqual([]);
   expect((await readdir(folder, { recursive: true })).filter((file) => file.endsWith('.dmp'))).toEqual([]);

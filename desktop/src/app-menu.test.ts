@@ -55,6 +55,16 @@ test('the menu of an open room', () => {
   });
 });
 
+test('commands with nothing behind them leave no trace', () => {
+  const missing = new Set(MENU_COMMANDS.filter((command) => !/^(new-room|search|text-size)/.test(command)));
+  expect(drawAll(build('linux', ROOM, { missing }))).toMatchObject({
+    File: 'New room CmdOrCtrl+N, —, Close window',
+    View: 'Text size [*Standard, Large, Huge], —, <resetZoom>, <zoomIn>, <zoomOut>, —, <togglefullscreen>',
+    Room: 'Search in room CmdOrCtrl+F',
+    Help: 'Report abuse, About this preview',
+  });
+});
+
 test('what the room and the call relay change in it', () => {
   const room = (state: unknown) => drawAll(build('linux', state)).Room;
   expect(room({ ...ROOM, notify: 'off', muted: true })).toContain('*Nothing, Use my default]');

@@ -6,6 +6,7 @@ import {
   LEAVE_LABELS,
   MENU_COMMANDS,
   type MenuCommand,
+  NOT_BUILT_YET,
   NOTIFY_MODES,
   type RoomMenuState,
   TEXT_SIZES,
@@ -42,6 +43,8 @@ export type AppMenuParts = {
   run(command: MenuCommand): void;
   about(): void;
   reportAbuse(): void;
+  /** Items with these commands are left out. */
+  readonly missing?: ReadonlySet<MenuCommand>;
   /** Both are there only when this computer can run a call relay. */
   readonly hostingState?: Pick<RelayHostState, 'available' | 'status' | 'wanted'>;
   readonly hostingStop?: () => void;
@@ -69,7 +72,10 @@ export function createAppMenu(needs: AppMenuNeeds): AppMenu {
     const hostingState = hosting.state();
     const relay = hostingState.available ? { hostingState, hostingStop: () => void stopHosting() } : {};
     const run = (command: MenuCommand) => void runMenuCommand(command);
-    window()?.menu(buildAppMenuTemplate({ platform, appName: 'Quendle', state, run, about, reportAbuse, ...relay }));
+    const missing = new Set(NOT_BUILT_YET);
+    window()?.menu(
+      buildAppMenuTemplate({ platform, appName: 'Quendle', state, run, about, reportAbuse, missing, ...relay }),
+    );
   }
 
   return {
@@ -107,15 +113,12 @@ export function sanitiseRoomMenuState(value: unknown): RoomMenuState {
 }
 
 export function buildAppMenuTemplate(parts: AppMenuParts): readonly MenuItem[] {
-  const { platform, appName, state, run, about, reportAbuse, hostingState, hostingStop } = parts;
+  const { platform, appName, state, run, about, reportAbuse, hostingState, hostingStop, missing } = parts;
   const { room } = state;
   const mac = platform === 'darwin';
 
-  const item = (label: string, command: MenuCommand, more: MenuItem = {}): MenuItem => ({
-    label,
-    ...more,
-    click: () => run(command),
-  });
+  const item = (label: string, command: MenuCommand, more: MenuItem = {}): MenuItem =>
+    missing?.has(command) ? ABSENT : { label, ...more, click: () => run(command) };
   const inRoom = (label: string, command: MenuCommand, more: MenuItem = {}) =>
     item(label, command, { enabled: room, ...more });
   const textSize = (label: string, size: RoomMenuState['textSize']) =>
@@ -161,7 +164,7 @@ export function buildAppMenuTemplate(parts: AppMenuParts): readonly MenuItem[] {
     ],
   };
 
-  return [
+  return withoutAbsent([
     ...(mac ? [application] : []),
     menu('File', [
       item('New room', 'new-room', { accelerator: 'CmdOrCtrl+N' }),
@@ -230,7 +233,21 @@ export function buildAppMenuTemplate(parts: AppMenuParts): readonly MenuItem[] {
       { label: 'Report abuse', click: reportAbuse },
       { label: 'About this preview', click: about },
     ]),
-  ];
+  ]);
+}
+
+/** Stands for an item that is left out. */
+const ABSENT: MenuItem = {};
+
+/** Also without the separators and submenus that then have nothing to hold. */
+function withoutAbsent(items: readonly MenuItem[]): readonly MenuItem[] {
+  const present = items
+    .map((item) => (item.submenu ? { ...item, submenu: withoutAbsent(item.submenu) } : item))
+    .filter((item) => item !== ABSENT && item.submenu?.length !== 0);
+  const isItem = (item?: MenuItem) => item !== undefined && item !== SEPARATOR;
+  return present.filter(
+    (item, index) => isItem(item) || (isItem(present[index - 1]) && present.slice(index).some(isItem)),
+  );
 }
 
 function oneOf<T>(list: readonly T[], value: unknown): T | undefined {

@@ -27,6 +27,8 @@ export type MessageOptions = {
   /** The id of the sender's own message that this one takes back. */
   readonly retracts?: string | undefined;
   readonly invite?: ChatInvite | undefined;
+  /** The picture of the text's logo operation. */
+  readonly roomLogo?: ChatMessage['roomLogo'];
   readonly replyTo?: Pick<ChatMessage, 'id' | 'participant' | 'thread' | 'reply'> | undefined;
   readonly mentions?: readonly string[] | undefined;
   readonly attachments?: readonly AttachmentRef[] | undefined;
@@ -47,7 +49,7 @@ export function composeMessage(text: string, options: MessageOptions, sender: Se
   if (!text) throw new Error('chat message is empty');
   if (text.length > MAX_TEXT_LENGTH) throw new Error(`chat message exceeds ${MAX_TEXT_LENGTH} characters`);
   checkSubject(options);
-  const { reaction, replaces, retracts, invite, replyTo, transcriptOf, directive } = options;
+  const { reaction, replaces, retracts, invite, roomLogo, replyTo, transcriptOf, directive } = options;
   return {
     ...sender,
     text,
@@ -57,6 +59,7 @@ export function composeMessage(text: string, options: MessageOptions, sender: Se
     replaces,
     retracts,
     invite,
+    roomLogo,
     ...(replyTo && answerTo(replyTo)),
     mentions: checkMentions(options.mentions),
     attachments: checkList(options.attachments, parseAttachmentRef, {
@@ -67,6 +70,20 @@ export function composeMessage(text: string, options: MessageOptions, sender: Se
       tooMany: `a message carries at most ${MAX_ATTACHMENTS} artwork references`,
       malformed: 'artwork is not a catalogue reference',
     }),
+  };
+}
+
+/** What says the same once more. An invitation or a logo is said once: null. */
+export function messageSendOptions(message: ChatMessage): MessageOptions | null {
+  const { reaction, replaces, retracts, invite, roomLogo, reply, thread, kind, speaker, mentions } = message;
+  if (invite || roomLogo !== undefined) return null;
+  return {
+    ...{ reaction, replaces, retracts, mentions },
+    replyTo: reply && { id: reply.messageId, participant: reply.participant, thread },
+    attachments: message.attachments,
+    artwork: message.artwork,
+    transcriptOf: kind === 'transcript' ? speaker : undefined,
+    directive: kind === 'directive',
   };
 }
 

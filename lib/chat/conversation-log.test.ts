@@ -5,7 +5,7 @@ import { publicKeyOf } from '../crypto/nostr-keys.ts';
 import { nowSeconds } from '../flow/clock.ts';
 import { signEvent } from '../nostr/event.ts';
 import { KINDS } from '../room/kinds.ts';
-import { deriveRoom } from '../room/room-keys.ts';
+import { deriveEpoch, deriveRoom } from '../room/room-keys.ts';
 import { type ConversationLog, type ConversationLogOptions, createConversationLog } from './conversation-log.ts';
 import { buildConversation } from './conversation-view.ts';
 import { sealChatMessage } from './envelope.ts';
@@ -135,9 +135,11 @@ test('a device says no more in a minute than others take in', async () => {
 test('nothing is sent under an old key or after the end, and no failed message stands in the log', async () => {
   const room = createRoom();
   const writer = createWriter(room.clock, 2, 'Ann');
-  const [moved, closed] = [openLog(room, { writer }), openLog(room, { writer })];
+  let canSend = true;
+  const moved = openLog(room, { writer, canSend: () => canSend });
+  const closed = openLog(room, { writer });
   const [before, atEnd] = [moved.prepare('before'), closed.prepare('at the end')];
-  moved.stopSending();
+  canSend = false;
   closed.close();
   closed.close();
   await expect(before.publish()).rejects.toThrow(ConversationClosedError);
@@ -157,6 +159,42 @@ test('nothing is sent under an old key or after the end, and no failed message s
   room.relay.refuse = () => null;
   await message.publish();
   expect(texts(refused)).toEqual(['again']);
+});
+
+test('after a change of the key everybody reads what was said before it, but nothing new of the removed', async () => {
+  const room = createRoom();
+  const { clock } = room;
+  const [ann, bob] = [createWriter(clock, 2, 'Ann'), createWriter(clock, 3, 'Bob')];
+  const keysOf = (secret: number) => deriveEpoch({ epoch: 1, secret: rep(secret) });
+  const isRemoved = (participant: string) => participant === bob.credential.pubkey;
+  const anns = openLog(room, { writer: ann, isRemoved });
+  const bobs = openLog(room, { writer: bob });
+  await anns.send('Before');
+  await clock.pass(5);
+  await bobs.send('Hello');
+  await clock.pass(5);
+  const prepared = anns.prepare('Too late');
+  anns.rekey(keysOf(9), [{ ...epoch, leftAt: nowSeconds(clock) }]);
+  await clock.pass(1000);
+  await expect(prepared.publish()).rejects.toThrow(ConversationClosedError);
+  await bobs.send('I am still here');
+  await clock.pass(5);
+  await anns.send('After');
+  await clock.pass(5);
+  expect(texts(anns)).toEqual(['Before', 'Hello', 'After']);
+  expect(texts(bobs)).toEqual(['Before', 'Hello', 'I am still here']);
+
+  // of many keys the latest count, and none that was left more than a month ago
+  const leftAt = nowSeconds(clock);
+  const others = Array.from({ length: 15 }, (_, index) => ({ ...keysOf(index + 20), leftAt: leftAt + 1 }));
+  const readers = [
+    openLog(room, { epoch: keysOf(9), past: [...others, { ...epoch, leftAt }] }),
+    openLog(room, { epoch: keysOf(9), past: [...others, { ...keysOf(50), leftAt: leftAt + 1 }, { ...epoch, leftAt }] }),
+    openLog(room, { epoch: keysOf(9), past: [{ ...epoch, leftAt: leftAt - 31 * DAY }] }),
+  ];
+  await clock.pass(5);
+  expect(readers.map((reader) => texts(reader).includes('Before'))).toEqual([true, false, false]);
+  for (const reader of readers) expect(texts(reader)).toContain('After');
 });
 
 test('a pass that ran out is renewed once for a message', async () => {

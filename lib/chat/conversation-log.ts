@@ -1,13 +1,14 @@
-import { randomBytes, toHex, wipe } from '../crypto/bytes.ts';
+import { randomBytes, toHex } from '../crypto/bytes.ts';
 import { type Clock, nowSeconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import type { RoomPolicy, RozudovProof } from '../room/access/room-policy.ts';
 import { verifyDeviceCredential } from '../room/credentials/device-credential.ts';
+import type { PastScope } from '../room/epochs/past-epochs.ts';
 import { hexEquals } from '../room/hex.ts';
-import { KINDS } from '../room/kinds.ts';
 import { sanitiseDisplayName } from '../room/names.ts';
-import { deriveChannel, type ScopeKey } from '../room/room-keys.ts';
+import type { ScopeKey } from '../room/room-keys.ts';
+import { createChatStreams } from './chat-streams.ts';
 import { composeMessage, type MessageOptions } from './compose-message.ts';
 import { parseChatEvent, sealChatMessage } from './envelope.ts';
 import { ConversationClosedError, CredentialExpiredError } from './errors.ts';
@@ -15,10 +16,11 @@ import { createHeldMessages, MAX_MESSAGES_A_MINUTE, MINUTE_SECONDS } from './hel
 import { type ChatMessage, messageKey, refOf } from './message.ts';
 import { createMessageIntake } from './message-intake.ts';
 import { createOlderMessages } from './older-messages.ts';
+import { createReceiptExchange, type ReceiptExchange } from './receipt-exchange.ts';
 
 /** One conversation of a room, its own chat or a named channel, as this device sees it. */
 export type ConversationLog = {
-  /** The `d` tag of this conversation's events. */
+  /** The `d` tag of this conversation's events. It changes with the room's key. */
   readonly stream: string;
   readonly closed: boolean;
   readonly readOnly: boolean;
@@ -26,6 +28,8 @@ export type ConversationLog = {
   readonly firstAnswer: Promise<void>;
   /** Whether asking for older messages may bring some. */
   readonly hasOlder: boolean;
+  /** Whose devices have its messages. */
+  readonly receipts: ReceiptExchange;
   /** In order of time, without those of blocked people. The same array until something changes. */
   messages(): readonly ChatMessage[];
   /** Told once for a burst of changes. Gives the end of the subscription. */
@@ -41,11 +45,13 @@ export type ConversationLog = {
   prepare(text: string, options?: MessageOptions): PreparedMessage;
   /** Prepares and publishes, and renews the device's pass once when it had run out. */
   send(text: string, options?: MessageOptions): Promise<void>;
+  /** The message in an event of this conversation, also of one that was never sent. */
+  read(event: NostrEvent): ChatMessage | null;
   /** The device's renewed pass. */
   setCredential(credential: NostrEvent): void;
   setDisplayName(name: string): void;
-  /** The room has moved to a key that this device does not hold yet: reads on, and refuses to send. */
-  stopSending(): void;
+  /** The room has moved, and this device with it. What was prepared before is refused. */
+  rekey(epoch: ScopeKey, past: readonly PastScope[]): void;
   /** For good. May be called twice. */
   close(): void;
 };
@@ -66,6 +72,8 @@ export type ConversationLogOptions = {
   readonly roomId: string;
   /** The room's keys as they stand now; at epoch 0 the room's own. */
   readonly epoch: ScopeKey;
+  /** Those that it had before. */
+  readonly past?: readonly PastScope[] | undefined;
   /** Without it, the room's own chat. */
   readonly channel?: string | undefined;
   /** Messages of people whom it does not admit are left out. */
@@ -75,6 +83,10 @@ export type ConversationLogOptions = {
   /** The room's end in whole seconds, when it has one: relays may forget its messages then. */
   readonly expiresAt?: number | undefined;
   readonly isBlocked?: ((participant: string) => boolean) | undefined;
+  /** False while the room has a key that this device does not hold: it reads on, and sends nothing. */
+  readonly canSend?: (() => boolean) | undefined;
+  /** Whoever was removed still has the room's earlier keys, and could go on writing under them. */
+  readonly isRemoved?: ((participant: string) => boolean) | undefined;
 };
 
 /** This device, as it speaks for a participant. */
@@ -93,19 +105,24 @@ const WINDOW_MESSAGES = 500;
 const OLDER_PAGE = 100;
 
 export function createConversationLog(options: ConversationLogOptions): ConversationLog {
-  const { transport, clock, roomId, policy, expiresAt } = options;
-  const stream = deriveChannel(options.epoch, options.channel);
-  const filter = { kinds: [KINDS.CHAT], '#d': [stream.id] };
+  const { transport, clock, roomId, channel, policy, expiresAt, canSend = () => true } = options;
+  const streams = createChatStreams(clock, channel);
+  streams.move(options.epoch, options.past ?? []);
   const since = nowSeconds(clock) - WINDOW_SECONDS;
   const life = new AbortController();
   const { signal } = life;
   const held = createHeldMessages(WINDOW_MESSAGES);
   const intake = createMessageIntake(held, since, open);
-  const older = createOlderMessages({ transport, clock, filter, held, intake, since, signal });
+  const older = createOlderMessages({ transport, clock, filter: streams.all, held, intake, since, signal });
   const listeners = new Set<(messages: readonly ChatMessage[]) => void>();
 
+  const receipts = createReceiptExchange({
+    ...{ transport, clock, streams, roomId, policy, expiresAt, signal },
+    writer: () => (canSend() && writer) || null,
+    isLeftOut: (participant) => isBlockedPerson(participant) || Boolean(options.isRemoved?.(participant)),
+  });
+
   let { writer } = options;
-  let isSending = true;
   /** What this device prepared within the last minute. Some of it may still wait to be sent. */
   let prepared: readonly ChatMessage[] = [];
   let shown: readonly ChatMessage[] | null = null;
@@ -117,26 +134,32 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   const firstAnswer = new Promise<void>((resolve) => {
     endFirstAnswer = resolve;
   });
-  const unsubscribe = transport.subscribe(
-    [{ ...filter, since, limit: WINDOW_MESSAGES }],
-    (event) => {
-      if (!signal.aborted && intake.take(event, 'public')) changed();
-    },
-    endFirstAnswer,
-  );
+  const subscribe = () =>
+    transport.subscribe(
+      streams.recent(since, WINDOW_MESSAGES),
+      (event) => {
+        if (!signal.aborted && intake.take(event, 'public')) changed();
+      },
+      endFirstAnswer,
+    );
+  let unsubscribe = subscribe();
 
   function open(event: NostrEvent): ChatMessage | null {
+    const stream = streams.of(event);
+    if (!stream) return null;
     // the transport has verified the event, or this device has just signed it
     const verify = () => true;
-    const message = parseChatEvent(event, { roomId, stream, now: nowSeconds(clock), policy, verify });
-    return message && !isHidden(message) ? message : null;
+    const message = parseChatEvent(event, { roomId, stream, channel, now: nowSeconds(clock), policy, verify });
+    const isLate = stream !== streams.current && message && options.isRemoved?.(message.participant);
+    return message && !isLate && !isHidden(message) ? message : null;
   }
 
-  function isHidden({ participant, speaker }: ChatMessage): boolean {
-    const { isBlocked } = options;
-    if (!isBlocked) return false;
+  const isHidden = ({ participant, speaker }: ChatMessage) =>
+    isBlockedPerson(participant) || (speaker !== undefined && isBlockedPerson(speaker));
+
+  function isBlockedPerson(participant: string): boolean {
     try {
-      return isBlocked(participant) || (speaker !== undefined && isBlocked(speaker));
+      return options.isBlocked?.(participant) ?? false;
     } catch {
       // a list that cannot be read must not let a blocked person through
       return true;
@@ -181,7 +204,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   function prepare(text: string, messageOptions: MessageOptions = {}): PreparedMessage {
     if (signal.aborted) throw new Error('this conversation has closed');
     const { credential, deviceSk, proof, name } = mustWrite();
-    if (!isSending) throw new ConversationClosedError();
+    if (!canSend()) throw new ConversationClosedError();
     const sentAtMs = clock.nowMs();
     const sentAt = Math.floor(sentAtMs / 1000);
     const pass = verifyDeviceCredential(credential, { roomId, now: sentAt });
@@ -199,7 +222,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       sentAtMs,
     });
     checkPace(device, sentAt);
-    const event = sealChatMessage(message, { stream, deviceSk, expiresAt });
+    const event = sealChatMessage(message, { stream: streams.current, channel, deviceSk, expiresAt });
     prepared = [...prepared, message];
     return { message, event, publish: () => publish(event) };
   }
@@ -216,7 +239,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   }
 
   async function publish(event: NostrEvent): Promise<void> {
-    if (signal.aborted || !isSending) throw new ConversationClosedError();
+    if (signal.aborted || !canSend() || streams.of(event) !== streams.current) throw new ConversationClosedError();
     await transport.publish(event);
     if (!signal.aborted && intake.take(event)) changed();
   }
@@ -238,7 +261,9 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   }
 
   return {
-    stream: stream.id,
+    get stream() {
+      return streams.current.id;
+    },
     get closed() {
       return signal.aborted;
     },
@@ -247,6 +272,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     get hasOlder() {
       return !signal.aborted && older.hasMore;
     },
+    receipts,
     messages,
     onChange(listener) {
       listeners.add(listener);
@@ -264,20 +290,26 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       const message = await prepareWithPass(text, messageOptions);
       await message.publish();
     },
+    read: open,
     setCredential,
     setDisplayName(name) {
       writer = { ...mustWrite(), name };
     },
-    stopSending() {
-      isSending = false;
+    rekey(epoch, past) {
+      if (signal.aborted) return;
+      unsubscribe();
+      streams.move(epoch, past);
+      unsubscribe = subscribe();
+      receipts.move();
     },
     close() {
       if (signal.aborted) return;
       life.abort();
       unsubscribe();
+      receipts.close();
       endFirstAnswer();
       listeners.clear();
-      wipe(stream.key);
+      streams.wipe();
     },
   };
 }

@@ -1,4 +1,4 @@
-import { type ChatMessage, compareMessages, type MessageRef, messageKey, refOf } from './message.ts';
+import { type ChatMessage, compareMessages, isPlainMessage, type MessageRef, messageKey, refOf } from './message.ts';
 
 /** One message as people see it: with its corrections, and with what was said to it. */
 export type ConversationEntry = {
@@ -33,7 +33,7 @@ export function buildConversation(messages: readonly ChatMessage[]): Conversatio
   const sorted = messages.toSorted(compareMessages);
   const entries = new Map<string, Draft>();
   for (const message of sorted) {
-    if (isEntry(message)) entries.set(messageKey(refOf(message)), entryOf(message));
+    if (isPlainMessage(message)) entries.set(messageKey(refOf(message)), entryOf(message));
   }
   applyEdits(entries, sorted);
   // nobody takes back, or corrects, what somebody else said: both name only an id of the sender's own
@@ -43,9 +43,6 @@ export function buildConversation(messages: readonly ChatMessage[]): Conversatio
   }
   return { stream: threadEntries(entries), byKey: entries };
 }
-
-const isEntry = ({ reaction, replaces, retracts, invite }: ChatMessage) =>
-  !reaction && !invite && replaces === undefined && retracts === undefined;
 
 const entryOf = (message: ChatMessage): Draft => ({
   original: message,

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
+import { sha256 } from '../crypto/hash.ts';
 import { decryptNip44, encryptNip44 } from '../crypto/nip44.ts';
-import { publicKeyOf } from '../crypto/nostr-keys.ts';
+import { publicKeyOf, signDigest } from '../crypto/nostr-keys.ts';
 import { type NostrEvent, signEvent } from '../nostr/event.ts';
 import { KINDS } from '../room/kinds.ts';
 import { deriveRoom } from '../room/room-keys.ts';
@@ -152,5 +153,17 @@ describe('what a message may hold', () => {
         { ...file, url: `tvt://${'a'.repeat(52)}/${file.sha256}` },
       ],
     });
+  });
+
+  test('whom an agent speaks for, judged at the time of the message', () => {
+    const principal = publicKeyOf(rep(6));
+    const ownedUntil = (expiresAt: number) => {
+      const text = `quendle/v1/agent-owner:${participant}:${principal}:${T - 60}:${expiresAt}:`;
+      return { agent: participant, principal, issuedAt: T - 60, expiresAt, sig: signDigest(sha256(text), rep(6)) };
+    };
+    const [good, over] = [ownedUntil(T + 1), ownedUntil(T)];
+    expect(read({ owner: good })).toEqual({ ...hello, owner: good });
+    expect(read({ owner: over })).toEqual({ ...hello, ownerClaim: over });
+    expect(read({ owner: { ...good, principal: participant } })).toEqual(hello);
   });
 });

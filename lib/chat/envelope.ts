@@ -1,7 +1,4 @@
-import { isRecord } from '../check.ts';
-import { sha256 } from '../crypto/hash.ts';
-import { decryptNip44, encryptNip44 } from '../crypto/nip44.ts';
-import { verifyDigest } from '../crypto/nostr-keys.ts';
+import { encryptNip44 } from '../crypto/nip44.ts';
 import { type NostrEvent, signEvent, tagValue } from '../nostr/event.ts';
 import { type EventCheck, verifyEventUncached } from '../nostr/event-verifier.ts';
 import { evaluateAccess, type RoomPolicy } from '../room/access/room-policy.ts';
@@ -10,12 +7,15 @@ import { capExpirationTag } from '../room/events/expiration.ts';
 import { hexEquals } from '../room/hex.ts';
 import { KINDS } from '../room/kinds.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
+import { openStatement } from '../room/wire/sealed-statement.ts';
 import type { ChatMessage } from './message.ts';
 import { readMessage } from './read-message.ts';
 
 export type SealOptions = {
   /** Where the message goes: see `deriveChannel`. */
   readonly stream: ScopeKey;
+  /** Its name, unless it is the room's own conversation. Some channels carry more than words. */
+  readonly channel?: string | undefined;
   readonly deviceSk: Uint8Array;
   /** Whole seconds. */
   readonly expiresAt?: number | undefined;
@@ -26,6 +26,8 @@ export type SealOptions = {
 export type OpenOptions = {
   readonly roomId: string;
   readonly stream: ScopeKey;
+  /** Its name, unless it is the room's own conversation. Some channels carry more than words. */
+  readonly channel?: string | undefined;
   /** Whole seconds. */
   readonly now: number;
   readonly policy?: RoomPolicy | undefined;
@@ -38,9 +40,10 @@ const MAX_SECONDS_AHEAD = 300;
 const ENVELOPE_2_LABEL = 'quendle/v1/chat-envelope-2';
 
 /** Envelope 1: the message itself, in an event that the device signs. Throws rather than send what nobody would read. */
-export function sealChatMessage(message: ChatMessage, { stream, deviceSk, expiresAt, nonce }: SealOptions): NostrEvent {
-  const readable = readMessage(message);
-  if (!readable) throw new Error('this message is malformed');
+export function sealChatMessage(message: ChatMessage, options: SealOptions): NostrEvent {
+  const { stream, channel, deviceSk, expiresAt, nonce } = options;
+  const readable = readMessage(message, channel);
+  if (!readable) throw new Error(faultOf(message));
   const content = encryptNip44(JSON.stringify(readable), stream.key, nonce);
   const tags = capExpirationTag([['d', stream.id]], expiresAt);
   const event = signEvent({ kind: KINDS.CHAT, created_at: readable.sentAt, tags, content }, deviceSk);
@@ -50,18 +53,12 @@ export function sealChatMessage(message: ChatMessage, { stream, deviceSk, expire
 
 /** The message, if the room lets its sender speak and they really said it. */
 export function parseChatEvent(event: NostrEvent, options: OpenOptions): ChatMessage | null {
-  const { roomId, stream, now, policy, verify = verifyEventUncached } = options;
+  const { roomId, stream, channel, now, policy, verify = verifyEventUncached } = options;
   if (event.kind !== KINDS.CHAT || !hexEquals(tagValue(event, 'd') ?? '', stream.id)) return null;
-  const envelope = openEnvelope(event, stream.key);
-  const message = readMessage(envelope?.message);
-  if (!envelope || !message || message.sentAt > now + MAX_SECONDS_AHEAD) return null;
-
-  if (!isAdmitted(message, roomId, policy)) return null;
-  const isFromDevice = envelope.sig
-    ? message.sentAt === event.created_at &&
-      verifyDigest(envelope.sig, envelope2Digest(event, roomId, envelope.body), message.device)
-    : hexEquals(event.pubkey, message.device);
-  return isFromDevice && verify(event) ? message : null;
+  const statement = openStatement(event, { roomId, key: stream.key, label: ENVELOPE_2_LABEL });
+  const message = statement && readMessage(statement.content, channel);
+  if (!message || message.sentAt > now + MAX_SECONDS_AHEAD || !isAdmitted(message, roomId, policy)) return null;
+  return statement.isFrom(message.device, message.sentAt) && verify(event) ? message : null;
 }
 
 function isAdmitted(message: ChatMessage, roomId: string, policy: RoomPolicy | undefined): boolean {
@@ -72,28 +69,7 @@ function isAdmitted(message: ChatMessage, roomId: string, policy: RoomPolicy | u
   return !policy || evaluateAccess(policy, participant, proof, sentAt, roomId).admitted;
 }
 
-type Envelope =
-  | { readonly message: unknown; readonly sig?: undefined }
-  /** Envelope 2 hides the device from relays: a one-time key signs the event, and the device signs the body. */
-  | { readonly message: unknown; readonly sig: string; readonly body: string };
-
-function openEnvelope(event: NostrEvent, key: Uint8Array): Envelope | null {
-  try {
-    const content: unknown = JSON.parse(decryptNip44(event.content, key));
-    if (!isRecord(content) || !('v' in content)) return { message: content };
-    const { v, body, sig } = content;
-    if (v !== 2 || typeof body !== 'string' || typeof sig !== 'string' || !/^[0-9a-f]{128}$/.test(sig)) return null;
-    return Object.keys(content).length === 3 ? { message: JSON.parse(body), sig, body } : null;
-  } catch {
-    // sealed with another key, or no JSON
-    return null;
-  }
+function faultOf({ roomLogo, board }: ChatMessage): string {
+  if (board) return 'Invalid board envelope';
+  return roomLogo === undefined ? 'this message is malformed' : 'Invalid room logo envelope';
 }
-
-const envelope2Digest = (event: NostrEvent, roomId: string, body: string): Uint8Array =>
-  sha256(
-    [ENVELOPE_2_LABEL, roomId, tagValue(event, 'd') ?? '', event.pubkey]
-      .map((part) => part.toLowerCase())
-      .concat(String(event.created_at), body)
-      .join(':'),
-  );

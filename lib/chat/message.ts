@@ -1,7 +1,10 @@
 import { isRecord } from '../check.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { RozudovProof } from '../room/access/room-policy.ts';
+import type { AgentOwnerAttestation } from '../room/wire/agent-owner.ts';
+import type { StillImage } from '../room/wire/roster-profile.ts';
 import type { ArtworkRef, AttachmentRef } from './attachments.ts';
+import type { BoardChunk } from './board-chunks.ts';
 import type { Reaction } from './reactions.ts';
 
 /** Names one message. Senders choose the ids, so an id alone may stand for somebody else's message. */
@@ -37,6 +40,11 @@ export type ChatMessage = {
   readonly reaction?: Reaction | undefined;
   readonly attachments?: readonly AttachmentRef[] | undefined;
   readonly artwork?: readonly ArtworkRef[] | undefined;
+  /** The picture of a change of the room's logo, or null when the change takes it away. Only on the control channel. */
+  readonly roomLogo?: StillImage | null | undefined;
+  /** The person for whom an agent speaks: proven, or only as it says itself. */
+  readonly owner?: AgentOwnerAttestation | undefined;
+  readonly ownerClaim?: AgentOwnerAttestation | undefined;
   readonly reply?: MessageRef | undefined;
   /** The message that began the thread. */
   readonly thread?: MessageRef | undefined;
@@ -47,12 +55,22 @@ export type ChatMessage = {
   /** Keys, or "everyone". */
   readonly mentions?: readonly string[] | undefined;
   readonly invite?: ChatInvite | undefined;
+  /** Only on the channel of the room's board. */
+  readonly board?: BoardChunk | undefined;
   /** How the message reached this device. Never sent along, and absent until a relay has delivered the message. */
   readonly lane?: 'public' | undefined;
 };
 
 /** Of these fields a message has one at most, since each of them says what it is about. */
-export const SUBJECTS = ['reaction', 'replaces', 'retracts', 'invite'] as const;
+export const SUBJECTS = ['reaction', 'replaces', 'retracts', 'invite', 'roomLogo'] as const;
+
+/** Words of its own, and not something about another message. */
+export const isPlainMessage = ({ reaction, replaces, retracts, invite }: ChatMessage): boolean =>
+  !reaction && replaces === undefined && retracts === undefined && !invite;
+
+/** A plain message between people. */
+export const isOrdinaryMessage = (message: ChatMessage): boolean =>
+  isPlainMessage(message) && message.roomLogo === undefined;
 
 /** In UTF-16 code units, as text fields count. */
 export const MAX_TEXT_LENGTH = 2000;

@@ -15,7 +15,7 @@ export type OlderMessagesNeeds = {
   readonly transport: Pick<Transport, 'subscribe'>;
   readonly clock: Clock;
   /** What marks an event of this conversation. */
-  readonly filter: Filter;
+  readonly filter: () => Filter;
   readonly held: HeldMessages;
   readonly intake: MessageIntake;
   /** Where to begin when the log holds nothing. */
@@ -45,7 +45,7 @@ export function createOlderMessages(needs: OlderMessagesNeeds): OlderMessages {
     },
     async load(limit) {
       const until = cursor();
-      const page = await newestStored(transport, { ...filter, until, limit }, signal);
+      const page = await newestStored(transport, { ...filter(), until, limit }, signal);
       if (signal.aborted) return 0;
       const unseen = page.filter((event) => !intake.hasSeen(event));
       if (unseen.length === 0 && page.length < limit) {

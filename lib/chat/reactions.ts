@@ -1,5 +1,5 @@
 import { isRecord } from '../check.ts';
-import { type MessageRef, parseMessageRef } from './message.ts';
+import { type ChatMessage, compareMessages, type MessageRef, messageKey, parseMessageRef } from './message.ts';
 
 /** Names the message that it is about. */
 export type Reaction = MessageRef & {
@@ -12,8 +12,22 @@ export type Reaction = MessageRef & {
   readonly receipt?: 'received';
 };
 
+type ReactionMessage = ChatMessage & { readonly reaction: Reaction };
+
+/** How people have reacted to the messages of a conversation. */
+export type ReactionIndex = {
+  /**
+   * By emoji, the newest word of each person, also when it takes the reaction back. The quick ones come first, in their order,
+   * then the others as they were first used.
+   */
+  for(target: MessageRef): ReadonlyMap<string, readonly ReactionMessage[]>;
+};
+
 /** Thumbs up and down, heart, face palm, tears of joy, party, eyes, folded hands, crying, hundred points. */
 export const QUICK_REACTIONS: readonly string[] = ['👍', '👎', '❤️', '🤦', '😂', '🎉', '👀', '🙏', '😢', '💯'];
+
+/** Most messages. */
+const NONE: ReadonlyMap<string, readonly ReactionMessage[]> = new Map(QUICK_REACTIONS.map((emoji) => [emoji, []]));
 
 const MAX_REVISION = 2 ** 31 - 1;
 const isQuickReaction = (emoji: string) => QUICK_REACTIONS.includes(emoji);
@@ -30,4 +44,53 @@ export function parseReaction(
   if (!Number.isInteger(revision) || Number(revision) < 1 || Number(revision) > MAX_REVISION) return null;
   if (receipt !== undefined && receipt !== 'received') return null;
   return { ...target, emoji, active, revision: Number(revision), ...(receipt && { receipt }) };
+}
+
+export function reactionIndex(messages: readonly ChatMessage[]): ReactionIndex {
+  /** By target, then by emoji, then by person. */
+  const byTarget = new Map<string, Map<string, Map<string, ReactionMessage>>>();
+  for (const message of messages) {
+    if (!isReaction(message)) continue;
+    const { reaction, participant } = message;
+    const byEmoji = getOrAdd(byTarget, messageKey(reaction));
+    const byPerson = getOrAdd(byEmoji, reaction.emoji);
+    const known = byPerson.get(participant);
+    if (!known || isNewer(message, known)) byPerson.set(participant, message);
+  }
+  return {
+    for(target) {
+      const byEmoji = byTarget.get(messageKey(target));
+      if (!byEmoji) return NONE;
+      const emoji = new Set([...QUICK_REACTIONS, ...byEmoji.keys()]);
+      return new Map(Array.from(emoji, (each) => [each, [...(byEmoji.get(each)?.values() ?? [])]]));
+    },
+  };
+}
+
+/** What `me` says by pressing that emoji under a message. */
+export function toggleReaction(index: ReactionIndex, target: MessageRef, me: string, emoji: string): Reaction {
+  const current = index
+    .for(target)
+    .get(emoji)
+    ?.find(({ participant }) => participant === me)?.reaction;
+  const { messageId, participant } = target;
+  const next = { messageId, participant, emoji, active: !current?.active, revision: (current?.revision ?? 0) + 1 };
+  const reaction = parseReaction(next);
+  if (!reaction) throw new Error('This reaction cannot be updated');
+  return reaction;
+}
+
+/** The text of its message, for programs that know no reactions. */
+export const reactionText = ({ active, emoji, messageId }: Reaction): string =>
+  active ? `Reacted ${emoji} to message ${messageId}` : `Removed reaction ${emoji} from message ${messageId}`;
+
+const isReaction = (message: ChatMessage): message is ReactionMessage => message.reaction !== undefined;
+
+const isNewer = (a: ReactionMessage, b: ReactionMessage) =>
+  (a.reaction.revision - b.reaction.revision || compareMessages(a, b)) > 0;
+
+function getOrAdd<Key, Value>(map: Map<Key, Map<string, Value>>, key: Key): Map<string, Value> {
+  const found = map.get(key) ?? new Map<string, Value>();
+  map.set(key, found);
+  return found;
 }

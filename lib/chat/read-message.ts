@@ -2,7 +2,10 @@ import { isRecord } from '../check.ts';
 import { readEvent } from '../nostr/event.ts';
 import type { RozudovProof } from '../room/access/room-policy.ts';
 import { sanitiseDisplayName } from '../room/names.ts';
+import { readOwnership } from '../room/wire/roster-entry.ts';
 import { MAX_ATTACHMENTS, parseArtworkRef, parseAttachmentRef } from './attachments.ts';
+import { BOARD_CHANNEL, readBoardChunk } from './board-chunks.ts';
+import { logoOfMessage } from './logo-image.ts';
 import { MAX_MENTIONS, normaliseMentions } from './mentions.ts';
 import {
   type ChatMessage,
@@ -15,8 +18,7 @@ import {
 } from './message.ts';
 import { parseReaction } from './reactions.ts';
 
-/** Payloads of the conversations for logos, assignments and boards, which are no conversations between people. */
-const FOREIGN_PAYLOADS = ['roomLogo', 'assignment', 'board'];
+const PAYLOADS = [...SUBJECTS, 'board'] as const;
 const BESIDE_TEXT = ['kind', 'attachments', 'artwork', 'reply', 'thread', 'mentions'];
 /** A corrected message stays where it stands and what it is. */
 const KEPT_BY_EDIT = ['kind', 'reply', 'thread'];
@@ -25,8 +27,9 @@ const KEPT_BY_EDIT = ['kind', 'reply', 'thread'];
  * The message inside an event, with what is malformed but not needed left out. Who may have sent it is for
  * `parseChatEvent` to say. The fields come in the order in which they are written.
  */
-export function readMessage(value: unknown): ChatMessage | null {
-  if (!isRecord(value) || !saysOneThing(value)) return null;
+export function readMessage(value: unknown, channel?: string): ChatMessage | null {
+  // assignments have a log of their own
+  if (!isRecord(value) || !saysOneThing(value) || value.assignment !== undefined) return null;
   const { id, text, sentAt, sentAtMs } = value;
   const participant = readHexKey(value.participant);
   const device = readHexKey(value.device);
@@ -43,7 +46,10 @@ export function readMessage(value: unknown): ChatMessage | null {
   );
   const artwork = readList(value.artwork, MAX_ATTACHMENTS, (items) => items.flatMap(orNone(parseArtworkRef)));
   const mentions = readList(value.mentions, MAX_MENTIONS, normaliseMentions);
-  if (reaction === null || replaces === null || retracts === null || invite === null) return null;
+  const board = ifPresent(value.board, channel === BOARD_CHANNEL ? readBoardChunk : () => null);
+  const roomLogo = value.roomLogo === undefined ? undefined : logoOfMessage(text, value.roomLogo, channel);
+  if (value.roomLogo !== undefined && roomLogo === undefined) return null;
+  if (board === null || reaction === null || replaces === null || retracts === null || invite === null) return null;
   if (attachments === null || artwork === null || mentions === null) return null;
 
   const kind = value.kind === 'transcript' || value.kind === 'directive' ? value.kind : undefined;
@@ -62,19 +68,22 @@ export function readMessage(value: unknown): ChatMessage | null {
     reaction,
     attachments,
     artwork,
+    roomLogo,
+    ...readOwnership(value, participant, sentAt),
     reply: parseMessageRef(value.reply) ?? undefined,
     thread: parseMessageRef(value.thread) ?? undefined,
     replaces,
     retracts,
     mentions,
     invite,
+    board,
   };
 }
 
 function saysOneThing(value: Readonly<Record<string, unknown>>): boolean {
   const has = (field: string) => value[field] !== undefined;
-  const subjects = SUBJECTS.filter(has).length;
-  if (subjects > 1 || FOREIGN_PAYLOADS.some(has)) return false;
+  const subjects = PAYLOADS.filter(has).length;
+  if (subjects > 1) return false;
   if (subjects === 0) return true;
   return !(has('replaces') ? KEPT_BY_EDIT : BESIDE_TEXT).some(has);
 }

@@ -8,9 +8,14 @@ export const ORIGIN = 'https://app.quendle.invalid';
 /** The public web host: invitation links and meeting codes are written with it. */
 export const PUBLIC_WEB_HOST = 'quendle.invalid';
 
+/** The web application in which people can keep their key, and approve sign-ins with it. */
+export const SIGNER_APP = 'https://signer.quendle.invalid';
+
 /** The servers that a fresh profile uses. A file served beside the page can name others for one run. */
 export type Endpoints = {
   readonly relays: readonly string[];
+  /** Where public profiles are looked up; on the relays above when a file names none. */
+  readonly profileRelays?: readonly string[];
   readonly fileServers: readonly string[];
 };
 
@@ -20,8 +25,18 @@ export const BUILT_IN_ENDPOINTS: Endpoints = {
     'wss://relay-two.quendle.invalid/',
     'wss://relay-three.quendle.invalid/',
   ],
+  profileRelays: ['wss://profiles-one.quendle.invalid/', 'wss://profiles-two.quendle.invalid/'],
   fileServers: ['https://files.quendle.invalid'],
 };
+
+/** Relays of earlier versions, which old links and saved choices still name. */
+export const EARLIER_RELAYS = {
+  /** Whoever uses exactly these two gets the third as well. */
+  pair: ['wss://relay-four.quendle.invalid/', 'wss://relay-five.quendle.invalid/'],
+  third: 'wss://relay-six.quendle.invalid/',
+  /** Nobody answers there any more. */
+  retired: ['wss://relay-zero.quendle.invalid/'],
+} as const;
 
 const MOST_SERVERS = 20;
 
@@ -29,8 +44,10 @@ const MOST_SERVERS = 20;
 export function readEndpoints(value: unknown): Endpoints | null {
   if (!isRecord(value)) return null;
   const relays = readAddresses(value.relays, 'wss:');
+  const profileRelays = readAddresses(value.profileRelays ?? value.relays, 'wss:');
   const fileServers = readAddresses(value.fileServers, 'https:');
-  return relays && fileServers && { relays, fileServers };
+  if (!relays || !profileRelays || !fileServers) return null;
+  return { relays, ...(value.profileRelays !== undefined && { profileRelays }), fileServers };
 }
 
 function readAddresses(value: unknown, protocol: string): readonly string[] | null {

@@ -17,7 +17,7 @@ export function fromHex(text: string): Uint8Array {
 const encoder = new TextEncoder();
 const strictDecoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
-export const utf8 = (text: string): Uint8Array => encoder.encode(text);
+export const utf8 = (text: string): Uint8Array<ArrayBuffer> => encoder.encode(text);
 
 /** Throws on bytes that are no UTF-8. */
 export const fromUtf8 = (bytes: Uint8Array): string => strictDecoder.decode(bytes);
@@ -25,14 +25,18 @@ export const fromUtf8 = (bytes: Uint8Array): string => strictDecoder.decode(byte
 /** So many arguments a call takes in every engine. */
 const MOST_ARGUMENTS = 8192;
 
-/** Without padding. By the engine's own base64: texts of some size go through here with every change of the outbox. */
-export function toBase64url(bytes: Uint8Array): string {
+/** With padding. By the engine's own base64: texts of some size go through here with every change of the outbox. */
+export function toBase64(bytes: Uint8Array): string {
   let binary = '';
   for (let at = 0; at < bytes.length; at += MOST_ARGUMENTS) {
     binary += String.fromCharCode(...bytes.subarray(at, at + MOST_ARGUMENTS));
   }
-  return btoa(binary).replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '');
+  return btoa(binary);
 }
+
+/** Without padding. */
+export const toBase64url = (bytes: Uint8Array): string =>
+  toBase64(bytes).replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '');
 
 /** Throws on padding, foreign characters and spare bits, so that every value has one text only. */
 export function fromBase64url(text: string): Uint8Array {
@@ -42,7 +46,7 @@ export function fromBase64url(text: string): Uint8Array {
   return bytes;
 }
 
-export function concatBytes(...parts: readonly Uint8Array[]): Uint8Array {
+export function concatBytes(...parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
   const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
   let offset = 0;
   for (const part of parts) {
@@ -52,8 +56,17 @@ export function concatBytes(...parts: readonly Uint8Array[]): Uint8Array {
   return whole;
 }
 
-/** `getRandomValues` refuses more than 65,536 bytes at once; no key or nonce is that long. */
-export const randomBytes = (length: number): Uint8Array => crypto.getRandomValues(new Uint8Array(length));
+export const randomBytes = (length: number): Uint8Array => fillWithChance(new Uint8Array(length));
+
+/** The engine refuses to give more at once. */
+const MOST_RANDOM_BYTES = 65_536;
+
+export function fillWithChance(target: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
+  for (let at = 0; at < target.length; at += MOST_RANDOM_BYTES) {
+    crypto.getRandomValues(target.subarray(at, at + MOST_RANDOM_BYTES));
+  }
+  return target;
+}
 
 /** Whoever owns a secret calls this when it is no longer needed. */
 export function wipe(secret: Uint8Array | null | undefined): void {

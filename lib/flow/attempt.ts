@@ -1,3 +1,5 @@
+import { untilAborted } from './until-aborted.ts';
+
 /** Whose work it is: a room, an account, a link. */
 export type Owner = {
   /** False once something newer has taken its place. */
@@ -37,7 +39,7 @@ export async function runAttempt<T>(owner: Owner, run: (attempt: Attempt) => Pro
     async step(work) {
       if (typeof work === 'function') check();
       try {
-        return await unlessAborted(typeof work === 'function' ? work() : work, signal);
+        return await untilAborted(work, signal);
       } finally {
         // also in place of a failure that concerns nobody any more
         check();
@@ -49,7 +51,7 @@ export async function runAttempt<T>(owner: Owner, run: (attempt: Attempt) => Pro
   try {
     return await run(attempt);
   } catch (error) {
-    ended.abort();
+    ended.abort(new Overtaken());
     for (const close of opened.reverse()) {
       try {
         await close();
@@ -60,13 +62,4 @@ export async function runAttempt<T>(owner: Owner, run: (attempt: Attempt) => Pro
     if (error instanceof Overtaken) return undefined;
     throw error;
   }
-}
-
-function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const stop = () => reject(new Overtaken());
-    if (signal.aborted) stop();
-    signal.addEventListener('abort', stop, { once: true });
-    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop));
-  });
 }

@@ -50,6 +50,10 @@ export function signEvent(event: UnsignedEvent, secretKey: Uint8Array, randomnes
 export const tagValue = (event: Pick<NostrEvent, 'tags'>, name: string): string | undefined =>
   event.tags.find((tag) => tag[0] === name)?.[1];
 
+/** Of two lists or profiles of one person, the one that holds (NIP-01): the later one, or in the same second the smaller id. */
+export const isNewer = (a: Pick<NostrEvent, 'created_at' | 'id'>, b: Pick<NostrEvent, 'created_at' | 'id'>): boolean =>
+  a.created_at === b.created_at ? a.id < b.id : a.created_at > b.created_at;
+
 const HEX_KEY = /^[0-9a-f]{64}$/;
 const HEX_SIGNATURE = /^[0-9a-f]{128}$/;
 

@@ -1,14 +1,15 @@
 import type { Filter, NostrEvent } from './event.ts';
-import type { EventCheck } from './event-verifier.ts';
-import type { RelayClient } from './relay-client.ts';
-import type { RelayNeeds } from './relay-link.ts';
+import type { OneTimeNeeds } from './one-time-request.ts';
+import type { RelayLink } from './relay-link.ts';
+import type { ReadEvidence } from './relay-texts.ts';
 import { StandingRequest } from './standing-request.ts';
 
-export type PoolSubscriptionNeeds = Pick<RelayNeeds, 'clock' | 'random'> & {
+export type PoolSubscriptionNeeds = OneTimeNeeds & {
+  /** A fraction below 1. */
+  random(): number;
   readonly filters: readonly Filter[];
-  readonly verify: EventCheck;
-  /** Runs work in order, without blocking the page for long. */
-  readonly inSlices: (work: () => void) => void;
+  /** Whether this pool can say to the relay who it is. */
+  hasIdentity(url: string): boolean;
   readonly onEvent: (event: NostrEvent, source: string) => void;
   readonly onStoredEnd: (() => void) | undefined;
 };
@@ -44,8 +45,17 @@ export class PoolSubscription {
     }, LONGEST_WAIT_MS);
   }
 
-  ask(url: string, client: RelayClient): void {
-    this.#requests.get(url)?.ask(client);
+  ask(link: RelayLink): void {
+    this.#requests.get(link.url)?.ask(link);
+  }
+
+  /** Whether a connection to the relay would be of any use. */
+  wants(url: string): boolean {
+    return this.#requests.get(url)?.wanted ?? false;
+  }
+
+  evidence(url: string): ReadEvidence | null {
+    return this.#requests.get(url)?.evidence ?? null;
   }
 
   /** Asks nobody any more, until the next start. */
@@ -61,13 +71,16 @@ export class PoolSubscription {
   }
 
   #requestFor(url: string): StandingRequest {
-    const { clock, random, filters, inSlices } = this.#needs;
+    const { clock, random, filters, inSlices, checksAhead, hasIdentity } = this.#needs;
     return new StandingRequest({
-      clock,
-      random,
-      filters,
+      ...{ clock, random, filters },
+      hasIdentity: () => hasIdentity(url),
       onEvent: (event) => {
-        if (!this.#seen.has(event.id)) inSlices(() => this.#receive(event, url));
+        if (this.#seen.has(event.id)) return;
+        inSlices(
+          () => this.#receive(event, url),
+          (waiting) => checksAhead?.add(event, waiting),
+        );
       },
       onAnswered: () => inSlices(() => this.#answered(url)), // behind the events that still wait
     });

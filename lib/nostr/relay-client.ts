@@ -1,6 +1,9 @@
+import { randomBytes, toHex } from '../crypto/bytes.ts';
 import type { Clock } from '../flow/clock.ts';
 import { type Filter, type NostrEvent, readEvent } from './event.ts';
 import { matchesAny } from './filter.ts';
+import { HELD } from './relay-texts.ts';
+import { readFrame } from './sockets/frame.ts';
 
 /** What is used of a WebSocket. */
 export type RelaySocket = Pick<
@@ -9,8 +12,17 @@ export type RelaySocket = Pick<
 >;
 export type OpenSocket = (url: string) => RelaySocket;
 
-/** Only `refused` is the relay's own word; after all others nobody knows whether it has the event. */
-export type FailureKind = 'connect-timeout' | 'connect-failed' | 'publish-timeout' | 'closed' | 'refused';
+/** Only `refused` is the relay's own word. After `publish-timeout` and `closed` nobody knows whether it has the event. */
+export type FailureKind =
+  | 'connect-timeout'
+  | 'connect-failed'
+  | 'publish-timeout'
+  | 'closed'
+  | 'refused'
+  /** Nobody dialled: the relay is left in peace, or may not be dialled. */
+  | 'skipped'
+  /** Nothing was sent: the relay asked this device to slow down. */
+  | 'held';
 
 const TEXTS = {
   'connect-timeout': 'connection failure: connection timed out',
@@ -18,6 +30,8 @@ const TEXTS = {
   'publish-timeout': 'publish timed out',
   closed: 'relay connection closed',
   refused: 'refused without a reason',
+  skipped: 'connection skipped by allowConnectingToRelay',
+  held: HELD,
 } satisfies Record<FailureKind, string>;
 
 export class RelayFailure extends Error {
@@ -36,8 +50,8 @@ export type RequestAnswers = {
   onEvent(event: NostrEvent): void;
   /** Everything that the relay had stored was sent. */
   onStoredEnd(): void;
-  /** The relay ended the request, or the connection ended. */
-  onClosed(): void;
+  /** The relay ended the request and says why, or, without a reason, the connection ended. */
+  onClosed(reason?: string): void;
 };
 
 type Request = RequestAnswers & { readonly filters: readonly Filter[] };
@@ -47,7 +61,12 @@ export type RelayClientNeeds = {
   readonly url: string;
   readonly openSocket: OpenSocket;
   readonly clock: Clock;
+  readonly connectMs?: number | undefined;
   onOpen(): void;
+  /** The relay did something useful: each event, each end of stored events and each answer to a publication. */
+  onAnswer?(): void;
+  /** What the relay says in words: a notice, or why it refuses. Told before whoever waits for the answer hears of it. */
+  onWords?(frame: 'NOTICE' | 'CLOSED' | 'OK', text: string): void;
   /** Once, whoever ended it. */
   onEnd(failure: RelayFailure): void;
 };
@@ -69,12 +88,14 @@ export class RelayClient {
   readonly #publications = new Map<string, Set<Settle>>();
   readonly #stopDialling: () => void;
   #socket: RelaySocket | null = null;
-  #lastRequest = 0;
   #ended = false;
 
   constructor(needs: RelayClientNeeds) {
     this.#needs = needs;
-    this.#stopDialling = needs.clock.later(() => this.#end(new RelayFailure('connect-timeout')), CONNECT_MS);
+    this.#stopDialling = needs.clock.later(
+      () => this.#end(new RelayFailure('connect-timeout')),
+      needs.connectMs ?? CONNECT_MS,
+    );
     try {
       this.#socket = needs.openSocket(needs.url);
     } catch {
@@ -110,9 +131,14 @@ export class RelayClient {
 
   /** Gives the way to end the request. */
   request(filters: readonly Filter[], answers: RequestAnswers): () => void {
-    const id = `${++this.#lastRequest}`;
+    const id = toHex(randomBytes(16));
     this.#requests.set(id, { ...answers, filters });
-    this.#send('REQ', id, ...filters);
+    try {
+      this.#send('REQ', id, ...filters);
+    } catch (error) {
+      // a socket that somebody guards may refuse a frame; told later, as the relay's own refusals are
+      queueMicrotask(() => this.#requests.delete(id) && answers.onClosed(`error: ${error}`));
+    }
     return () => {
       if (this.#requests.delete(id) && this.open) this.#send('CLOSE', id);
     };
@@ -141,8 +167,9 @@ export class RelayClient {
 
   #receive(data: unknown): void {
     this.heardAt = this.#needs.clock.nowMs();
-    const [type, about, ...rest] = readFrame(data);
+    const [type, about, ...rest] = readFrame(data) ?? [];
     if (typeof about !== 'string') return;
+    if (type === 'NOTICE') this.#needs.onWords?.(type, about);
     if (type === 'OK') this.#acknowledged(about, rest);
     const request = this.#requests.get(about);
     if (!request) return;
@@ -150,21 +177,33 @@ export class RelayClient {
       const event = readEvent(rest[0]);
       // a relay may send anything: what was not asked for would pass for an answer
       if (!event || !matchesAny(request.filters, event)) return;
-      this.answered = true;
+      this.#useful();
       request.onEvent(event);
     } else if (type === 'EOSE') {
-      this.answered = true;
+      this.#useful();
       request.onStoredEnd();
     } else if (type === 'CLOSED') {
+      const reason = typeof rest[0] === 'string' ? rest[0] : '';
       this.#requests.delete(about);
-      request.onClosed();
+      this.#needs.onWords?.(type, reason);
+      request.onClosed(reason);
     }
   }
 
   #acknowledged(id: string, [accepted, reason]: readonly unknown[]): void {
+    this.#useful();
+    if (accepted === true) {
+      this.#settle(id);
+      return;
+    }
+    const why = typeof reason === 'string' && reason ? reason : undefined;
+    this.#needs.onWords?.('OK', why ?? '');
+    this.#settle(id, new RelayFailure('refused', why));
+  }
+
+  #useful(): void {
     this.answered = true;
-    const refused = typeof reason === 'string' && reason ? reason : undefined;
-    this.#settle(id, accepted === true ? undefined : new RelayFailure('refused', refused));
+    this.#needs.onAnswer?.();
   }
 
   #settle(id: string, failure?: RelayFailure): void {
@@ -186,16 +225,5 @@ export class RelayClient {
     this.#requests.clear();
     for (const request of requests) request.onClosed();
     this.#needs.onEnd(failure);
-  }
-}
-
-/** A frame that cannot be read says nothing. */
-function readFrame(data: unknown): readonly unknown[] {
-  if (typeof data !== 'string') return [];
-  try {
-    const frame: unknown = JSON.parse(data);
-    return Array.isArray(frame) ? frame : [];
-  } catch {
-    return [];
   }
 }

@@ -2,82 +2,15 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { createFakeClock } from '../../testing/fake-clock.ts';
 import { startRelay } from '../../testing/relay.ts';
+import { A, ann, B, CHAT, scriptedPool } from '../../testing/scripted-pool.ts';
 import { nowSeconds, systemClock } from '../flow/clock.ts';
-import { type NostrEvent, signEvent } from './event.ts';
-import type { RelaySocket } from './relay-client.ts';
+import { signEvent } from './event.ts';
 import { RelayPool } from './relay-pool.ts';
-
-const [A, B] = ['wss://a.example/', 'wss://b.example/'];
-const ann = new Uint8Array(32).fill(1);
-const CHAT = 1460;
-
-/** A connection whose other end the test plays. */
-class ScriptedSocket implements RelaySocket {
-  readyState: RelaySocket['readyState'] = 0;
-  onopen: RelaySocket['onopen'] = null;
-  onmessage: RelaySocket['onmessage'] = null;
-  onclose: RelaySocket['onclose'] = null;
-  onerror: RelaySocket['onerror'] = null;
-  readonly sent: [type: string, about: string | NostrEvent, ...rest: unknown[]][] = [];
-  readonly url: string;
-
-  constructor(url: string) {
-    this.url = url;
-  }
-
-  send(text: string): void {
-    this.sent.push(JSON.parse(text));
-  }
-
-  close(): void {
-    this.readyState = 3;
-  }
-
-  open(): void {
-    this.readyState = 1;
-    this.onopen?.call(this as never, {} as Event);
-  }
-
-  cut(): void {
-    this.readyState = 3;
-    this.onclose?.call(this as never, {} as CloseEvent);
-  }
-
-  say(...frame: unknown[]): void {
-    this.onmessage?.call(this as never, { data: JSON.stringify(frame) } as MessageEvent);
-  }
-
-  /** The latest request that has not been ended. */
-  get request(): string {
-    const ended = this.all('CLOSE').map(([, id]) => id);
-    return String(this.all('REQ').findLast(([, id]) => !ended.includes(id))?.[1]);
-  }
-
-  all(type: string) {
-    return this.sent.filter((frame) => frame[0] === type);
-  }
-}
-
-function setUp(relays: unknown[] = [A]) {
-  const clock = createFakeClock();
-  const sockets: ScriptedSocket[] = [];
-  const openSocket = (url: string) => {
-    const socket = new ScriptedSocket(url);
-    sockets.push(socket);
-    return socket;
-  };
-  const pool = new RelayPool(relays, { clock, openSocket, random: () => 0.5 });
-  onTestFinished(() => pool.close());
-  const latest = (url = A) => sockets.findLast((socket) => socket.url === url) as ScriptedSocket;
-  const event = (content: string, created_at = nowSeconds(clock)) =>
-    signEvent({ kind: CHAT, created_at, tags: [], content }, ann);
-  return { clock, pool, sockets, latest, event };
-}
+import { resubscribeDelay } from './standing-request.ts';
 
 test('after a drop the relay is asked for what was missed, and nothing comes twice', async () => {
-  const { clock, pool, latest, event } = setUp();
+  const { clock, pool, latest, event } = scriptedPool();
   const heard: string[] = [];
   let ends = 0;
   const monthAgo = nowSeconds(clock) - 2_592_000;
@@ -96,7 +29,7 @@ test('after a drop the relay is asked for what was missed, and nothing comes twi
   latest().cut();
   expect(pool.connected).toBe(false);
 
-  await clock.pass(1_000);
+  await clock.pass(2_500);
   latest().open();
   // wraps are dated back on purpose, and new chat messages may carry an old date
   expect(latest().all('REQ')[0]?.slice(2)).toEqual([{ ...chat, since: caughtUp - 900 }, wraps, { ...chat, limit: 0 }]);
@@ -108,7 +41,7 @@ test('after a drop the relay is asked for what was missed, and nothing comes twi
   expect(ends).toBe(1);
 
   latest().cut();
-  await clock.pass(1_000);
+  await clock.pass(2_500);
   latest().open();
   latest().say('EOSE', latest().request);
   latest().say('EVENT', latest().request, event('new')); // must not call off the whole question that is due later
@@ -117,7 +50,7 @@ test('after a drop the relay is asked for what was missed, and nothing comes twi
 });
 
 test('a forged copy, or an event that nobody asked for, does not hide the real one', () => {
-  const { pool, latest, event } = setUp([A, B]);
+  const { pool, latest, event } = scriptedPool([A, B]);
   const heard: unknown[] = [];
   pool.subscribe([{ kinds: [CHAT] }], ({ content }, source) => heard.push([content, source]));
   for (const url of [A, B]) latest(url).open();
@@ -130,7 +63,7 @@ test('a forged copy, or an event that nobody asked for, does not hide the real o
 });
 
 test('nobody waits longer than eight seconds for a silent relay, which is asked again and again', async () => {
-  const { clock, pool, latest } = setUp([A, B]);
+  const { clock, pool, latest } = scriptedPool([A, B]);
   let ends = 0;
   pool.subscribe(
     [{ kinds: [CHAT] }],
@@ -152,10 +85,13 @@ test('nobody waits longer than eight seconds for a silent relay, which is asked 
   await clock.pass(600_000);
   expect(latest(B).all('REQ')).toHaveLength(5);
   expect(ends).toBe(1);
+  expect([1, 2, 3, 4, 5, 6, 7].map((failures) => resubscribeDelay(failures, 0.5) / 1000)).toEqual([
+    15, 30, 60, 120, 240, 300, 300,
+  ]);
 });
 
 test('a message leaves during the call, and the first relay that takes it is enough', async () => {
-  const { clock, pool, latest, event } = setUp([A, B]);
+  const { clock, pool, latest, event } = scriptedPool([A, B]);
   pool.subscribe([{ kinds: [CHAT] }], () => {});
   latest(A).open();
   const hello = event('hello');
@@ -172,7 +108,7 @@ test('a message leaves during the call, and the first relay that takes it is eno
 });
 
 test('when one relay refuses and the other is silent, both reasons are told', async () => {
-  const { clock, pool, latest, event } = setUp([A, B]);
+  const { clock, pool, latest, event } = scriptedPool([A, B]);
   const refused = event('refused');
   const failure = pool.publish(refused).catch((error) => error);
   for (const url of [A, B]) latest(url).open();
@@ -189,7 +125,7 @@ test('when one relay refuses and the other is silent, both reasons are told', as
 });
 
 test('without a network a publication ends after 20 seconds, and one begun before it comes back arrives', async () => {
-  const { clock, pool, latest, event } = setUp();
+  const { clock, pool, latest, event } = scriptedPool();
   const lost = pool.publish(event('lost')).catch((error) => error);
   for (let second = 0; second < 20; second++) {
     if (latest().readyState === 0) latest().cut();
@@ -212,9 +148,11 @@ test('without a network a publication ends after 20 seconds, and one begun befor
 });
 
 test('a connection on which nothing comes back is replaced, and the message sent again', async () => {
-  const { clock, pool, sockets, latest, event } = setUp();
+  const { clock, pool, sockets, latest, event } = scriptedPool();
   pool.subscribe([{ kinds: [CHAT] }], () => {});
   latest().open();
+  latest().say('EOSE', latest().request);
+  await clock.pass(60_000);
   const hello = event('hello');
   const arrives = pool.publish(hello);
   await clock.pass(4_400);
@@ -227,7 +165,7 @@ test('a connection on which nothing comes back is replaced, and the message sent
 });
 
 test('listeners hear when the first relay is reached and when the last is lost', () => {
-  const { pool, latest } = setUp([A, B]);
+  const { pool, latest } = scriptedPool([A, B]);
   const heard: boolean[] = [];
   pool.onConnection(() => heard.push(pool.connected));
   pool.subscribe([{ kinds: [CHAT] }], () => {});
@@ -236,6 +174,9 @@ test('listeners hear when the first relay is reached and when the last is lost',
   latest(A).cut();
   latest(B).cut();
   expect(heard).toEqual([true, false]);
+  expect(pool.health().map(({ state }) => state)).toEqual(['disconnected', 'disconnected']);
+  pool.close();
+  expect(pool.health().map(({ state }) => state)).toEqual(['closed', 'closed']);
 });
 
 test('people on a real relay hear each other again after its restart', async () => {

@@ -1,35 +1,84 @@
+import { randomBytes, toHex } from '../crypto/bytes.ts';
+import type { PublishEvidence } from './delivery-evidence.ts';
 import type { Filter, NostrEvent } from './event.ts';
 import { boundedEventVerifier } from './event-verifier.ts';
+import type { GuardedNeeds } from './guarded-publication.ts';
+import { askOnce, type OneTimeNeeds } from './one-time-request.ts';
+import { barWithdrawn, checkWaits, createLinks, type PoolLinkNeeds, type PoolLinks } from './pool-links.ts';
+import { PoolPublisher, type Published } from './pool-publisher.ts';
 import { PoolSubscription } from './pool-subscription.ts';
-import { RelayLink, type RelayNeeds, type RelayState } from './relay-link.ts';
-import { publishToRelays } from './relay-publisher.ts';
-import { checkRelayList } from './relay-url.ts';
+import { RelayBackoff } from './relay-backoff.ts';
+import { type RelayHealth, relayHealth } from './relay-health.ts';
+import { type RelayAuthenticationEntry, type RelayIdentities, readIdentities } from './relay-identities.ts';
+import type { RelayLink } from './relay-link.ts';
+import { READ_EVIDENCE_RANK } from './relay-texts.ts';
+import { checkRelayList, normalizeRelayUrlOrText } from './relay-url.ts';
 import { createSlices } from './slices.ts';
+import { guardSends } from './socket-wrappers.ts';
 import type { RelayDescription, Transport } from './transport.ts';
 
-export type RelayHealth = RelayDescription & { readonly state: RelayState | 'closed' };
+export { READ_EVIDENCE_RANK, type RelayAuthenticationEntry, type RelayHealth };
+
+export type RelayPoolNeeds = Omit<PoolLinkNeeds, 'wanted' | 'onChange'> & {
+  readonly authentication?: readonly RelayAuthenticationEntry[];
+  /** A connection is probed only when nothing was heard on it for this long. */
+  readonly probeQuietMs?: number;
+  /** Whether the relay is a box of the person's own circle, now. */
+  isCircle?(url: string): boolean;
+};
+
+export type GuardedOptions = Partial<Pick<GuardedNeeds, 'allRelays'>> & {
+  /** For this publication alone. The pool's own identities go to the relays that are not named. */
+  readonly authentication?: readonly RelayAuthenticationEntry[];
+  readonly authenticationTimeoutMs?: number;
+};
+
+export type QueryResult = {
+  readonly events: readonly NostrEvent[];
+  /** Whether the relay sent everything that it holds, in time. */
+  readonly complete: boolean;
+};
+
+const PROBE_QUIET_MS = 30_000;
+const PROBE_MS = 3_000;
+const QUERY_MS = 8_000;
+const SETTLE_MS = 20_000;
 
 /**
  * A set of relays as one place to write to and to read from. Subscriptions outlive connections: what was missed is asked for
  * again, and nothing is handed on twice.
  */
 export class RelayPool implements Transport {
-  readonly #needs: RelayNeeds;
-  readonly #verify = boundedEventVerifier();
-  readonly #inSlices: (work: () => void) => void;
+  readonly #needs: RelayPoolNeeds & { readonly backoff: RelayBackoff };
+  readonly #oneTime: OneTimeNeeds;
+  readonly #publisher: PoolPublisher;
   readonly #subscriptions = new Set<PoolSubscription>();
   readonly #listeners = new Set<() => void>();
-  readonly #publishing = new Set<Promise<unknown>>();
   #relays: readonly RelayDescription[];
-  #links = new Map<string, RelayLink>();
+  #identities: RelayIdentities;
+  /** A new map for each new set of connections. */
+  #links: PoolLinks = new Map();
   #wasConnected = false;
   #closed = false;
 
   /** Addresses, or entries that say what each relay is for. Throws what is wrong with the list. */
-  constructor(relays: readonly unknown[], needs: RelayNeeds) {
-    this.#needs = needs;
-    this.#inSlices = createSlices(needs.clock);
+  constructor(relays: readonly unknown[], needs: RelayPoolNeeds) {
+    const { clock, backoff = new RelayBackoff(clock), authentication = [], checksAhead } = needs;
+    this.#needs = { ...needs, backoff };
+    this.#oneTime = {
+      clock,
+      verify: boundedEventVerifier(undefined, checksAhead?.check),
+      checksAhead,
+      inSlices: createSlices(clock),
+    };
+    this.#publisher = new PoolPublisher({
+      ...this.#oneTime,
+      relays: () => this.#relays,
+      link: (url) => this.#links.get(url),
+    });
     this.#relays = checkRelayList(relays);
+    checkWaits(needs.reconnectJitterMs, needs.probeQuietMs, needs.authenticationTimeoutMs);
+    this.#identities = readIdentities(authentication, this.#urls());
     this.#openLinks();
   }
 
@@ -50,22 +99,27 @@ export class RelayPool implements Transport {
   }
 
   describe(): readonly RelayDescription[] {
-    return this.#relays;
+    const { isCircle } = this.#needs;
+    if (!isCircle) return this.#relays;
+    return this.#relays.map(({ url, read, write }) => ({ url, read, write, ...(isCircle(url) && { circle: true }) }));
   }
 
   health(): readonly RelayHealth[] {
-    return this.#relays.map((relay) => ({
-      ...relay,
-      state: this.#closed ? 'closed' : (this.#links.get(relay.url)?.state ?? 'idle'),
-    }));
+    return this.describe().map((relay) => {
+      const answers = [...this.#subscriptions].map((subscription) => subscription.evidence(relay.url));
+      return relayHealth(relay, this.#links.get(relay.url), this.#identities.get(relay.url), answers);
+    });
   }
 
   /** Drops every connection and goes on with the new list: subscriptions ask again, publications under way try again. */
   setRelays(relays: readonly unknown[]): void {
     this.#mustBeOpen();
     this.#relays = checkRelayList(relays);
+    const urls = this.#urls();
+    this.#identities = new Map([...this.#identities].filter(([url]) => urls.includes(url)));
     for (const subscription of this.#subscriptions) subscription.pause();
     this.#closeLinks();
+    this.#publisher.forget();
     this.#openLinks();
     for (const subscription of this.#subscriptions) this.#start(subscription);
     this.#tellConnection();
@@ -73,25 +127,51 @@ export class RelayPool implements Transport {
 
   /** For a network that changed under the sockets. */
   reconnect(): void {
+    this.#mustBeOpen();
+    // what failed on the old network says nothing about the relay on the new one
+    for (const url of this.#urls()) this.#needs.backoff.answered(url);
     this.setRelays(this.#relays);
   }
 
-  async publish(event: NostrEvent): Promise<void> {
+  /** Says to which relays the pool authenticates from now on, and as whom. A relay that is left out loses its permission. */
+  setAuthentication(entries: readonly RelayAuthenticationEntry[]): void {
     this.#mustBeOpen();
-    const writable = this.#relays.filter(({ write }) => write).map(({ url }) => url);
-    if (writable.length === 0) throw new Error('no writable relay is configured');
-    const { taken, over } = publishToRelays(event, writable, {
-      clock: this.#needs.clock,
-      link: (url) => this.#links.get(url),
-    });
-    this.#publishing.add(over);
-    void over.then(() => this.#publishing.delete(over));
-    await taken;
+    const identities = readIdentities(entries, this.#urls());
+    const withdrawn = [...this.#identities.keys()].map((url) => [url, null] as const);
+    this.#identities = new Map([...withdrawn, ...identities]);
+    this.setRelays(this.#relays);
   }
 
-  /** Resolves when what is being published has reached every relay that can be reached; half a minute at most. */
-  async settled(): Promise<void> {
-    await Promise.all(this.#publishing);
+  /** Asks each relay that has been quiet for a while whether it is still there, and replaces dead connections. */
+  async probe(timeoutMs = PROBE_MS): Promise<void> {
+    const { clock, probeQuietMs = PROBE_QUIET_MS } = this.#needs;
+    const quietSince = clock.nowMs() - probeQuietMs;
+    const quiet = [...this.#links.values()].filter((link) => link.heardAt <= quietSince);
+    await Promise.all(quiet.map((link) => this.#probe(link, timeoutMs)));
+  }
+
+  /** What one relay holds. An answer that did not come in time, or not in full, is not complete. */
+  async query(
+    url: string,
+    filters: readonly Filter[],
+    timeoutMs = QUERY_MS,
+    mostEvents?: number,
+  ): Promise<QueryResult> {
+    if (mostEvents !== undefined && !(Number.isSafeInteger(mostEvents) && mostEvents >= 1)) {
+      throw new Error('invalid query event limit');
+    }
+    this.#mustBeOpen();
+    const key = normalizeRelayUrlOrText(url);
+    const link = this.#relays.some((relay) => relay.url === key && relay.read) && this.#links.get(key);
+    if (!link) throw new Error('not a readable relay of this pool');
+    const nothing = { events: [], complete: false };
+    if (link.backoff.readHeld(key)) return nothing;
+    const until = this.#needs.clock.nowMs() + timeoutMs;
+    const client = link.client ?? (await link.reach(until).catch(() => null));
+    if (!client) return nothing;
+    const left = until - this.#needs.clock.nowMs();
+    const { events, end } = await askOnce(client, filters, left, this.#oneTime, mostEvents);
+    return { events, complete: end === 'complete' };
   }
 
   subscribe(
@@ -100,9 +180,12 @@ export class RelayPool implements Transport {
     onStoredEnd?: () => void,
   ): () => void {
     this.#mustBeOpen();
-    const { clock, random } = this.#needs;
-    const [verify, inSlices] = [this.#verify, this.#inSlices];
-    const subscription = new PoolSubscription({ clock, random, filters, verify, inSlices, onEvent, onStoredEnd });
+    const subscription = new PoolSubscription({
+      ...this.#oneTime,
+      ...{ filters, onEvent, onStoredEnd },
+      random: this.#needs.random,
+      hasIdentity: (url) => !!this.#identities.get(url),
+    });
     this.#subscriptions.add(subscription);
     this.#start(subscription);
     return () => {
@@ -111,14 +194,61 @@ export class RelayPool implements Transport {
     };
   }
 
+  /** Resolves with the first relay that takes the event; the others are still tried. */
+  async publish(event: NostrEvent): Promise<Published> {
+    this.#mustBeOpen();
+    return this.#publisher.publish(event);
+  }
+
+  /** One attempt at one relay, of which nothing is remembered. */
+  async publishQuietly(url: string, event: NostrEvent): Promise<void> {
+    this.#mustBeOpen();
+    await this.#publisher.publishQuietly(normalizeRelayUrlOrText(url), event);
+  }
+
+  /**
+   * Publishes over connections of its own that end as soon as `authorised` says no. Whatever has not left by then does not
+   * leave any more.
+   */
+  async publishGuarded(event: NostrEvent, authorised: () => boolean, options: GuardedOptions = {}): Promise<void> {
+    const links = this.#links;
+    const current = () => !this.#closed && this.#links === links && allows(authorised);
+    const openCarrier = () => this.#carrier(current, options);
+    await this.#publisher.publishGuarded(event, { current, openCarrier, allRelays: options.allRelays ?? false });
+  }
+
+  /** What is known of an event's way to the relays; null when nothing is. */
+  publishEvidence(id: string): PublishEvidence | null {
+    return this.#publisher.publishEvidence(id);
+  }
+
+  /** Asks the relays at once whether they hold the event. `publishEvidence` then tells. */
+  askBack(id: string): void {
+    if (!this.#closed) this.#publisher.askBack(id);
+  }
+
+  get publishing(): boolean {
+    return this.#publisher.publishing;
+  }
+
+  /** Resolves when what is being published has reached every relay that can be reached, or when time is up. */
+  settled(timeoutMs = SETTLE_MS): Promise<void> {
+    return this.#publisher.settled(timeoutMs);
+  }
+
   close(): void {
     if (this.#closed) return;
     this.#closed = true;
     for (const subscription of this.#subscriptions) subscription.end();
     this.#subscriptions.clear();
     this.#closeLinks();
+    this.#publisher.forget();
     this.#tellConnection();
     this.#listeners.clear();
+  }
+
+  #urls(): readonly string[] {
+    return this.#relays.map(({ url }) => url);
   }
 
   #start(subscription: PoolSubscription): void {
@@ -126,30 +256,53 @@ export class RelayPool implements Transport {
     subscription.start(readable);
     for (const url of readable) {
       const link = this.#links.get(url);
-      if (link?.client) subscription.ask(url, link.client);
+      if (link?.client) subscription.ask(link);
       else link?.connect();
     }
   }
 
   #openLinks(): void {
-    for (const { url, read } of this.#relays) {
-      const link = new RelayLink({
-        ...this.#needs,
-        url,
-        wanted: () => read && this.#subscriptions.size > 0,
-        onChange: ({ client }) => {
-          if (client) for (const subscription of this.#subscriptions) subscription.ask(url, client);
-          this.#tellConnection();
-        },
-      });
-      this.#links.set(url, link);
-    }
+    this.#links = createLinks(this.#relays, this.#identities, {
+      ...this.#needs,
+      wanted: (url) => [...this.#subscriptions].some((subscription) => subscription.wants(url)),
+      onChange: (link) => {
+        if (link.client) for (const subscription of this.#subscriptions) subscription.ask(link);
+        this.#tellConnection();
+      },
+    });
+    barWithdrawn(this.#links, this.#identities);
   }
 
   #closeLinks(): void {
     const links = [...this.#links.values()];
-    this.#links.clear(); // first: what a closing link ends must not find it again
+    this.#links = new Map(); // first: what a closing link ends must not find it again
     for (const link of links) link.close();
+  }
+
+  async #probe(link: RelayLink, timeoutMs: number): Promise<void> {
+    const { client, backoff, url } = link;
+    if (!client || backoff.readHeld(url)) return;
+    const startedAt = this.#needs.clock.nowMs();
+    const noEvent = { ids: [toHex(randomBytes(32))], limit: 1 };
+    const { end } = await askOnce(client, [noEvent], timeoutMs, this.#oneTime);
+    if (end !== 'silent' || !link.silentSince(startedAt)) return;
+    backoff.failed(url);
+    link.endSilent(startedAt);
+  }
+
+  /** Another pool over the same relays, whose sockets send only while `current` says so. */
+  #carrier(current: () => boolean, { authentication = [], authenticationTimeoutMs }: GuardedOptions): RelayPool {
+    const { sharedSockets, ...needs } = this.#needs;
+    const named = authentication.map(({ url }) => normalizeRelayUrlOrText(url));
+    const own = [...this.#identities]
+      .filter(([url]) => !named.includes(url))
+      .map(([url, identity]) => ({ url, identity, ...(identity?.node && { node: identity.node }) }));
+    return new RelayPool(this.#relays, {
+      ...needs,
+      openSocket: guardSends(needs.openSocket, current),
+      authentication: [...own, ...authentication],
+      ...(authenticationTimeoutMs && { authenticationTimeoutMs }),
+    });
   }
 
   #tellConnection(): void {
@@ -160,5 +313,14 @@ export class RelayPool implements Transport {
 
   #mustBeOpen(): void {
     if (this.#closed) throw new Error('pool is closed');
+  }
+}
+
+/** A test that can't tell any more is no permission. */
+function allows(authorised: () => boolean): boolean {
+  try {
+    return authorised();
+  } catch {
+    return false;
   }
 }

@@ -1,7 +1,8 @@
 import type { Clock } from '../flow/clock.ts';
 import type { NostrEvent } from './event.ts';
-import { closedByUs, RelayFailure } from './relay-client.ts';
+import { closedByUs, type FailureKind, RelayFailure } from './relay-client.ts';
 import type { RelayLink } from './relay-link.ts';
+import { PAUSED, writeRefusalText } from './relay-texts.ts';
 
 /** At least one relay refused the event, and none took it. */
 export class EventRejectedError extends Error {
@@ -21,12 +22,20 @@ export type PublisherNeeds = {
   readonly clock: Clock;
   /** The link of the moment; none once the relay was removed or everything closed. */
   link(url: string): RelayLink | undefined;
+  /** Told each relay that takes the event, also long after the first. */
+  onTaken(url: string): void;
 };
 
 /** So long a relay is tried again and again. An attempt that began before the end is waited for. */
 const WINDOW_MS = 20_000;
+/** Between the beginnings of two attempts at one relay. */
+const FIRST_PAUSE_MS = 1_000;
+const LATER_PAUSE_MS = 3_000;
 
 export type Publication = {
+  readonly id: string;
+  /** The relays that are still being tried. */
+  readonly pending: ReadonlySet<string>;
   /** Resolves with the first relay that takes the event, rejects when none did. */
   readonly taken: Promise<void>;
   /** Resolves when the last relay has taken it, refused it or been given up. */
@@ -35,48 +44,71 @@ export type Publication = {
 
 /** Sends the event to all relays at once, during the call where they are connected. */
 export function publishToRelays(event: NostrEvent, urls: readonly string[], needs: PublisherNeeds): Publication {
-  const until = needs.clock.nowMs() + WINDOW_MS;
-  const attempts = urls.map((url) => publishTo(url, event, until, needs));
-  return { taken: firstTaken(attempts, urls), over: Promise.allSettled(attempts) };
+  const startedAt = needs.clock.nowMs();
+  const pending = new Set(urls);
+  const attempts = urls.map((url) => publishTo(url, event, startedAt, needs).finally(() => pending.delete(url)));
+  return { id: event.id, pending, taken: firstTaken(attempts, urls), over: Promise.allSettled(attempts) };
 }
 
 async function firstTaken(attempts: readonly Promise<void>[], urls: readonly string[]): Promise<void> {
   try {
     await Promise.any(attempts);
   } catch (error) {
-    const failures: readonly unknown[] = (error as AggregateError).errors;
-    const list = failures.map((failure, index) => `${urls[index]}: ${textOf(failure)}`).join('; ');
-    if (failures.every(mayPass)) throw new NoRelayReachedError(`no relay could be reached in time (${list})`);
-    throw new EventRejectedError(`every relay rejected the event (${list})`);
+    throw nobodyTook(urls, (error as AggregateError).errors);
   }
 }
 
-async function publishTo(
-  url: string,
-  event: NostrEvent,
-  until: number,
-  { clock, link }: PublisherNeeds,
-): Promise<void> {
-  link(url)?.hurry();
-  for (;;) {
+/** With the failure of each relay, in their order. */
+export function nobodyTook(urls: readonly string[], failures: readonly unknown[]): Error {
+  const list = failures.map((failure, index) => `${urls[index]}: ${textOf(failure)}`).join('; ');
+  return failures.every((failure) => isRelayFailure(failure) && failure.kind !== 'refused')
+    ? new NoRelayReachedError(`no relay could be reached in time (${list})`)
+    : new EventRejectedError(`every relay rejected the event (${list})`);
+}
+
+async function publishTo(url: string, event: NostrEvent, startedAt: number, needs: PublisherNeeds): Promise<void> {
+  const { clock, link, onTaken } = needs;
+  const until = startedAt + WINDOW_MS;
+  for (let pause = FIRST_PAUSE_MS; ; pause = LATER_PAUSE_MS) {
     const relay = link(url);
     if (!relay) throw closedByUs();
-    const startedAt = clock.nowMs();
-    let client = relay.client;
+    const attemptAt = clock.nowMs();
     try {
-      client ??= await relay.reach(until);
-      return await client.publish(event);
+      if (relay.backoff.writeHeld(url)) throw new RelayFailure('held');
+      const client = relay.client ?? (await relay.reach(Math.max(until, attemptAt + relay.approvalMs)));
+      await client.publish(event);
+      const now = clock.nowMs();
+      relay.note({ lastPublishedAt: now, publishLatencyMs: now - startedAt, lastError: undefined });
+      onTaken(url);
+      return;
     } catch (failure) {
-      if (!mayPass(failure) || clock.nowMs() >= until) throw failure;
-      // a connection on which nothing at all comes back is dead, whatever the socket says
-      if (client?.open && client.heardAt < startedAt) {
-        client.close(failure);
-        relay.hurry();
-      }
+      if (!relay.barred) noteFailure(relay, failure);
+      if (relay.barred || !mayPass(failure) || clock.nowMs() >= until) throw failure;
+      relay.endSilent(attemptAt, failure);
+      await relay.rest(Math.min(attemptAt + pause, until) - clock.nowMs());
     }
   }
 }
 
+/** What the person reads beside the relay. Nothing for a relay that nobody tried. */
+const FAILURE_TEXTS: Readonly<Record<FailureKind, (message: string) => string | null>> = {
+  'connect-timeout': () => 'Connection failed',
+  'connect-failed': () => 'Connection failed',
+  'publish-timeout': () => 'Publish timed out',
+  closed: () => 'Publish timed out',
+  refused: writeRefusalText,
+  held: () => PAUSED,
+  skipped: () => null,
+};
+
+function noteFailure(relay: RelayLink, failure: unknown): void {
+  const text = isRelayFailure(failure)
+    ? FAILURE_TEXTS[failure.kind](failure.message)
+    : 'Last publish failed or was rejected';
+  if (text) relay.note({ lastError: text });
+}
+
+const isRelayFailure = (failure: unknown): failure is RelayFailure => failure instanceof RelayFailure;
 const mayPass = (failure: unknown): failure is RelayFailure =>
-  failure instanceof RelayFailure && failure.kind !== 'refused';
+  isRelayFailure(failure) && failure.kind !== 'refused' && failure.kind !== 'held';
 const textOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));

@@ -28,9 +28,12 @@ test.each<[string, unknown[], string]>([
 ])('a relay list with %s is refused', (_, list, text) => expect(() => checkRelayList(list)).toThrow(text));
 
 test('a relay list comes back in one spelling, and cleaning leaves out what cannot be dialled', () => {
-  expect(checkRelayList([' ws://127.0.0.1:7777 ', { url: 'wss://a.example', read: true, write: false }])).toEqual([
+  const said = { url: 'wss://a.example', read: true, write: false, circle: 'yes', more: 1 };
+  const box = { url: 'wss://b.example/', read: true, write: true, circle: true };
+  expect(checkRelayList([' ws://127.0.0.1:7777 ', said, box])).toEqual([
     { url: 'ws://127.0.0.1:7777/', read: true, write: true },
     { url: A, read: true, write: false },
+    box,
   ]);
   expect(cleanRelayUrls([A, 7, 'wss://a.example', 'javascript:alert(1)', 'wss://b.example/'])).toEqual([
     A,

@@ -22,6 +22,15 @@ export function normalizeRelayUrl(text: string): string {
   return url.href;
 }
 
+/** For keys and comparisons, where a text that is no address is only itself. */
+export function normalizeRelayUrlOrText(text: string): string {
+  try {
+    return normalizeRelayUrl(text);
+  } catch {
+    return text;
+  }
+}
+
 export function isSafeRelayUrl(value: unknown): value is string {
   if (typeof value !== 'string' || value.length > LONGEST_URL || !URL.canParse(value)) return false;
   const { protocol, hostname } = new URL(value);
@@ -43,7 +52,7 @@ export function checkRelayList(list: readonly unknown[]): readonly RelayDescript
 
 function checkEntry(entry: unknown): RelayDescription {
   if (!isRecord(entry) || typeof entry.url !== 'string') throw new Error(UNSAFE);
-  const { read, write } = entry;
+  const { read, write, circle } = entry;
   const text = entry.url.trim();
   if (!isSafeRelayUrl(text)) throw new Error(UNSAFE);
   const { username, password, hash } = new URL(text);
@@ -51,7 +60,7 @@ function checkEntry(entry: unknown): RelayDescription {
   if (typeof read !== 'boolean' || typeof write !== 'boolean' || !(read || write)) {
     throw new Error('each relay must allow reading or writing');
   }
-  return { url: normalizeRelayUrl(text), read, write };
+  return { url: normalizeRelayUrl(text), read, write, ...(circle === true && { circle }) };
 }
 
 /** The one spelling of a relay that may be dialled, or null. */

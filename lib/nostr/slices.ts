@@ -1,14 +1,28 @@
 import type { Clock } from '../flow/clock.ts';
 
+/** Work that waits for its turn. Somebody else may do a part of it meanwhile. */
+export type Waiting = {
+  /** Keeps the work, and all behind it, from being begun. False when it is begun already. */
+  hold(): boolean;
+  release(): void;
+};
+
+/** Runs work at once while there is little to do, else later and in its order. `meanwhile` is told of work that has to wait. */
+export type InSlices = (work: () => void, meanwhile?: (waiting: Waiting) => void) => void;
+
+type Piece = { readonly work: () => void; state: 'waiting' | 'held' | 'begun' };
+
 /** Half a picture on a usual screen. */
 const SLICE_MS = 8;
 
-/** Runs work in the order in which it comes: at once while there is little, else in slices between which the page can answer. */
-export function createSlices(clock: Clock): (work: () => void) => void {
-  let waiting: (() => void)[] = [];
-  let done = 0;
+/** Much work is done in slices between which the page can answer. */
+export function createSlices(clock: Clock): InSlices {
+  let pieces: Piece[] = [];
+  let at = 0;
   let sliceEnd = 0;
   let running = false;
+
+  const canGoOn = () => pieces[at]?.state === 'waiting';
 
   function begin(): void {
     running = true;
@@ -17,20 +31,40 @@ export function createSlices(clock: Clock): (work: () => void) => void {
   }
 
   function next(): void {
-    if (done === waiting.length) {
-      waiting = [];
-      done = 0;
-      running = false;
+    if (at === pieces.length) {
+      pieces = [];
+      at = 0;
+    }
+    if (!canGoOn()) {
+      running = false; // until there is new work, or the first piece is released
       return;
     }
     begin(); // before the work: one piece that throws does not stop the others
-    while (done < waiting.length && clock.nowMs() < sliceEnd) waiting[done++]?.();
+    while (canGoOn() && clock.nowMs() < sliceEnd) {
+      const piece = pieces[at++] as Piece;
+      piece.state = 'begun';
+      piece.work();
+    }
   }
 
-  return (work) => {
+  return (work, meanwhile) => {
     if (!running) begin();
-    if (done === waiting.length && clock.nowMs() < sliceEnd) work();
-    else waiting.push(work);
+    if (at === pieces.length && clock.nowMs() < sliceEnd) {
+      work();
+      return;
+    }
+    const piece: Piece = { work, state: 'waiting' };
+    pieces.push(piece);
+    meanwhile?.({
+      hold() {
+        if (piece.state === 'waiting') piece.state = 'held';
+        return piece.state === 'held';
+      },
+      release() {
+        piece.state = 'waiting';
+        if (!running) begin();
+      },
+    });
   };
 }
 

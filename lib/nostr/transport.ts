@@ -1,6 +1,12 @@
 import type { Filter, NostrEvent } from './event.ts';
 
-export type RelayDescription = { readonly url: string; readonly read: boolean; readonly write: boolean };
+export type RelayDescription = {
+  readonly url: string;
+  readonly read: boolean;
+  readonly write: boolean;
+  /** It is a box of the person's own circle: what reaches only such relays has not gone out into the world. */
+  readonly circle?: true;
+};
 
 /** What a room speaks through: relays, or later a home node or a quiet drop. */
 export type Transport = {
@@ -16,6 +22,10 @@ export type Transport = {
     onStoredEnd?: () => void,
   ): () => void;
   close(): void;
+  /** Whether any relay is connected now. A transport without it always is. */
+  readonly connected?: boolean;
+  /** Told when that changes. */
+  onConnection?(listener: () => void): () => void;
   /** Told each new key of the room. */
   rekey?(key: Uint8Array): void;
   describe?(): readonly RelayDescription[];

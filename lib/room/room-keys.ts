@@ -100,7 +100,8 @@ export function epochCommitment(roomId: string, epoch: number, epochSecret: Uint
   return toHex(hmacSha256(epochSecret, `${LABELS.epochCommitment}:${roomId.toLowerCase()}:${epoch}`));
 }
 
-const isEpoch = (epoch: number): boolean => Number.isSafeInteger(epoch) && epoch >= 0 && epoch <= MAX_EPOCH;
+export const isEpoch = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && (value as number) >= 0 && (value as number) <= MAX_EPOCH;
 
 function requireKey(bytes: Uint8Array, what: string): void {
   if (bytes.length !== KEY_BYTES) throw new Error(`${what} must be 32 bytes`);

@@ -4,6 +4,7 @@ import { fromHex, wipe } from '../../lib/crypto/bytes.ts';
 import { conversationKey, decryptNip44, encryptNip44 } from '../../lib/crypto/nip44.ts';
 import { publicKeyOf } from '../../lib/crypto/nostr-keys.ts';
 import { signEvent } from '../../lib/nostr/event.ts';
+import { runInBoundary } from './effect-boundary.ts';
 import type { Signer } from './signer.ts';
 
 const HEX_KEY = /^[0-9a-f]{64}$/i;
@@ -62,10 +63,18 @@ function createLocalSigner(secretKey: Uint8Array): Signer {
   return {
     pubkey: publicKeyOf(secretKey),
     method: 'nsec',
-    signEvent: async (event) => signEvent(event, secretKey),
+    capabilities: { canSignEvents: true, hasNip44: true },
+    providerEffectBoundary: 1,
+    async signEvent({ kind, created_at, tags, content }, _signal, boundary) {
+      // The boundary may take its time, in which the caller could change its event.
+      const event = { kind, created_at, tags: tags.map((tag) => [...tag]), content };
+      return runInBoundary(boundary, async () => signEvent(event, secretKey));
+    },
     nip44: {
-      encrypt: async (peer, text) => withPeer(peer, (key) => encryptNip44(text, key)),
-      decrypt: async (peer, payload) => withPeer(peer, (key) => decryptNip44(payload, key)),
+      encrypt: (peer, text, boundary) =>
+        runInBoundary(boundary, async () => withPeer(peer, (key) => encryptNip44(text, key))),
+      decrypt: (peer, payload, boundary) =>
+        runInBoundary(boundary, async () => withPeer(peer, (key) => decryptNip44(payload, key))),
     },
     async close() {
       wipe(secretKey);

@@ -28,3 +28,15 @@ export function fakeExtension(secret = SECRET_1) {
     signEvent: async (event: UnsignedEvent) => signEvent(event, secretKey),
   };
 }
+
+/** What `login` needs of the world when nobody is reached over it. */
+export const APART = {
+  origin: 'https://app.example',
+  callback: 'https://app.example/',
+  signerApp: 'https://signer.example',
+  relayUrls: ['wss://r.example/'],
+  random: () => 0,
+  openSocket(): never {
+    throw new Error('no relay is asked here');
+  },
+};

@@ -50,6 +50,13 @@ export function verifyAuthEvent(value: unknown, expected: ProofExpectation): Pro
   return { valid: true, pubkey: event.pubkey.toLowerCase(), createdAt: event.created_at };
 }
 
+/** Gives the event as it came, or throws with the code of what is wrong with it. */
+export function requireValidAuthEvent(event: NostrEvent, expected: ProofExpectation): NostrEvent {
+  const check = verifyAuthEvent(event, expected);
+  if (!check.valid) throw new Error(`auth-event-invalid:${check.error}`);
+  return event;
+}
+
 function problemOf(event: NostrEvent, expected: ProofExpectation): ProofError | null {
   if (event.kind !== LOGIN_PROOF_KIND) return 'wrong-kind';
   if (!hexEquals(eventId(event), event.id)) return 'invalid-event-id';
@@ -66,7 +73,7 @@ function problemOf(event: NostrEvent, expected: ProofExpectation): ProofError | 
 }
 
 /** Signers write hex in either case, which `readEvent` would refuse. */
-function readProof(value: unknown): NostrEvent | null {
+export function readProof(value: unknown): NostrEvent | null {
   if (!isRecord(value)) return null;
   const { id, pubkey, created_at, kind, tags, content, sig } = value;
   if (!isHex(id, 64) || !isHex(pubkey, 64) || !isHex(sig, 128)) return null;
@@ -111,7 +118,5 @@ export async function createLoginAuthEvent(
     },
     signal,
   );
-  const check = verifyAuthEvent(proof, { challenge, origin, appName, pubkey: signer.pubkey, nowMs: clock.nowMs() });
-  if (!check.valid) throw new Error(`auth-event-invalid:${check.error}`);
-  return proof;
+  return requireValidAuthEvent(proof, { challenge, origin, appName, pubkey: signer.pubkey, nowMs: clock.nowMs() });
 }

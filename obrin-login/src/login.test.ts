@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../testing/fake-clock.ts';
 import { login } from './login.ts';
-import { fakeExtension, memoryStore, NSEC_1, PUBKEY_1, SECRET_1 } from './login-fixture.ts';
+import { APART, fakeExtension, memoryStore, NSEC_1, PUBKEY_1, SECRET_1 } from './login-fixture.ts';
 import type { LoginDialog } from './login-types.ts';
 import { restoreSession } from './restore-session.ts';
 
 const open = (dialog: LoginDialog, host: { nostr?: unknown } = {}) => {
   const needs = { storage: memoryStore(), clock: createFakeClock(), host };
-  return { ...needs, session: login({ ...needs, appName: 'Quendle', origin: 'https://app.example', dialog }) };
+  return { ...needs, session: login({ ...APART, ...needs, appName: 'Quendle', dialog }) };
 };
 const never = new AbortController().signal;
 

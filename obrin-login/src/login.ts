@@ -1,31 +1,68 @@
-import type { Clock } from '../../lib/flow/clock.ts';
-import type { KeyValueStore } from '../../lib/storage/key-value-store.ts';
+import { inTime } from '../../lib/flow/until-aborted.ts';
+import type { RelayNeeds } from '../../lib/nostr/relay-link.ts';
+import { startAndroidSignerLogin } from './android-callback.ts';
+import type { PageVisibility } from './approval-wait.ts';
+import { type DeviceDescription, isAndroid, isMobileDevice } from './device-kind.ts';
 import { createLocalSignerFromNsec } from './local-signer.ts';
+import { DEFAULT_ADVANCED_METHODS, DEFAULT_LOGIN_METHODS, readLoginMethod, readLoginMethods } from './login-methods.ts';
 import { checkAppName, createLoginAuthEvent } from './login-proof.ts';
-import type { LoginDialog, SignerSession } from './login-types.ts';
+import type { LoginStorage } from './login-storage.ts';
+import type { LoginDialog, LoginLabels, SignerSession } from './login-types.ts';
 import { createNip07Signer, type ExtensionHost, hasNip07 } from './nip07-signer.ts';
+import { remoteSignerLogin } from './remote-signer-login.ts';
 import type { Signer } from './signer.ts';
+import { loginWithSignerApp } from './signer-app-login.ts';
 import { persistSession } from './stored-session.ts';
 
-export type LoginOptions = {
-  /** Shown to the person, and part of the proof. At most 64 characters. */
+export type LoginOptions = RelayNeeds & {
+  /** Shown to the person and by their signer, and part of the proof. At most 64 characters. */
   readonly appName: string;
   /** Of this page. */
   readonly origin: string;
-  readonly storage: KeyValueStore;
-  readonly clock: Clock;
-  readonly host: ExtensionHost;
+  readonly storage: LoginStorage;
+  /** The page's window. */
+  readonly host: ExtensionHost & {
+    readonly navigator?: DeviceDescription;
+    readonly document?: PageVisibility;
+    readonly location?: Pick<Location, 'assign'>;
+  };
   readonly dialog: LoginDialog;
+  /** Where signers on other devices can answer. The first one is the main one. */
+  readonly relayUrls: readonly string[];
+  /** The origin of the signer web application. */
+  readonly signerApp: string;
+  /** This page's own address, to which signers send people back. */
+  readonly callback: string;
+  /** What a signer that reads our link is asked to allow. */
+  readonly nostrConnectPerms?: readonly string[];
+
+  /** The ways offered, in this order, and those of them that wait behind "Advanced". */
+  readonly methods?: readonly string[];
+  readonly advancedMethods?: readonly string[];
+  /** Goes straight to this way, without a choice. */
+  readonly preferredMethod?: string;
+  readonly labels?: LoginLabels;
+  /** Opens the web page on which a remote signer wants the person to approve, once the dialog is gone. */
+  readonly onauth?: (url: string) => void;
+  /** Throws what speaks against the session. Then it ends, and the sign-in that was kept before stays as it is. */
+  readonly check?: (session: SignerSession) => void;
 };
 
 /** For each of the two questions to an extension: the person may have to unlock it first. */
 const EXTENSION_SECONDS = 120;
+const NO_PUBLIC_KEY = 'nip07-get-public-key-timeout: browser extension did not return a public key';
+const NO_PROOF = 'nip07-sign-event-timeout: browser extension did not return a signed login event';
 
 /** Lets the person sign in. Gives null when they gave up. */
 export async function login(options: LoginOptions): Promise<SignerSession | null> {
-  const { appName, storage, clock, host, dialog } = options;
+  const { appName, storage, clock, host, dialog, labels, preferredMethod } = options;
   checkAppName(appName);
+  const preferred = preferredMethod === undefined ? undefined : readLoginMethod(preferredMethod);
+  if (preferred === null) return null;
 
+  const device = host.navigator ?? { userAgent: '' };
+  const askExtension = <T>(failure: string, cancelled: AbortSignal, ask: (signal: AbortSignal) => Promise<T>) =>
+    inTime(clock, EXTENSION_SECONDS * 1000, `${failure} within ${EXTENSION_SECONDS}s`, ask, cancelled);
   const prove = async (signer: Signer, signal?: AbortSignal): Promise<SignerSession> => {
     try {
       const authEvent = await createLoginAuthEvent(signer, options, signal);
@@ -38,42 +75,34 @@ export async function login(options: LoginOptions): Promise<SignerSession | null
 
   const session = await dialog({
     appName,
-    hasExtension: hasNip07(host),
-    async withExtension(cancelled) {
-      const signer = await inTime(clock, cancelled, NO_PUBLIC_KEY, (signal) => createNip07Signer(host, clock, signal));
-      return inTime(clock, cancelled, NO_PROOF, (signal) => prove(signer, signal));
+    clock,
+    methods: readLoginMethods(options.methods ?? DEFAULT_LOGIN_METHODS),
+    advancedMethods: readLoginMethods(options.advancedMethods ?? DEFAULT_ADVANCED_METHODS),
+    ...(preferred && { preferredMethod: preferred }),
+    ...(labels && { labels }),
+    mobile: isMobileDevice(device),
+    isAvailable: (method) => (method === 'nip07' ? hasNip07(host) : method !== 'amber' || isAndroid(device)),
+
+    async withExtension(cancelled, onKnown) {
+      const signer = await askExtension(NO_PUBLIC_KEY, cancelled, (signal) => createNip07Signer(host, clock, signal));
+      onKnown?.();
+      return askExtension(NO_PROOF, cancelled, (signal) => prove(signer, signal));
     },
     withPastedKey: async (text, password) => prove(createLocalSignerFromNsec(text, password)),
+    ...remoteSignerLogin({ ...options, relays: options }),
+    prove,
+    withSignerApp: (screen) => loginWithSignerApp(screen, { ...options, relays: options, page: host.document ?? null }),
+    withAndroidSigner: (signal) =>
+      startAndroidSignerLogin({ ...options, leaveFor: (address) => host.location?.assign(address) }, signal),
   });
 
-  if (session) {
-    try {
-      persistSession(session, storage);
-    } catch (error) {
-      // The person is signed in all the same, and is asked again at the next start.
-      console.warn('[obrin-login] This sign-in could not be kept:', error);
-    }
-  }
-  return session;
-}
-
-const NO_PUBLIC_KEY = 'nip07-get-public-key-timeout: browser extension did not return a public key';
-const NO_PROOF = 'nip07-sign-event-timeout: browser extension did not return a signed login event';
-
-async function inTime<T>(
-  clock: Clock,
-  cancelled: AbortSignal,
-  failure: string,
-  ask: (signal: AbortSignal) => Promise<T>,
-): Promise<T> {
-  const late = new AbortController();
-  const stop = clock.later(
-    () => late.abort(new Error(`${failure} within ${EXTENSION_SECONDS}s`)),
-    EXTENSION_SECONDS * 1000,
-  );
+  if (!session) return null;
   try {
-    return await ask(AbortSignal.any([cancelled, late.signal]));
-  } finally {
-    stop();
+    options.check?.(session);
+  } catch (error) {
+    await session.signer.close();
+    throw error;
   }
+  await persistSession(session, storage);
+  return session;
 }

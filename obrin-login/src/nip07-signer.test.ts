@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../testing/fake-clock.ts';
+import type { SignerEffectBoundary } from './effect-boundary.ts';
 import { fakeExtension, PUBKEY_1 } from './login-fixture.ts';
 import { createNip07Signer } from './nip07-signer.ts';
 
@@ -32,4 +33,38 @@ test('a refusal is final, and a closed or unwanted signer asks nobody', async ()
   await signer.close();
   await expect(signer.signEvent(EVENT)).rejects.toThrow('nip07-signer-closed');
   expect(sign).toHaveBeenCalledTimes(1);
+});
+
+test('a caller that hands in a boundary decides when, and whether, the extension is asked', async () => {
+  const nostr = fakeExtension();
+  const signer = await createNip07Signer({ nostr }, createFakeClock());
+  const sign = vi.spyOn(nostr, 'signEvent');
+  const within = (start: SignerEffectBoundary['start']) => signer.signEvent(EVENT, undefined, { start });
+
+  await expect(within(async () => EVENT as never)).rejects.toThrow('signer-effect-not-started');
+  // Words that would count as a passing failure of the extension do not when they are the caller's.
+  await expect(within(() => Promise.reject(new Error('request failed')))).rejects.toThrow('request failed');
+  expect(sign).not.toHaveBeenCalled();
+
+  expect(await within((run) => run())).toMatchObject(EVENT);
+  await expect(within(async (run) => ({ ...(await run()) }))).rejects.toThrow('signer-effect-result-substituted');
+  expect(sign).toHaveBeenCalledTimes(2);
+  const twice = within(async (run) => {
+    await run();
+    return run();
+  });
+  await expect(twice).rejects.toThrow('signer-effect-already-started-or-settled');
+  expect(sign).toHaveBeenCalledTimes(3);
+});
+
+test('a signer closed while the caller hesitates asks nobody', async () => {
+  const nostr = fakeExtension();
+  const signer = await createNip07Signer({ nostr }, createFakeClock());
+  const sign = vi.spyOn(nostr, 'signEvent');
+  const start: SignerEffectBoundary['start'] = async (run) => {
+    await signer.close();
+    return run();
+  };
+  await expect(signer.signEvent(EVENT, undefined, { start })).rejects.toThrow('nip07-signer-closed');
+  expect(sign).not.toHaveBeenCalled();
 });

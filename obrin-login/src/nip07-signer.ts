@@ -1,12 +1,14 @@
 import type { Clock } from '../../lib/flow/clock.ts';
+import { untilAborted } from '../../lib/flow/until-aborted.ts';
 import type { NostrEvent, UnsignedEvent } from '../../lib/nostr/event.ts';
+import { runInBoundary } from './effect-boundary.ts';
 import type { PeerEncryption, Signer } from './signer.ts';
-import { untilAborted } from './until-aborted.ts';
 
 /** What a browser signer extension puts on the page. It is another program's object: nothing that it gives is checked. */
 type Nip07Provider = {
   getPublicKey(): Promise<unknown>;
   signEvent(event: UnsignedEvent): Promise<NostrEvent>;
+  readonly nip04?: PeerEncryption;
   readonly nip44?: PeerEncryption;
 };
 
@@ -40,38 +42,52 @@ export async function createNip07Signer(host: ExtensionHost, clock: Clock, signa
     if (closed) throw new Error('nip07-signer-closed');
   };
 
+  /** Its operations are read at each call: an extension that restarts replaces them on the same object. */
+  const encryptionBy = (name: 'nip04' | 'nip44'): PeerEncryption => {
+    const use = (operation: keyof PeerEncryption): PeerEncryption['encrypt'] => {
+      return (peer, text, boundary) =>
+        runInBoundary(boundary, async () => {
+          assertOpen();
+          const encryption = provider[name];
+          if (!encryption) throw new Error('This extension no longer encrypts.');
+          return encryption[operation](peer, text);
+        });
+    };
+    return { encrypt: use('encrypt'), decrypt: use('decrypt') };
+  };
+
   return {
     pubkey: answer.toLowerCase(),
     method: 'nip07',
-    async signEvent(event, signal) {
+    capabilities: { canSignEvents: true, hasNip44: Boolean(provider.nip44) },
+    providerEffectBoundary: 1,
+    async signEvent(event, signal, boundary) {
       const template = copyOf(event);
-      const ask = async () => {
-        assertOpen();
-        signal?.throwIfAborted();
-        return provider.signEvent(copyOf(template));
-      };
+      let asleep: unknown = null;
+      const ask = () =>
+        runInBoundary(boundary, async () => {
+          assertOpen();
+          signal?.throwIfAborted();
+          try {
+            return await provider.signEvent(copyOf(template));
+          } catch (error) {
+            if (isPassingFailure(error)) asleep = error;
+            throw error;
+          }
+        });
       return untilAborted(async () => {
         try {
           return await ask();
         } catch (error) {
-          if (!isPassingFailure(error)) throw error;
+          // A caller's own boundary may have refused, in whatever words.
+          if (asleep === null || error !== asleep) throw error;
         }
         await new Promise<void>((resolve) => clock.later(resolve, WAKING_MS));
         return ask();
       }, signal);
     },
-    ...(provider.nip44 && {
-      nip44: {
-        async encrypt(peer, text) {
-          assertOpen();
-          return encryptionOf(provider).encrypt(peer, text);
-        },
-        async decrypt(peer, payload) {
-          assertOpen();
-          return encryptionOf(provider).decrypt(peer, payload);
-        },
-      },
-    }),
+    ...(provider.nip04 && { nip04: encryptionBy('nip04') }),
+    ...(provider.nip44 && { nip44: encryptionBy('nip44') }),
     async close() {
       closed = true;
     },
@@ -85,9 +101,3 @@ const copyOf = ({ kind, created_at, tags, content }: UnsignedEvent): UnsignedEve
   tags: tags.map((tag) => [...tag]),
   content,
 });
-
-/** Read at each call: an extension that restarts replaces its operations on the same object. */
-function encryptionOf({ nip44 }: Nip07Provider): PeerEncryption {
-  if (!nip44) throw new Error('This extension no longer encrypts.');
-  return nip44;
-}

@@ -4,11 +4,12 @@ import { SECRET_1 } from '../../../obrin-login/src/login-fixture.ts';
 import { type Account, createAccountContext } from './account-context.ts';
 
 const signer = createLocalSignerFromNsec(SECRET_1);
+const NO_MEMORY = { read: () => null, write() {} };
 const ACCOUNT = { pubkey: signer.pubkey, method: 'nsec', signer } as Account;
 
 test('the next account waits until everything of the one before has closed, last opened first', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const account = createAccountContext();
+  const account = createAccountContext(NO_MEMORY);
   const told: string[] = [];
   await account.replace(ACCOUNT);
   account.onChange(() => told.push(account.current ? 'signed in' : 'signed out'));

@@ -1,5 +1,6 @@
 import type { Owner } from '../../../lib/flow/attempt.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
+import type { AccountMemory, RememberedAccount } from './remembered-account.ts';
 
 /** Who is signed in. The value never changes: it is replaced whole, so whoever holds one can compare it. */
 export type Account = Readonly<SignerSession>;
@@ -10,6 +11,8 @@ export type Account = Readonly<SignerSession>;
  */
 export interface AccountContext {
   readonly current: Account | null;
+  /** The account that acts here: the current one or, while its signer is away, the last one. */
+  readonly remembered: RememberedAccount | null;
   /** Raised whenever the account changes. */
   readonly generation: number;
   /** A sign-in or sign-out is under way. */
@@ -31,13 +34,16 @@ export interface AccountContext {
   exclusively<T>(work: () => Promise<T>): Promise<T | undefined>;
   /** Closes what served the account, then puts the next one in its place. The signer before is the caller's to close. */
   replace(next: Account | null): Promise<void>;
+  /** After `replace(null)`: the person has signed out, and nobody acts here any more. */
+  forget(): void;
 }
 
-export function createAccountContext(): AccountContext {
+export function createAccountContext(memory: AccountMemory): AccountContext {
   const listeners = new Set<() => void>();
   const questions = new Set<() => string | null>();
   let closing: (() => unknown)[] = [];
   let current: Account | null = null;
+  let remembered = memory.read();
   let generation = 0;
   let busy = false;
   let end = new AbortController();
@@ -46,8 +52,14 @@ export function createAccountContext(): AccountContext {
     for (const listener of listeners) listener();
   };
 
+  function remember(account: RememberedAccount | null): void {
+    remembered = account;
+    memory.write(account);
+  }
+
   function change(to: Account | null): void {
     current = to;
+    if (to) remember({ pubkey: to.pubkey, method: to.method });
     generation++;
     end.abort();
     end = new AbortController();
@@ -69,6 +81,9 @@ export function createAccountContext(): AccountContext {
   return {
     get current() {
       return current;
+    },
+    get remembered() {
+      return remembered;
     },
     get generation() {
       return generation;
@@ -111,6 +126,10 @@ export function createAccountContext(): AccountContext {
       change(null);
       await closeAll();
       if (next) change(Object.freeze({ ...next }));
+    },
+    forget() {
+      remember(null);
+      announce();
     },
   };
 }

@@ -1,5 +1,6 @@
 import { render } from 'preact';
-import { avatarColourIndex, avatarInitial } from '../ui/room-avatar.tsx';
+import { PersonAvatar } from '../profiles/person-avatar.tsx';
+import { type NetworkChoice, networkLabel, signInLabel } from './network/network-texts.ts';
 import { shortNpub } from './short-npub.ts';
 
 export type AccountModel = {
@@ -8,33 +9,76 @@ export type AccountModel = {
   /** Whether the person's signer is at hand. After a restart a pasted key is not. */
   readonly connected: boolean;
   readonly name: string | null;
+  /** An address, or null. */
+  readonly picture: string | null;
+  /** What the account may reach. */
+  readonly network: NetworkChoice;
 };
 
-export type AccountActions = { signIn(): void; signOut(): void };
+export type AccountActions = {
+  signIn(): void;
+  signOut(): void;
+  switchPersona(): void;
+  openRelays(): void;
+  openNetwork(): void;
+};
 
 /** Who the person is, at the foot of the rail, with what they can do about it. */
 export function drawAccount(element: HTMLElement, model: AccountModel, actions: AccountActions): void {
   const { pubkey } = model;
   render(
-    pubkey === null ? (
-      <button id="homeSignIn" class="account-sign-in" type="button" onClick={actions.signIn}>
-        Sign in
-      </button>
-    ) : (
-      <Person {...model} pubkey={pubkey} actions={actions} />
-    ),
+    pubkey === null ? <Nobody {...model} actions={actions} /> : <Person {...model} pubkey={pubkey} actions={actions} />,
     element,
   );
 }
 
+type MenuProps = Pick<AccountModel, 'network'> & { readonly actions: AccountActions };
+
+const Nobody = (props: MenuProps) => (
+  <>
+    <button
+      class="icon-button account-button"
+      type="button"
+      popovertarget="accountMenu"
+      aria-label="Connections"
+      title="Connections"
+    >
+      <svg viewBox="0 0 16 16" aria-hidden="true">
+        <path d="M2 5h7M13 5h1M2 11h1M7 11h7" />
+        <circle cx="11" cy="5" r="2" />
+        <circle cx="5" cy="11" r="2" />
+      </svg>
+    </button>
+    <div id="accountMenu" class="menu" popover>
+      <Connections {...props} />
+    </div>
+    <button id="homeSignIn" class="account-sign-in" type="button" onClick={props.actions.signIn}>
+      {signInLabel(props.network)}
+    </button>
+  </>
+);
+
+/** They are there without an account, too. */
+const Connections = ({ network, actions }: MenuProps) => (
+  <>
+    <button type="button" onClick={choose(actions.openRelays)}>
+      Relays
+    </button>
+    <button id="homeAccountNetwork" type="button" onClick={choose(actions.openNetwork)}>
+      {networkLabel(network)}
+    </button>
+  </>
+);
+
+const choose = (action: () => void) => (event: MouseEvent) => {
+  (event.currentTarget as HTMLElement).closest<HTMLElement>('[popover]')?.hidePopover();
+  action();
+};
+
 type PersonProps = AccountModel & { readonly pubkey: string; readonly actions: AccountActions };
 
-function Person({ pubkey, connected, name, actions }: PersonProps) {
+function Person({ pubkey, connected, name, picture, network, actions }: PersonProps) {
   const key = shortNpub(pubkey);
-  const choose = (action: () => void) => (event: MouseEvent) => {
-    (event.currentTarget as HTMLElement).closest<HTMLElement>('[popover]')?.hidePopover();
-    action();
-  };
   return (
     <>
       <button
@@ -43,9 +87,7 @@ function Person({ pubkey, connected, name, actions }: PersonProps) {
         popovertarget="accountMenu"
         aria-label={`Account of ${name ?? key}${connected ? '' : ', not connected'}`}
       >
-        <span class="room-avatar" data-colour={avatarColourIndex(pubkey)} aria-hidden="true">
-          {avatarInitial(name ?? key)}
-        </span>
+        <PersonAvatar pubkey={pubkey} name={name ?? key} picture={picture} />
         {!connected && <span class="account-away" />}
       </button>
       <div id="accountMenu" class="menu" popover>
@@ -59,6 +101,10 @@ function Person({ pubkey, connected, name, actions }: PersonProps) {
             Sign in again
           </button>
         )}
+        <button type="button" onClick={choose(actions.switchPersona)}>
+          Switch persona…
+        </button>
+        <Connections network={network} actions={actions} />
         <button type="button" onClick={choose(actions.signOut)}>
           Sign out
         </button>

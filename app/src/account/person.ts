@@ -1,25 +1,52 @@
-import type { Clock } from '../../../lib/flow/clock.ts';
+import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import type { Lock } from '../../../lib/storage/sealed-record-store.ts';
 import { type ExtensionHost, hasNip07 } from '../../../obrin-login/src/nip07-signer.ts';
+import { sealedLoginStorage } from '../../../obrin-login/src/sealed-values.ts';
+import type { AccountNetwork } from '../account-network/account-network.ts';
+import type { AccountProfile } from '../profiles/account-profile.ts';
 import type { DoorNeeds } from '../room/door/show-door.ts';
 import { hasPass } from '../room/join/who-goes-in.ts';
 import type { Status } from '../shell/status-line.ts';
 import { type Account, type AccountContext, createAccountContext } from './account-context.ts';
 import { drawAccount } from './account-view.tsx';
 import { guestName, saveGuestName } from './guest-name.ts';
+import { createOwnRecords } from './own-records.ts';
 import { createPageLogin } from './page-login.ts';
-import { rememberedAccount } from './remembered-account.ts';
-import { savedSignerRestore } from './restore-saved-signer.ts';
-import { createSignIn, createSignOut } from './sign-in.ts';
+import { createPersonas, type PersonaNeeds } from './personas.ts';
+import { createPersonasDialog } from './personas-dialog.ts';
+import { createAccountMemory } from './remembered-account.ts';
+import { restoreSavedSigner } from './restore-saved-signer.ts';
+import { createSignIn } from './sign-in.ts';
+import { createSignOut } from './sign-out.ts';
+import type { SignerApproval } from './signer-approval.ts';
+import { createSignerPersonas, personaRecordStore } from './signer-personas.ts';
+import { createSignerReturn } from './signer-return.ts';
 
-export type PersonNeeds = {
+export type PersonNeeds = RelayNeeds & {
+  /** Shared by all windows of the program. */
   readonly store: KeyValueStore;
-  readonly clock: Clock;
+  /** This window's own. */
+  readonly tab: KeyValueStore;
+  readonly lock: Lock;
+  /** Over which signers on other devices answer. */
+  readonly relayUrls: readonly string[];
   readonly window: Window & ExtensionHost;
   /** Where the person sees who they are, and signs in and out. */
   readonly menu: HTMLElement;
-  readonly dialog: HTMLDialogElement;
+  readonly personasDialog: HTMLDialogElement;
+  /** The room at whose door the person stands. */
+  roomAtDoor(): string | null;
+  /** Takes the room that the person is in off the screen, and resolves when it has closed. */
+  leaveRoom(): Promise<void>;
+  readonly approval: SignerApproval;
   showStatus(status: Status): void;
+  openRelays(): void;
+  /** What the account may reach. */
+  readonly network: AccountNetwork;
+  openNetwork(): void;
+  /** Follows the public profile of whoever acts here; `onChange` tells of news. */
+  followProfile(onChange: () => void): AccountProfile;
 };
 
 /** The person at this window: their Nostr account, if they have one, and what they are called in rooms. */
@@ -27,6 +54,8 @@ export interface Person {
   readonly account: AccountContext;
   /** Settles when the sign-in of the last time is back, or cannot be had without the person. */
   readonly signerRestored: Promise<void>;
+  /** Their rooms, keys and unsent messages. Another object once somebody else acts here. */
+  records(): KeyValueStore;
   /** Gives null when they gave up. */
   signIn(): Promise<Account | null>;
   name(): string | null;
@@ -36,41 +65,110 @@ export interface Person {
   readonly atDoor: DoorNeeds['visitor'];
 }
 
-export function createPerson({ store, clock, window, menu, dialog, showStatus }: PersonNeeds): Person {
-  const account = createAccountContext();
-  const signerRestored = savedSignerRestore({ account, store, host: window, clock });
-  const login = createPageLogin({ store, clock, host: window, origin: window.location.origin, dialog });
-  const signIn = createSignIn({ account, store, login, say: showStatus });
-  const signOut = createSignOut({ account, store, say: showStatus });
-  const name = () => guestName(store);
+const PATIENCE_MS = 10_000;
+const NO_ANSWER = 'Your signer did not answer. Check it is on and online, or sign in another way.';
+const UNAVAILABLE = 'Saved signer connections are unavailable. Open Personas to retry.';
 
-  const orSayWhyNot = (work: () => Promise<unknown>) => () =>
-    void work().catch((error) => showStatus({ kind: 'problem', text: error.message }));
-  const actions = { signIn: orSayWhyNot(signIn), signOut: orSayWhyNot(signOut) };
+export function createPerson(needs: PersonNeeds): Person {
+  const { store, clock, window, menu, network, showStatus: say } = needs;
+  const { origin } = window.location;
+  const relays: RelayNeeds = { openSocket: needs.openSocket, clock, random: needs.random };
+  const account = createAccountContext(createAccountMemory(store, needs.tab));
+  const records = createOwnRecords(store, account);
+  const storage = sealedLoginStorage(store);
+  const restore: PersonaNeeds['restore'] = (from, whose) =>
+    restoreSavedSigner(from, whose, { host: window, relays, relayUrls: needs.relayUrls, onauth: needs.approval.ask });
+  const login = createPageLogin(needs);
+  const saved = createSignerPersonas(personaRecordStore(needs.lock), origin);
+  const personas = createPersonas({
+    ...{ account, records, storage, login, restore, origin, say },
+    personas: saved,
+    leaveRoom: needs.leaveRoom,
+  });
+  const signerReturn = createSignerReturn({
+    account,
+    clock,
+    window,
+    async bringBack() {
+      if (!records.arePersonal) return restore(storage, account.remembered?.pubkey ?? null);
+      return account.remembered && personas.bringBack(account.remembered.pubkey);
+    },
+    onFailure: () => say({ kind: 'problem', text: UNAVAILABLE }),
+  });
+  const signInAnew = createSignIn({ account, storage, login, say });
+  const signOut = createSignOut({ account, storage, records, personas: saved, say });
+  const openPersonas = createPersonasDialog({
+    ...{ account, records, saved, personas },
+    dialog: needs.personasDialog,
+    roomAtDoor: needs.roomAtDoor,
+    opener: () => menu.querySelector('#homeSignIn, .account-button'),
+  });
 
-  function draw(): void {
-    const pubkey = (account.current ?? rememberedAccount(store))?.pubkey ?? null;
-    drawAccount(menu, { pubkey, connected: account.current !== null, name: name() }, actions);
+  async function signIn(): Promise<Account | null> {
+    needs.approval.allow();
+    if (signerReturn.isAwaited && (await isBackInTime())) return account.current;
+    return records.arePersonal ? personas.add('') : signInAnew();
   }
 
-  account.onChange(draw);
+  /** A signer on another device may only have been asleep. */
+  async function isBackInTime(): Promise<boolean> {
+    say({ kind: 'progress', text: 'Reconnecting to your signer…' });
+    const patience = new Promise<false>((resolve) => clock.later(() => resolve(false), PATIENCE_MS));
+    const isBack = await Promise.race([signerReturn.now(), patience]);
+    say(isBack ? { kind: 'done', text: 'Reconnected to your signer.' } : { kind: 'problem', text: NO_ANSWER });
+    return isBack;
+  }
+
+  const orSayWhyNot = (work: () => Promise<unknown>) => () =>
+    void work().catch((error) => say({ kind: 'problem', text: error.message }));
+  const actions = {
+    signIn: () => (account.remembered === null && records.arePersonal ? openPersonas() : orSayWhyNot(signIn)()),
+    signOut: orSayWhyNot(signOut),
+    switchPersona: openPersonas,
+    openRelays: needs.openRelays,
+    openNetwork: needs.openNetwork,
+  };
+  const name = () => guestName(records.current());
+  const profile = needs.followProfile(draw);
+  network.listen(profile.startAnew);
+  /** What the person calls the persona that they are. */
+  let label: string | null = null;
+
+  function draw(): void {
+    const pubkey = account.remembered?.pubkey ?? null;
+    const said = profile.of(pubkey);
+    const shown = { name: label ?? said?.name ?? name(), picture: said?.picture ?? null };
+    drawAccount(menu, { pubkey, connected: account.current !== null, network, ...shown }, actions);
+  }
+
+  async function readLabel(): Promise<void> {
+    const selection = records.arePersonal ? await saved.selection() : null;
+    label = selection?.personas.find(({ pubkey }) => pubkey === account.remembered?.pubkey)?.label || null;
+    draw();
+  }
+
+  account.onChange(() => {
+    draw();
+    if (!account.busy) readLabel().catch((error) => console.warn('The names of personas could not be read:', error));
+  });
   draw();
   return {
     account,
-    signerRestored,
+    signerRestored: signerReturn.first,
+    records: records.current,
     signIn,
     name,
     rename(next) {
       if (next === null) return;
-      saveGuestName(store, next);
+      saveGuestName(records.current(), next);
       draw();
     },
     atDoor(roomId) {
-      const remembered = rememberedAccount(store);
+      const { current, remembered } = account;
       return {
-        signedIn: account.current !== null,
+        signedIn: current !== null,
         remembered: remembered !== null,
-        hasPass: remembered !== null && roomId !== null && hasPass(store, roomId, remembered.pubkey, clock),
+        hasPass: remembered !== null && roomId !== null && hasPass(records.current(), roomId, remembered.pubkey, clock),
         extension: hasNip07(window),
         name: name(),
       };

@@ -1,49 +1,44 @@
-import type { Clock } from '../../../lib/flow/clock.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
+import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
+import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
 import { type ExtensionHost, hasNip07 } from '../../../obrin-login/src/nip07-signer.ts';
 import { restoreSession } from '../../../obrin-login/src/restore-session.ts';
 import { readStoredSession } from '../../../obrin-login/src/stored-session.ts';
-import type { AccountContext } from './account-context.ts';
-import { rememberAccount } from './remembered-account.ts';
 
 export type RestoreNeeds = {
-  readonly account: AccountContext;
-  readonly store: KeyValueStore;
   readonly host: ExtensionHost;
-  readonly clock: Clock;
+  readonly relays: RelayNeeds;
+  /** Over which signers on other devices answer. */
+  readonly relayUrls: readonly string[];
+  /** Opens the web page on which the signer wants the person to approve. */
+  readonly onauth?: (url: string) => void;
 };
 
 /** Extensions put themselves on the page at a time of their own. */
 const EXTENSION_PATIENCE_MS = 3000;
 const EXTENSION_LOOK_MS = 100;
 
-/** Signs in as at the last start, where that needs no question. It always settles; only what needs the signer waits for it. */
-export async function savedSignerRestore(needs: RestoreNeeds): Promise<void> {
-  try {
-    await restore(needs);
-  } catch (error) {
-    console.warn('The saved sign-in could not be restored:', error);
-  }
+/**
+ * Signs in as the storage says, where that needs no question. Null also for a signer that can only say who the person is,
+ * and for one of somebody else than `whose`: a key that was pasted later is not kept there.
+ */
+export async function restoreSavedSigner(
+  storage: LoginStorage,
+  whose: string | null,
+  needs: RestoreNeeds,
+): Promise<SignerSession | null> {
+  const { host, relays, relayUrls, onauth } = needs;
+  const { clock } = relays;
+  const stored = await readStoredSession(storage, clock.nowMs());
+  if (!stored || (whose !== null && stored.pubkey !== whose)) return null;
+  if (stored.method === 'nip07') await extensionIsThere(needs);
+  const session = await restoreSession({ storage, host, clock, remote: { relays, onauth, signInRelay: relayUrls[0] } });
+  if (!session || session.signer.capabilities.canSignEvents) return session;
+  await session.signer.close();
+  return null;
 }
 
-async function restore({ account, store, host, clock }: RestoreNeeds): Promise<void> {
-  if (!readStoredSession(store)) return;
-  const signedOut = account.owner();
-  await extensionIsThere(host, clock);
-  const session = await restoreSession({ storage: store, host, clock });
-  if (!session) return;
-
-  const adopted = await account.exclusively(async () => {
-    if (!signedOut.current()) return false;
-    await account.replace(session);
-    rememberAccount(store, session);
-    return true;
-  });
-  // The person was quicker, and signs in by hand.
-  if (!adopted) await session.signer.close();
-}
-
-async function extensionIsThere(host: ExtensionHost, clock: Clock): Promise<void> {
+async function extensionIsThere({ host, relays: { clock } }: RestoreNeeds): Promise<void> {
   const latest = clock.nowMs() + EXTENSION_PATIENCE_MS;
   while (!hasNip07(host) && clock.nowMs() < latest) {
     await new Promise<void>((resolve) => clock.later(resolve, EXTENSION_LOOK_MS));

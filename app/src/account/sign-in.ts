@@ -1,25 +1,28 @@
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
-import { logout } from '../../../obrin-login/src/logout.ts';
-import { forgetOwnCredentials } from '../room-records/device-records.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { Account, AccountContext } from './account-context.ts';
-import { forgetRememberedAccount, rememberAccount, rememberedAccount } from './remembered-account.ts';
+import type { PageLogin } from './page-login.ts';
 import { shortNpub } from './short-npub.ts';
 
 export type SignInNeeds = {
   readonly account: AccountContext;
-  readonly store: KeyValueStore;
-  /** Lets the person choose how. Gives null when they gave up. */
-  readonly login: () => Promise<SignerSession | null>;
+  /** Keeps the sign-in for the next start. */
+  readonly storage: LoginStorage;
+  readonly login: PageLogin;
   readonly say: (status: Status) => void;
 };
+
+const CANNOT_SIGN =
+  'Your identity was approved, but a signing connection was not established. Quendle needs your signer to approve ' +
+  'joining rooms and sending private invitations. If you used My Obrin, turn on Bunker in its security settings and ' +
+  'keep Obrin open, then try again. You can also connect using a signer QR code, a bunker URI or a browser extension.';
 
 /**
  * Gives the new account, or null when the person gave up or another sign-in is still open. Fails when something must be
  * done first.
  */
-export function createSignIn({ account, store, login, say }: SignInNeeds) {
+export function createSignIn({ account, storage, login, say }: SignInNeeds) {
   const checkFree = () => {
     const first = account.firstToDo();
     if (first) throw new Error(`${first} before changing your Nostr account.`);
@@ -28,19 +31,15 @@ export function createSignIn({ account, store, login, say }: SignInNeeds) {
   return async (): Promise<Account | null> => {
     const signedIn = await account.exclusively(async () => {
       checkFree();
-      const before = rememberedAccount(store);
-      const session = await login();
-      if (!session) return null;
-      try {
+      const before = account.remembered;
+      const session = await login(storage, (session) => {
+        checkCanSign(session);
         // A link from outside may have opened a room meanwhile.
         checkFree();
-      } catch (error) {
-        await session.signer.close();
-        throw error;
-      }
+      });
+      if (!session) return null;
       const signerBefore = account.current?.signer;
       await account.replace(session);
-      rememberAccount(store, session);
       await signerBefore?.close();
       say({ kind: 'done', text: greeting(session.pubkey, before?.pubkey) });
       return account.current;
@@ -49,23 +48,11 @@ export function createSignIn({ account, store, login, say }: SignInNeeds) {
   };
 }
 
+/** Some signers only say who the person is. */
+export function checkCanSign({ signer }: SignerSession): void {
+  if (!signer.capabilities.canSignEvents) throw new Error(CANNOT_SIGN);
+}
+
 /** Whoever has two keys may have picked the other one, and would wonder where their rooms are. */
 const greeting = (pubkey: string, before = pubkey): string =>
   pubkey === before ? 'Signed in.' : `Signed in as ${shortNpub(pubkey)}. Last time this was ${shortNpub(before)}.`;
-
-export function createSignOut({ account, store, say }: Omit<SignInNeeds, 'login'>) {
-  return async (): Promise<void> => {
-    await account.exclusively(async () => {
-      const first = account.firstToDo();
-      if (first) throw new Error(`${first} before signing out.`);
-
-      const before = account.current;
-      await account.replace(null);
-      // Without these, nobody at this device gets into the rooms as this person.
-      forgetOwnCredentials(store);
-      forgetRememberedAccount(store);
-      await logout(before, store);
-      say({ kind: 'done', text: 'Signed out. This forgets this browser’s connection to your signer.' });
-    });
-  };
-}

@@ -1,184 +1,131 @@
-import type { Clock } from '../../../lib/flow/clock.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
-import { createPerson } from '../account/person.ts';
-import { rememberedAccount } from '../account/remembered-account.ts';
-import { createPendingMessageStore } from '../chat/outbox/pending-message-store.ts';
-import { RelayConnections } from '../relays/relay-connections.ts';
-import { createComposer } from '../room/composer/composer.ts';
-import { createNewRoomSheet } from '../room/create/new-room-sheet.tsx';
+import { followAccount } from '../account-rooms/follow-account.ts';
 import { createDoor } from '../room/door/show-door.ts';
-import { createInviteDialog } from '../room/invite/invite-dialog.tsx';
-import { createOpenLinkSheet } from '../room/link/open-link-sheet.tsx';
-import { encodeShareFragment } from '../room/link/share-fragment.ts';
-import { createLogScreen } from '../room/log/show-log.ts';
 import { connectMainPane } from '../room/main-pane.ts';
-import { createRoomScreen } from '../room/room-screen.ts';
-import { createRoomStage } from '../room/state/room-stage.ts';
-import { createWaysIn } from '../room/ways-in.ts';
+import type { RoomContext } from '../room/state/room-context.ts';
+import { noteWhatIsRead } from '../room-list/read-marks.ts';
 import { createRoomList } from '../room-list/show-room-list.ts';
-import { listRoomRecords } from '../room-records/saved-room.ts';
 import { drawStart } from '../shell/start-view.tsx';
-import type { Status } from '../shell/status-line.ts';
-import { createDialogQueue } from '../ui/dialog-queue.ts';
+import { connectPerson } from './connect-person.ts';
+import { connectRoom } from './connect-room.ts';
+import { connectWaysIn } from './connect-ways-in.ts';
 import { takePageAddress } from './page-address.ts';
 import { byId } from './page-elements.ts';
+import { type ChatPageNeeds, createPageWorld } from './page-world.ts';
 
-export type ChatPageNeeds = {
-  /** Shared by all windows of the program. */
-  readonly store: KeyValueStore;
-  /** This window's own. */
-  readonly tab: KeyValueStore;
-  /** The program's servers. */
-  readonly defaultRelays: readonly string[];
-  /** What stands before the "#" of an invitation. */
-  readonly linkBase: string;
-  readonly clock: Clock;
-  readonly window: Window & ExtensionHost;
-  showStatus(status: Status): void;
-};
-
-const STORAGE_HOLD =
-  'Your message is held because this browser could not save its state. Check local storage, then retry.';
-
-/** Builds the page's parts and joins them up. Each owns what it holds; here stands only who hears of whom. */
+/**
+ * Builds the page's parts and joins them up: the person (`connect-person.ts`), the ways into rooms (`connect-ways-in.ts`) and
+ * the room on screen (`connect-room.ts`). Each owns what it holds; here stands only who hears of whom.
+ */
 export function createChatPage(needs: ChatPageNeeds) {
-  const { store, tab, defaultRelays, linkBase, clock, window, showStatus } = needs;
-  const { navigator } = window;
-  const stage = createRoomStage();
-  const dialogs = createDialogQueue(byId('actionDialog'));
-  const openSocket = (url: string) => new WebSocket(url);
-  const relays = new RelayConnections(store, defaultRelays, { openSocket, clock, random: Math.random });
-  const person = createPerson({
+  const world = createPageWorld(needs);
+  const { store, tab, clock, window, stage, dialogs, leave, showStatus } = world;
+  const connected = connectPerson(world);
+  const { person, network, relays } = connected;
+  const waysIn = connectWaysIn(world, connected);
+  const { rooms, guests } = waysIn;
+  const room = connectRoom(world, connected, waysIn);
+  const savedRooms = followAccount({
     store,
+    network,
     clock,
-    window,
-    menu: byId('accountHome'),
-    dialog: byId('signInDialog'),
-    showStatus,
-  });
-  const outbox = createPendingMessageStore({
-    store: () => store,
-    lock: (name, work) => navigator.locks.request(name, work) as Promise<Awaited<ReturnType<typeof work>>>,
-    clock,
-    connected: () => stage.shown?.joined?.transport.connected ?? false,
-    activeRoom: () => stage.shown?.joined?.session.roomId ?? null,
-    onChange: () => stage.shown?.announce('unsent'),
-    onAcknowledged() {},
-    onStorageHold: () => showStatus({ kind: 'problem', text: STORAGE_HOLD }),
+    account: person.account,
+    records: person.records,
+    openPool: () => relays.pool('default'),
+    changed: () => drawList(),
   });
 
-  const rooms = createWaysIn({ stage, person, store, clock, relays, defaultRelays, linkBase, showStatus });
-  const leave = () => stage.show(null);
-  const newRoom = createNewRoomSheet({
-    dialog: byId('newRoomDialog'),
-    needsName: () => person.name() === null,
-    async start({ roomName, yourName }, signal) {
-      person.rename(yourName);
-      await rooms.start(roomName, signal);
-      return null;
-    },
+  const drawRows = createRoomList({
+    element: byId('rooms'),
+    clock,
+    rooms: savedRooms.list,
+    open: ({ link, title }) => rooms().open(link, title),
+    sync: savedRooms,
   });
-  const openLink = createOpenLinkSheet({
-    dialog: byId('openLink'),
-    open: (fragment) => rooms.open(`${linkBase}#${fragment}`),
-  });
-  const showInvitation = createInviteDialog(byId('inviteDialog'));
-  function invite(): void {
-    const access = stage.shown?.access;
-    if (access) showInvitation({ link: `${linkBase}#${encodeShareFragment(access)}`, invitation: access.invitation });
+  function drawList(): void {
+    drawRows(stage.shown?.link ?? null);
+    drawStart({ words: byId('startWords'), newRoom: byId('newRoom') }, savedRooms.list().length > 0);
   }
 
-  const composer = createComposer(byId('chatForm'));
-  const showLog = createLogScreen({
-    viewport: byId('chatViewport'),
-    log: byId('chatLog'),
-    arrivals: byId('chatArrivals'),
-    clock,
-    invite,
-  });
-  const showRoom = createRoomScreen({
-    bar: byId('roomBar'),
-    outboxElement: byId('outbox'),
-    showLog,
-    composer,
-    outbox,
-    store,
-    clock,
-    dialogs,
-    showStatus,
-    leave,
-    invite,
-  });
   const drawDoor = createDoor({
     element: byId('identity'),
     clock,
     visitor: person.atDoor,
     confirmInRoom: dialogs.confirmInRoom,
     signIn: person.signIn,
-    retry: rooms.retry,
+    retry: (entered) => rooms().retry(entered),
     stop: leave,
-    async join(room, { name, byNameAlone }) {
+    async join(entered, { name, byNameAlone }) {
       person.rename(name);
-      await rooms.join(room, { byNameAlone });
+      await rooms().join(entered, { byNameAlone });
     },
   });
+  function entered(context: RoomContext): void {
+    if (!context.joined) return;
+    room.show(context, context.joined);
+    needs.roomChanged(true);
+    showStatus({ kind: 'done', text: '' });
+    savedRooms.entered(context);
+    guests.entered(context);
+    context.on('title', drawList);
+    const { roomId, chat } = context.joined.session;
+    const onRead = (at: number, ids: readonly string[]) => savedRooms.read(roomId, at, ids);
+    context.onClose(noteWhatIsRead(chat, { viewport: byId('chatViewport'), clock, onRead }));
+    drawList();
+    if (window.matchMedia('(pointer: fine)').matches) room.composer.focus();
+  }
   const drawMainPane = connectMainPane({
     stage,
     shell: byId('shell'),
     start: byId('start'),
     roomArea: byId('roomArea'),
     drawDoor,
-    entered(room) {
-      if (!room.joined) return;
-      showRoom(room, room.joined);
-      showStatus({ kind: 'done', text: '' });
-      drawList();
-      if (window.matchMedia('(pointer: fine)').matches) composer.focus();
-    },
+    entered,
   });
-  const drawRows = createRoomList({
-    element: byId('rooms'),
-    clock,
-    rooms: () => listRoomRecords(store),
-    open: ({ link, title }) => rooms.open(link, title),
-  });
-  function drawList(): void {
-    drawRows(stage.shown?.link ?? null);
-    drawStart({ words: byId('startWords'), newRoom: byId('newRoom') }, listRoomRecords(store).length > 0);
-  }
 
-  const address = takePageAddress(window, tab, rooms);
+  const address = takePageAddress(window, tab, {
+    open: (link, title) => rooms().open(link, title),
+    openSaved: (roomId) => rooms().openSaved(roomId),
+  });
   stage.onChange(() => {
     showStatus({ kind: 'done', text: '' });
     address.keep(stage.shown?.link ?? null);
+    needs.roomChanged(false);
     drawList();
   });
+
   const { account } = person;
   const participant = () => stage.shown?.joined?.session.participant;
   // whoever is in a room as the remembered person may sign in as that person again
   account.beforeEnd(() => {
-    const isThemselves = !account.current && participant() === rememberedAccount(store)?.pubkey;
+    const isThemselves = !account.current && participant() === account.remembered?.pubkey;
     return participant() === undefined || isThemselves ? null : 'Leave the room';
   });
   account.onChange(() => {
     const isSomebodyElse = account.current && participant() !== undefined && participant() !== account.current.pubkey;
     if (isSomebodyElse) leave();
+    if (!account.busy) goOn();
     drawMainPane();
   });
-  for (const id of ['newRoom', 'newMenuRoom'] as const) byId(id).addEventListener('click', newRoom);
-  for (const id of ['homeOpenLink', 'newMenuLink'] as const) byId(id).addEventListener('click', openLink);
-  window.addEventListener('online', () => {
-    relays.reconnect();
-    outbox.wake();
-  });
-  window.addEventListener('pagehide', () => outbox.close());
-  window.addEventListener('beforeunload', (event) => {
-    if (composer.holdsDrafts) event.preventDefault();
-  });
+  const whoActs = () => ({ records: person.records(), writer: account.remembered?.pubkey ?? '' });
+  let acting = whoActs();
+  /** Another persona has other rooms. The link at whose door the person stands is asked for again, as who they are now. */
+  function goOn(): void {
+    const before = acting;
+    acting = whoActs();
+    if (acting.records === before.records) return;
+    const { shown } = stage;
+    if (shown) leave();
+    room.composer.writeAs(acting.writer, before.writer);
+    if (shown) rooms().open(shown.link, shown.title);
+    drawList();
+  }
+
+  window.addEventListener('online', savedRooms.wake);
+  // so that the others do not think for a minute that this person is still there
+  window.addEventListener('pagehide', ({ persisted }) => void (persisted || stage.shown?.close()));
   drawList();
 
   // rooms do not wait for the signer
-  if (address.link) rooms.open(address.link);
-  return { newRoom, openLink };
+  if (address.link) rooms().open(address.link);
+  return { newRoom: waysIn.newRoom, openLink: waysIn.openLink, invite: waysIn.invite, search: room.search };
 }

@@ -28,8 +28,11 @@ const LINK_BASE = `https://${PUBLIC_WEB_HOST}/j/`;
 /** Begins the page, with everything that it needs of the world. */
 export function start({ device: store, tab, problem, endpoints }: PageStart): void {
   const textSize = createTextSize(document.documentElement, store);
-  const showStatus = createStatusLine(byId('status'));
+  const showStatus = createStatusLine(byId('status'), systemClock);
   const commands = new Map<MenuCommand, () => void>();
+  const { quendleDesktop: desktop } = window;
+  let refreshMenu = () => {};
+  let isInRoom = false;
   for (const size of TEXT_SIZES) {
     commands.set(`text-size-${size}`, () => {
       textSize.choose(size);
@@ -45,22 +48,39 @@ export function start({ device: store, tab, problem, endpoints }: PageStart): vo
       store,
       tab,
       defaultRelays: endpoints?.relays ?? [],
+      profileRelays: endpoints?.profileRelays ?? endpoints?.relays ?? [],
+      fileServers: endpoints?.fileServers ?? [],
       linkBase: LINK_BASE,
       clock: systemClock,
       window,
       showStatus,
+      roomChanged(isOpen) {
+        isInRoom = isOpen;
+        refreshMenu();
+      },
     });
     commands.set('new-room', page.newRoom);
     commands.set('open-link', page.openLink);
+    commands.set('search', page.search);
+    commands.set('invite', page.invite);
   }
 
-  const { quendleDesktop: desktop } = window;
-  const refreshMenu = desktop
-    ? connectDesktopMenu({
-        desktop,
-        commands,
-        state: () => ({ ...EMPTY_STATE, textSize: textSize.current }),
-        later: (run, milliseconds) => void setTimeout(run, milliseconds),
-      })
-    : () => {};
+  if (desktop) {
+    const room = () => ({ room: isInRoom, search: isInRoom, invite: isInRoom });
+    refreshMenu = connectDesktopMenu({
+      desktop,
+      commands,
+      state: () => ({ ...EMPTY_STATE, ...room(), textSize: textSize.current }),
+      later: (run, milliseconds) => void setTimeout(run, milliseconds),
+    });
+  } else {
+    window.addEventListener('keydown', (event) => {
+      const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
+      if (!isInRoom || key.toLowerCase() !== 'f' || ctrlKey === metaKey || altKey || shiftKey) return;
+      event.preventDefault();
+      commands.get('search')?.();
+    });
+  }
+  // a press before this would be lost
+  byId('shell').inert = false;
 }

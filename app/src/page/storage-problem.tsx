@@ -11,6 +11,7 @@ export function drawStorageProblem(
     startAfresh?.();
     reload();
   };
+  element.hidden = false;
   element.replaceChildren();
   render(
     <>

@@ -33,6 +33,13 @@ export class KeptEntries<T> {
     this.#unsaved.delete(name);
   }
 
+  /** Throws when the record cannot be written. */
+  delete(name: string): void {
+    this.#unsaved.delete(name);
+    const { [name]: gone, ...others } = this.#stored();
+    if (gone !== undefined) this.#store.set(this.#key, JSON.stringify(others));
+  }
+
   /** For what must hold although storage refuses it, as long as this window stays open. */
   hold(name: string, value: T): void {
     this.#unsaved.set(name, value);

@@ -1,14 +1,18 @@
 import { expect, test, vi } from 'vitest';
+import { EARLIER_RELAYS } from '../../../lib/config/endpoints.ts';
 import type { RelaySocket } from '../../../lib/nostr/relay-client.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
-import { RelayConnections } from './relay-connections.ts';
+import type { RelayHint } from './relay-choices.ts';
+import { type PublicNetwork, RelayConnections, type RelayConnectionsNeeds } from './relay-connections.ts';
 
 const ROOM = 'ab'.repeat(32);
 const [A, B, C, D] = ['wss://a.example/', 'wss://b.example/', 'wss://c.example/', 'wss://d.example/'];
 const both = (url: string) => ({ url, read: true, write: true });
 const READ_C = { url: C, read: true, write: false };
 const WRITE_D = { url: D, read: false, write: true };
+const PAIR = EARLIER_RELAYS.pair;
+const [RETIRED] = EARLIER_RELAYS.retired;
 
 /** Windows of one browser: each call of `open` is a new one over the same storage. */
 function setUp() {
@@ -30,8 +34,9 @@ function setUp() {
     return { ...nothing, readyState: 0, send: () => {}, close: () => {} };
   };
   const clock = createFakeClock();
-  const open = () => new RelayConnections(store, [A], { clock, openSocket, random: () => 0.5 });
-  return { open, dialled, clock, fill: () => (full = true) };
+  const openWith = (needs: Partial<RelayConnectionsNeeds>) =>
+    new RelayConnections(store, [A], { clock, openSocket, random: () => 0.5, ...needs });
+  return { open: () => openWith({}), openWith, dialled, clock, fill: () => (full = true) };
 }
 
 test('a room speaks over its fixed relays first, then over those of the person', () => {
@@ -100,13 +105,14 @@ test('callers share a pool, which follows its scope and closes with the last of 
   const { open, dialled, clock } = setUp();
   const relays = open();
   const scope = `room:${ROOM}`;
-  const [first, second] = [relays.pool(scope), relays.pool(scope)];
+  const [first, second] = [relays.pool(scope, ['wss://A.example']), relays.pool(scope, [A])];
   for (const view of [first, second]) view.subscribe([{ kinds: [1] }], () => {});
   expect(dialled).toEqual([A]);
   relays.setRoomRelays(ROOM, { fixed: [A] });
   expect(dialled).toEqual([A]);
-  relays.setRoomRelays(ROOM, { fixed: [B], signed: true });
-  expect(dialled).toEqual([A, B, A]);
+  relays.setRoomRelays(ROOM, { added: [B, 'ws://far.example'] });
+  // rooms share their connections, so that to the first relay stays
+  expect(dialled).toEqual([A, B]);
 
   first.close();
   expect(() => first.subscribe([], () => {})).toThrow('pool is closed');
@@ -114,7 +120,137 @@ test('callers share a pool, which follows its scope and closes with the last of 
   await clock.pass(0);
   expect(second.closed).toBe(false);
   second.close();
-  await clock.pass(0);
+  await clock.pass(10_000);
   relays.pool(scope).subscribe([{ kinds: [1] }], () => {});
-  expect(dialled).toHaveLength(5);
+  expect(dialled).toEqual([A, B, A, B]);
+});
+
+test('a new choice of defaults leaves connections alone that do not depend on it', () => {
+  const { open, dialled } = setUp();
+  const relays = open();
+  relays.inheritDefaults(`room:${ROOM}`);
+  for (const scope of [`room:${ROOM}`, 'profiles']) relays.pool(scope).subscribe([{ kinds: [1] }], () => {});
+  relays.save('default', [B]);
+  expect(dialled).toEqual([A, A, B]);
+});
+
+test.each<[string, readonly RelayHint[], readonly string[]]>([
+  ['links of an earlier version gain its third relay', PAIR, [...PAIR, EARLIER_RELAYS.third]],
+  ['but not when one of the two is only read', [PAIR[0], { ...both(PAIR[1]), write: false }], PAIR],
+  ['a relay that is gone is left out', [RETIRED, A], [A]],
+  ['unless nothing could be written without it', [RETIRED, READ_C], [RETIRED, C]],
+])('%s', (_, hints, urls) => {
+  const relays = setUp().open();
+  expect(relays.configuration('lookup', hints).map(({ url }) => url)).toEqual(urls);
+});
+
+test('a room that is forgotten leaves nothing behind, in no window', () => {
+  const { open } = setUp();
+  const [first, second] = [open(), open()];
+  first.save(`room:${ROOM}`, [B]);
+  first.setRoomRelays(ROOM, { fixed: [C], added: [D] });
+  second.forgetRoom(ROOM);
+  first.setRoomRelays(ROOM, { added: [] });
+  expect(first.configuration(`room:${ROOM}`)).toEqual([both(A)]);
+});
+
+test('a relay learns who somebody is only with their permission, and is left alone once that is gone', async () => {
+  const { open, dialled, clock } = setUp();
+  const relays = open();
+  const signer = { pubkey: ROOM, signEvent: async () => Promise.reject(new Error('not asked')) };
+  expect(() => relays.authenticate('profiles', A, signer)).toThrow('No room is selected');
+  expect(() => relays.authenticate('default', B, signer)).toThrow('Apply this relay before authenticating');
+  expect(() => relays.authenticate('default', A, { ...signer, pubkey: 'x' })).toThrow('Choose a signing account first');
+
+  relays.pool('default').subscribe([{ kinds: [1] }], () => {});
+  relays.authenticate('default', 'wss://A.example', signer);
+  expect(relays.authenticationIdentity('default', A)).toBe(ROOM);
+  expect(relays.health('default')).toMatchObject([{ url: A, state: 'connecting', authentication: 'allowed' }]);
+  relays.clearAuthentication();
+  expect(relays.health('default')).toMatchObject([
+    { authentication: 'withdrawn', lastError: 'Relay authentication permission withdrawn' },
+  ]);
+  const before = dialled.length;
+  await clock.pass(120_000);
+  expect(dialled).toHaveLength(before);
+  expect(relays.authenticationIdentity('default', A)).toBeNull();
+
+  relays.save('default', [B]);
+  relays.save('default', [A]);
+  expect(relays.health('default')).toMatchObject([{ url: A, state: 'connecting' }]);
+});
+
+test('a marked relay is a box of the circle in every window', () => {
+  const { open } = setUp();
+  const [first, second] = [open(), open()];
+  first.markCircle('wss://A.example', true);
+  second.markCircle(B, true);
+  expect(first.configuration('default')).toEqual([{ ...both(A), circle: true }]);
+  expect(first.isCircle(B)).toBe(true);
+  first.markCircle(A, false);
+  expect(second.configuration('default')).toEqual([both(A)]);
+});
+
+test('without permission for public relays none is opened, and what was open says nothing more', async () => {
+  const { openWith, clock } = setUp();
+  const sent: string[] = [];
+  const openSocket = (): RelaySocket => {
+    const socket = {
+      onopen: null,
+      onmessage: null,
+      onclose: null,
+      onerror: null,
+      readyState: 1 as const,
+      close: () => {},
+    };
+    const opened: RelaySocket = { ...socket, send: (frame) => void sent.push(String(frame)) };
+    clock.later(() => opened.onopen?.call(opened as WebSocket, new Event('open')), 0);
+    return opened;
+  };
+  let allowed = true;
+  const publicTransport: PublicNetwork['publicTransport'] = (open) => {
+    if (!allowed) throw new Error('Enable Nostr');
+    return open(() => allowed);
+  };
+  const relays = openWith({ openSocket, network: { generation: 1, publicTransport } });
+  for (const scope of ['profiles', 'lookup']) {
+    allowed = true;
+    const view = relays.pool(scope);
+    view.subscribe([{ kinds: [1] }], () => {});
+    await clock.pass(10);
+    const before = sent.length;
+    expect(before).toBeGreaterThan(0);
+    allowed = false;
+    view.subscribe([{ kinds: [2] }], () => {});
+    await clock.pass(10);
+    expect(sent).toHaveLength(before);
+    sent.length = 0;
+  }
+  expect(() => relays.pool('profiles')).toThrow('Enable Nostr');
+});
+
+test('a room may go another way than over public relays', () => {
+  const { openWith, dialled } = setUp();
+  const home = openWith({}).pool('at-home');
+  const relays = openWith({ routeRoom: (id, openPublic) => (id === ROOM ? home : openPublic()) });
+  expect(relays.pool(`room:${ROOM}`)).toBe(home);
+  relays.pool(`lookup:${'cd'.repeat(32)}`).subscribe([{ kinds: [1] }], () => {});
+  expect(dialled).toEqual([A]);
+});
+
+test('those who ask for a probe within one burst get the same', async () => {
+  const { open, clock } = setUp();
+  const relays = open();
+  const first = relays.probeAll();
+  expect(relays.probeAll()).toBe(first);
+  await clock.pass(2_000);
+  await first;
+  let done = false;
+  void relays.probeAll().then(() => {
+    done = true;
+  });
+  await clock.pass(7_000);
+  expect(done).toBe(false);
+  await clock.pass(5_000);
+  expect(done).toBe(true);
 });

@@ -1,105 +1,220 @@
-import { isRecord } from '../../../lib/check.ts';
 import { isHexKey } from '../../../lib/nostr/event.ts';
+import { RelayBackoff } from '../../../lib/nostr/relay-backoff.ts';
+import type { OpenSocket } from '../../../lib/nostr/relay-client.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
-import { RelayPool } from '../../../lib/nostr/relay-pool.ts';
-import { checkRelayList, cleanRelayUrls, MAX_POOL_RELAYS } from '../../../lib/nostr/relay-url.ts';
+import { type RelayHealth, RelayPool } from '../../../lib/nostr/relay-pool.ts';
+import { checkRelayList, cleanRelayUrls } from '../../../lib/nostr/relay-url.ts';
+import { SocketMultiplexer } from '../../../lib/nostr/shared-sockets.ts';
+import { guardSends } from '../../../lib/nostr/socket-wrappers.ts';
 import type { RelayDescription } from '../../../lib/nostr/transport.ts';
-import { isRoomRelayList } from '../../../lib/room/invitations/relay-and-storage-lists.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import { KeptEntries } from './kept-entries.ts';
+import { CircleMarks } from './circle-marks.ts';
+import { type GrantedIdentity, IdentityGrants } from './identity-grants.ts';
+import { mergeHealth } from './merged-health.ts';
 import { guardPool, type PoolView } from './pool-view.ts';
+import { createProbeRounds, probeRegularly } from './probing.ts';
+import {
+  checkSavedScope,
+  RelayChoices,
+  type RelayHint,
+  type RelayScope,
+  type RoomRelays,
+  roomOf,
+} from './relay-choices.ts';
 
-/**
- * Whom relays are chosen for: `default` (the person's own), `room:<id>`, `lookup:<invitation id>` or another purpose.
- * `inherited:<room id>` keeps the defaults of the moment in which a room was made here; no pool is asked for under it.
- */
-export type RelayScope = string;
+/** Whether the account may use public relays at all. */
+export type PublicNetwork = {
+  /** Raised with each change. */
+  readonly generation: number;
+  /** Refuses, or gives a view that ends with the permission. `isCurrent` tells whether it still holds. */
+  publicTransport(open: (isCurrent: () => boolean) => PoolView): PoolView;
+};
 
-/** The relays on which everybody in a room meets. */
-export type RoomRelays = { readonly c: readonly string[]; readonly signed: boolean };
+export type RelayConnectionsNeeds = RelayNeeds & {
+  /** Whether anybody looks at the page; always, without it. */
+  isVisible?(): boolean;
+  /** Whether the relay has proved to be a box of the person's circle. */
+  isVerifiedBox?(url: string): boolean;
+  readonly network?: PublicNetwork;
+  /** Gives a room, or a search for its invitation, a way of its own, or what `open` gives. */
+  routeRoom?(id: string, open: () => PoolView): PoolView;
+};
 
 type SharedPool = {
   readonly pool: RelayPool;
   readonly scope: RelayScope;
-  readonly hints: readonly string[];
+  readonly hints: readonly RelayHint[];
+  readonly stopProbing: () => void;
   holders: number;
 };
 
-const MOST_SAVED = 8;
-const SAVED_SCOPE = /^(default|(room|inherited):[0-9a-f]{64})$/;
+/** Rooms, and the way into them. Many may be open at a time, most of them on the same relays. */
+const ROOM_SCOPE = /^(?:room|lookup|link)(?::([0-9a-f]{64}))?$/;
 
 /** Knows which relays are for what, and hands out connections to them. There is one for the page. */
 export class RelayConnections {
-  readonly #needs: RelayNeeds;
-  readonly #builtIn: readonly string[];
-  readonly #chosen: KeptEntries<readonly RelayDescription[]>;
-  readonly #fixed: KeptEntries<RoomRelays>;
+  readonly #needs: RelayConnectionsNeeds;
+  readonly #choices: RelayChoices;
+  readonly #marks: CircleMarks;
+  readonly #grants = new IdentityGrants();
+  readonly #sharedSockets: SocketMultiplexer;
   readonly #pools = new Map<string, SharedPool>();
 
-  constructor(store: KeyValueStore, builtIn: readonly string[], needs: RelayNeeds) {
-    this.#needs = needs;
-    this.#builtIn = builtIn;
-    this.#chosen = new KeptEntries(store, 'quendle.relays.v1', readRelayList);
-    this.#fixed = new KeptEntries(store, 'quendle.room-relays-fixed.v1', readRoomRelays);
+  /** Asks every pool whether its connections still live: for a page that was hidden, or a network that was gone. */
+  readonly probeAll: () => Promise<void>;
+
+  constructor(store: KeyValueStore, builtIn: readonly string[], needs: RelayConnectionsNeeds) {
+    // one memory for all: a relay that fails for one pool is spared by the others
+    this.#needs = { backoff: new RelayBackoff(needs.clock), ...needs };
+    this.#choices = new RelayChoices(store, builtIn);
+    this.#marks = new CircleMarks(store);
+    this.#sharedSockets = new SocketMultiplexer(needs);
+    this.probeAll = createProbeRounds(this.#probeNeeds(), () => [...this.#pools.values()].map(({ pool }) => pool));
   }
 
-  /** The relays that a pool of this scope uses. Hints are addresses that a link or an invitation names. */
-  configuration(scope: RelayScope, hints: readonly string[] = []): readonly RelayDescription[] {
-    const own = this.#ownList(scope, hints);
-    const shared = this.roomRelays(roomOf(scope))?.c ?? [];
-    const others = own.filter(({ url }) => !shared.includes(url));
-    return [...shared.map((url) => ({ url, read: true, write: true })), ...others].slice(0, MAX_POOL_RELAYS);
+  /** The relays that a pool of this scope uses. Throws what is wrong with the hints. */
+  configuration(scope: RelayScope, hints: readonly RelayHint[] = []): readonly RelayDescription[] {
+    return this.#choices
+      .effective(scope, hints)
+      .map((relay) => ({ ...relay, ...(this.isCircle(relay.url) && { circle: true }) }));
   }
 
-  roomRelays(roomId: string): RoomRelays | null {
-    return isHexKey(roomId) ? this.#fixed.get(roomId) : null;
-  }
-
-  /**
-   * Fixes the relays of a room. A list that the room's owner signed replaces any other; one that only a link named never
-   * replaces anything. True when the room's relays are others now.
-   */
-  setRoomRelays(roomId: string, { fixed, signed = false }: { fixed: readonly string[]; signed?: boolean }): boolean {
-    if (!isHexKey(roomId) || !isRoomRelayList(fixed)) return false;
-    const known = this.roomRelays(roomId);
-    if (known && (!signed || (known.signed && known.c.join() === fixed.join()))) return false;
-    const relays = { c: [...fixed], signed };
-    try {
-      this.#fixed.set(roomId, relays);
-    } catch (error) {
-      console.warn('The relays of a room could not be kept and hold until this window closes:', error);
-      this.#fixed.hold(roomId, relays);
-    }
-    this.#applyChanges();
-    return true;
-  }
-
-  /** For a room that is made here: it stays on the defaults of this moment when they change later. */
-  inheritDefaults(scope: RelayScope): void {
-    const roomId = roomOf(scope);
-    if (!isHexKey(roomId)) throw new Error('No room is selected');
-    this.save(`inherited:${roomId}`, this.configuration('default').slice(0, MOST_SAVED));
+  /** The same without those that the room brings along: what the person can change. */
+  personal(scope: RelayScope, hints: readonly RelayHint[] = []): readonly RelayDescription[] {
+    return this.#choices.personal(scope, hints);
   }
 
   /** Keeps the person's choice and moves open connections to it. Throws the sentence that is shown. */
   save(scope: RelayScope, entries: readonly unknown[]): void {
-    if (!SAVED_SCOPE.test(scope)) throw new Error('No room is selected');
-    const relays = checkRelayList(entries);
-    if (relays.length > MOST_SAVED) throw new Error(`use at most ${MOST_SAVED} relays`);
-    if (!relays.some(({ read }) => read) || !relays.some(({ write }) => write)) {
-      throw new Error(
-        'Keep at least one readable relay and one writable relay so the room can receive and send messages.',
-      );
-    }
-    this.#chosen.set(scope, relays);
+    this.#choices.save(scope, entries);
+    this.#grants.prune((each, hints) => this.#choices.effective(each, hints));
     this.#applyChanges();
   }
 
+  /** For a room that is made here: it stays on the defaults of this moment when they change later. */
+  inheritDefaults(scope: RelayScope): void {
+    this.#choices.inheritDefaults(scope);
+    this.#applyChanges();
+  }
+
+  roomRelays(roomId: string): RoomRelays | null {
+    return this.#choices.roomRelays(roomId);
+  }
+
+  /** All relays that the scope's room shares with everybody in it. */
+  roomRelaysFor(scope: RelayScope): readonly string[] {
+    return this.#choices.sharedRelays(roomOf(scope));
+  }
+
+  /**
+   * Takes the relays on which everybody in a room meets: `fixed` from its link or its owner, `added` as the room announces
+   * them. True when they are others now.
+   */
+  setRoomRelays(
+    roomId: string,
+    { fixed, signed = false, added }: { fixed?: readonly string[]; signed?: boolean; added?: readonly unknown[] },
+  ): boolean {
+    if (!isHexKey(roomId)) return false;
+    const before = this.#choices.sharedRelays(roomId).join();
+    const isFixedAnew = fixed !== undefined && this.#choices.fix(roomId, fixed, signed);
+    if (added) this.#choices.add(roomId, added);
+    const isChanged = this.#choices.sharedRelays(roomId).join() !== before;
+    if (isChanged) this.#applyChanges();
+    return isChanged || isFixedAnew;
+  }
+
+  /** Open connections stay as they are. */
+  forgetRoom(roomId: string): void {
+    this.#choices.forgetRoom(roomId);
+  }
+
+  /** A message that reaches only boxes of the person's circle has not gone out into the world. */
+  isCircle(url: string): boolean {
+    return this.isMarked(url) || this.#needs.isVerifiedBox?.(url) === true;
+  }
+
+  isMarked(url: string): boolean {
+    return this.#marks.has(url);
+  }
+
+  /** Throws when the address is none, or the mark cannot be kept. */
+  markCircle(url: string, on: boolean): void {
+    this.#marks.set(checkUrl(url), on);
+  }
+
   /** Callers with the same scope and hints share one pool. Whoever asks closes the view again. */
-  pool(scope: RelayScope, hints: readonly string[] = []): PoolView {
-    const relays = this.configuration(scope, hints);
-    const key = JSON.stringify([scope, cleanRelayUrls(hints)]);
-    const shared = this.#pools.get(key) ?? { pool: new RelayPool(relays, this.#needs), scope, hints, holders: 0 };
+  pool(scope: RelayScope, hints: readonly RelayHint[] = []): PoolView {
+    const { network, routeRoom } = this.#needs;
+    const open = () =>
+      network
+        ? network.publicTransport((isCurrent) => this.#openView(scope, hints, isCurrent))
+        : this.#openView(scope, hints);
+    const [, id] = ROOM_SCOPE.exec(scope) ?? [];
+    return id && routeRoom ? routeRoom(id, open) : open();
+  }
+
+  /** For connections that somebody gives up on, or a network that changed under all of them. */
+  reconnect(scope?: RelayScope): void {
+    if (scope === undefined) this.#sharedSockets.closeAll();
+    for (const each of this.#pools.values()) if (scope === undefined || each.scope === scope) each.pool.reconnect();
+  }
+
+  /** How each relay of the scope does, over all its connections. */
+  health(scope: RelayScope, hints: readonly RelayHint[] = []): readonly RelayHealth[] {
+    const reports = this.#poolsOf(scope).flatMap(({ pool }) => pool.health());
+    return this.configuration(scope, hints).map((relay) =>
+      mergeHealth(
+        relay,
+        reports.filter(({ url }) => url === relay.url),
+        this.#grants.get(scope, relay.url) === null,
+      ),
+    );
+  }
+
+  connectedElsewhere(scope: RelayScope, url: string): boolean {
+    return [...this.#pools.values()].some(
+      (each) =>
+        each.scope !== scope && each.pool.health().some((relay) => relay.url === url && relay.state === 'connected'),
+    );
+  }
+
+  /**
+   * Lets one relay know who the person is, in this window and for this scope, or takes that back with null. Throws the
+   * sentence that is shown.
+   */
+  authenticate(scope: RelayScope, address: string, identity: GrantedIdentity, hints: readonly RelayHint[] = []): void {
+    checkSavedScope(scope);
+    const url = checkUrl(address);
+    if (!this.#choices.effective(scope, hints).some((relay) => relay.url === url)) {
+      throw new Error('Apply this relay before authenticating');
+    }
+    if (identity && !(isHexKey(identity.pubkey) && typeof identity.signEvent === 'function')) {
+      throw new Error('Choose a signing account first');
+    }
+    this.#grants.set(scope, url, identity, hints);
+    this.#applyGrants(this.#poolsOf(scope));
+  }
+
+  /** The public key that the relay may know, or null. */
+  authenticationIdentity(scope: RelayScope, url: string): string | null {
+    return this.#grants.get(scope, url)?.pubkey ?? null;
+  }
+
+  /** For another account, or none. Relays that knew the one before are left alone until the person decides anew. */
+  clearAuthentication(): void {
+    this.#grants.withdrawAll();
+    this.#applyGrants([...this.#pools.values()]);
+  }
+
+  #poolsOf(scope: RelayScope): readonly SharedPool[] {
+    return [...this.#pools.values()].filter((each) => each.scope === scope);
+  }
+
+  #openView(scope: RelayScope, hints: readonly RelayHint[], isCurrent?: () => boolean): PoolView {
+    const generation = isCurrent ? this.#needs.network?.generation : undefined;
+    const key = JSON.stringify([scope, hints.map(normalHint), generation]);
+    const known = this.#pools.get(key);
+    const shared = known && !known.pool.closed ? known : this.#openPool(scope, hints, isCurrent);
     this.#pools.set(key, shared);
     shared.holders += 1;
     return guardPool(shared.pool, () => {
@@ -108,49 +223,66 @@ export class RelayConnections {
     });
   }
 
-  /** For a network that changed under the sockets, as when the browser comes back online. */
-  reconnect(): void {
-    for (const { pool } of this.#pools.values()) pool.reconnect();
+  #openPool(scope: RelayScope, hints: readonly RelayHint[], isCurrent?: () => boolean): SharedPool {
+    const guarded = (openSocket: OpenSocket) => (isCurrent ? guardSends(openSocket, isCurrent) : openSocket);
+    const shared = this.#sharedSockets;
+    const relays = this.#choices.effective(scope, hints);
+    const pool = new RelayPool(relays, {
+      ...this.#needs,
+      openSocket: guarded(this.#needs.openSocket),
+      isCircle: (url) => this.isCircle(url),
+      authentication: this.#grants.entries(scope, relays),
+      ...(ROOM_SCOPE.test(scope) && {
+        sharedSockets: {
+          openSocket: guarded(shared.openSocket),
+          lastHeard: (url) => shared.lastHeard(url),
+          condemnQuiet: (url, sinceMs) => shared.condemnQuiet(url, sinceMs),
+        },
+      }),
+    });
+    return { pool, scope, hints, holders: 0, stopProbing: probeRegularly(pool, this.#probeNeeds()) };
   }
 
   /** What was published through a closed view still goes out to the slower relays. */
   async #closeUnused(key: string, shared: SharedPool): Promise<void> {
     await shared.pool.settled();
-    if (shared.holders > 0 || shared.pool.closed) return;
-    this.#pools.delete(key);
+    if (shared.holders > 0) return;
+    if (this.#pools.get(key) === shared) this.#pools.delete(key);
+    shared.stopProbing();
     shared.pool.close();
-  }
-
-  #ownList(scope: RelayScope, hints: readonly string[]): readonly RelayDescription[] {
-    const chosen = this.#chosen.get(scope);
-    if (chosen) return chosen;
-    const inherited = this.#chosen.get(`inherited:${roomOf(scope)}`);
-    if (hints.length === 0) return inherited ?? this.#chosen.get('default') ?? checkRelayList(this.#builtIn);
-    const named = checkRelayList(hints.slice(0, MAX_POOL_RELAYS));
-    return named.map((relay) => inherited?.find(({ url }) => url === relay.url) ?? relay);
   }
 
   /** A pool whose relays stay the same keeps its connections. */
   #applyChanges(): void {
     for (const { pool, scope, hints } of this.#pools.values()) {
-      const relays = this.configuration(scope, hints);
-      if (JSON.stringify(relays) !== JSON.stringify(pool.describe())) pool.setRelays(relays);
+      const relays = this.#choices.effective(scope, hints);
+      if (!pool.closed && JSON.stringify(relays) !== JSON.stringify(pool.describe().map(plain))) pool.setRelays(relays);
     }
   }
-}
 
-/** The room's id in `room:<id>`, else an empty text. */
-const roomOf = (scope: RelayScope): string => (scope.startsWith('room:') ? scope.slice('room:'.length) : '');
+  #applyGrants(pools: readonly SharedPool[]): void {
+    for (const { pool, scope } of pools) {
+      const entries = this.#grants.entries(scope, pool.describe());
+      if (entries.length > 0 && !pool.closed) pool.setAuthentication(entries);
+    }
+  }
 
-function readRelayList(value: unknown): readonly RelayDescription[] | null {
-  if (!Array.isArray(value)) return null;
-  try {
-    return checkRelayList(value);
-  } catch {
-    return null;
+  #probeNeeds() {
+    const { clock, random, isVisible = () => true } = this.#needs;
+    return { clock, random, isVisible };
   }
 }
 
-function readRoomRelays(value: unknown): RoomRelays | null {
-  return isRecord(value) && isRoomRelayList(value.c) ? { c: value.c, signed: value.signed === true } : null;
+/** The one spelling of a single address. Throws the sentence that is shown. */
+function checkUrl(address: string): string {
+  const [relay] = checkRelayList([address]);
+  return relay?.url ?? address;
 }
+
+const plain = ({ url, read, write }: RelayDescription): RelayDescription => ({ url, read, write });
+
+/** Different spellings of the same hints ask for the same pool. */
+const normalHint = (hint: RelayHint): unknown => {
+  const { url, read, write } = typeof hint === 'string' ? { url: hint, read: true, write: true } : hint;
+  return [cleanRelayUrls([url])[0] ?? url, read, write];
+};

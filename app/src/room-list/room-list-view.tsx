@@ -1,10 +1,18 @@
 import { render } from 'preact';
+import type { Status } from '../shell/status-line.ts';
 import { RoomAvatar } from '../ui/room-avatar.tsx';
 import type { RoomRow } from './room-list-model.ts';
 
+export type RoomListActions = {
+  open(row: RoomRow): void;
+  /** Looks for the account's rooms once more. */
+  retry(): void;
+};
+
 /** Gives what draws the list. Of all rows, Tab reaches one; the arrow keys lead to the others. */
-export function createRoomListView(element: HTMLElement, open: (row: RoomRow) => void) {
+export function createRoomListView(element: HTMLElement, { open, retry }: RoomListActions) {
   let rows: readonly RoomRow[] = [];
+  let sync: Status | null = null;
   let focused: string | null = null;
 
   function redraw(): void {
@@ -14,27 +22,31 @@ export function createRoomListView(element: HTMLElement, open: (row: RoomRow) =>
       redraw();
     };
     render(
-      rows.length === 0 ? (
-        <NoRooms />
-      ) : (
-        <ul id="roomList" onKeyDown={moveFocus}>
-          {rows.map((row) => (
-            <Row
-              key={row.roomId}
-              row={row}
-              tabStop={row === tabStop}
-              open={() => open(row)}
-              onFocus={() => focus(row)}
-            />
-          ))}
-        </ul>
-      ),
+      <>
+        {rows.length === 0 ? (
+          <NoRooms isLooking={sync?.kind === 'progress'} />
+        ) : (
+          <ul id="roomList" onKeyDown={moveFocus}>
+            {rows.map((row) => (
+              <Row
+                key={row.roomId}
+                row={row}
+                tabStop={row === tabStop}
+                open={() => open(row)}
+                onFocus={() => focus(row)}
+              />
+            ))}
+          </ul>
+        )}
+        {sync?.kind === 'problem' && <SyncProblem text={sync.text} retry={retry} />}
+      </>,
       element,
     );
   }
 
-  return (next: readonly RoomRow[]): void => {
+  return (next: readonly RoomRow[], status: Status | null): void => {
     rows = next;
+    sync = status;
     redraw();
   };
 }
@@ -65,7 +77,16 @@ const Row = ({ row: { roomId, title, note, ended, shown }, tabStop, open, onFocu
   </li>
 );
 
-const NoRooms = () => (
+const SyncProblem = ({ text, retry }: { readonly text: string; readonly retry: () => void }) => (
+  <div class="sync-problem">
+    <p role="status">{text}</p>
+    <button type="button" onClick={retry}>
+      Retry room sync
+    </button>
+  </div>
+);
+
+const NoRooms = ({ isLooking }: { readonly isLooking: boolean }) => (
   <div class="list-empty">
     <svg class="sprig" viewBox="0 0 48 64" aria-hidden="true">
       <path d="M24 62V14" />
@@ -74,7 +95,7 @@ const NoRooms = () => (
       <path d="M24 41c-4-7-10-10-18-8c3 7 9 10 18 8zM24 41c4-7 10-10 18-8c-3 7-9 10-18 8z" />
       <path d="M24 55c-4-7-11-10-20-8c3 7 10 11 20 8zM24 55c4-7 11-10 20-8c-3 7-10 11-20 8z" />
     </svg>
-    <p>No rooms on this device yet</p>
+    <p>{isLooking ? 'Looking for your rooms…' : 'No rooms on this device yet'}</p>
   </div>
 );
 

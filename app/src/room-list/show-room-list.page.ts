@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { SavedRoom } from '../room-records/saved-room.ts';
+import type { Status } from '../shell/status-line.ts';
 import { createRoomList } from './show-room-list.ts';
 
 const room = (name: string, openedAt: number): SavedRoom => ({
@@ -12,7 +13,9 @@ test('The list is one stop for Tab, and the arrow keys walk its rooms', async ()
   const element = document.getElementById('rooms') as HTMLElement;
   let rooms = [room('Attic', 3), room('Boats', 2), room('Choir', 1)];
   const open = vi.fn();
-  const show = createRoomList({ element, clock: { nowMs: Date.now, later: () => () => {} }, rooms: () => rooms, open });
+  const sync = { status: null as Status | null, retry: vi.fn() };
+  const clock = { nowMs: Date.now, later: () => () => {} };
+  const show = createRoomList({ element, clock, rooms: () => rooms, open, sync });
   show('link of Boats');
   const focused = () => document.activeElement?.querySelector('.room-name')?.textContent;
 
@@ -37,4 +40,8 @@ test('The list is one stop for Tab, and the arrow keys walk its rooms', async ()
   rooms = [];
   show(null);
   await expect.element(page.getByText('No rooms on this device yet')).toBeVisible();
+  sync.status = { kind: 'problem', text: 'Sync was not confirmed.' };
+  show(null);
+  await page.getByRole('button', { name: 'Retry room sync' }).click();
+  expect(sync.retry).toHaveBeenCalledOnce();
 });

@@ -5,36 +5,50 @@ import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 const ROOM = 'quendle.room.';
 const ACCOUNTS = 'quendle.account.';
 
-const prefixOf = (pubkey: string) => `${ACCOUNTS}${pubkey}.`;
+/**
+ * Who a person is in their rooms: none of it may pass from one account to another. Everything else (settings, relays, the key
+ * of a visitor, who signed in last) belongs to the device.
+ */
+const OF_ACCOUNT = [
+  ROOM,
+  'quendle.device.',
+  'quendle.credential.',
+  'quendle.own-credential.',
+  'quendle.own-seal.',
+  'quendle.room-epoch.',
+  'quendle.rotated-room.',
+  'quendle.invitation-owner.v1.',
+  'quendle.admission-kept.v1.',
+  'quendle.pending.',
+  'quendle.delivered.',
+  'quendle.delivery-acks.',
+  'quendle.name',
+];
+
+export const isAccountRecord = (key: string): boolean => OF_ACCOUNT.some((prefix) => key.startsWith(prefix));
 
 /** Everything is the account's own. */
-export function accountStore(store: KeyValueStore, pubkey: string): KeyValueStore {
-  const prefix = prefixOf(pubkey);
-  return {
-    get: (key) => store.get(prefix + key),
-    set: (key, text) => store.set(prefix + key, text),
-    remove: (key) => store.remove(prefix + key),
-    keys: () => namesAfter(store, prefix),
-  };
-}
+export const accountStore = (store: KeyValueStore, pubkey: string): KeyValueStore => viewOf(store, pubkey, () => true);
 
 /** Only the list of rooms is the account's own. */
-export function accountRoomStore(store: KeyValueStore, pubkey: string): KeyValueStore {
-  const prefix = prefixOf(pubkey);
-  const place = (key: string) => (key.startsWith(ROOM) ? prefix + key : key);
+export const accountRoomStore = (store: KeyValueStore, pubkey: string): KeyValueStore =>
+  viewOf(store, pubkey, (key) => key.startsWith(ROOM));
+
+/** What the page's parts use in place of the device's store while an account has its records to itself. */
+export const accountRecords = (store: KeyValueStore, pubkey: string): KeyValueStore =>
+  viewOf(store, pubkey, isAccountRecord);
+
+function viewOf(store: KeyValueStore, pubkey: string, isOwn: (key: string) => boolean): KeyValueStore {
+  const prefix = `${ACCOUNTS}${pubkey}.`;
+  const place = (key: string) => (isOwn(key) ? prefix + key : key);
   return {
     get: (key) => store.get(place(key)),
     set: (key, text) => store.set(place(key), text),
     remove: (key) => store.remove(place(key)),
-    keys: () => [
-      ...namesAfter(store, prefix).filter((key) => key.startsWith(ROOM)),
-      ...store.keys().filter((key) => !key.startsWith(ROOM) && !key.startsWith(ACCOUNTS)),
-    ],
+    keys: () =>
+      store.keys().flatMap((key) => {
+        if (key.startsWith(prefix)) return isOwn(key.slice(prefix.length)) ? key.slice(prefix.length) : [];
+        return isOwn(key) || key.startsWith(ACCOUNTS) ? [] : key;
+      }),
   };
 }
-
-const namesAfter = (store: KeyValueStore, prefix: string) =>
-  store
-    .keys()
-    .filter((key) => key.startsWith(prefix))
-    .map((key) => key.slice(prefix.length));

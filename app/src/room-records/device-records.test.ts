@@ -4,7 +4,6 @@ import { signEvent } from '../../../lib/nostr/event.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import {
-  dropPairedCredential,
   forgetOwnCredentials,
   keepOwnCredential,
   keepPairedCredential,
@@ -13,7 +12,6 @@ import {
   pairedCredential,
   roomDeviceKey,
 } from './device-records.ts';
-import { participantKey } from './participant-key.ts';
 
 const T = 1_767_225_600;
 const MONTH = 30 * 24 * 60 * 60;
@@ -38,7 +36,9 @@ test('a device key lives on for 30 days after each use', () => {
   expect(store.keys()).toEqual([`quendle.device.${ROOM}`]);
 });
 
-test('an own credential is gone once it has run out; its seal keys stay', () => {
+test('a credential is gone once it has run out; the seal keys of an own one stay', () => {
+  keepPairedCredential(store, ROOM, credential);
+  expect([pairedCredential(store, ROOM, T + 99), pairedCredential(store, ROOM, T + 100)]).toEqual([credential, null]);
   keepOwnCredential(store, ROOM, credential, key(3));
   expect(ownCredential(store, ROOM, T + 99)).toEqual(credential);
   expect(ownCredential(store, ROOM, T + 100)).toBeNull();
@@ -61,12 +61,4 @@ test('credentials of one room or of all can be forgotten', () => {
   expect([ownCredential(store, ROOM, T), ownCredential(store, OTHER, T)]).toEqual([null, credential]);
   forgetOwnCredentials(store);
   expect(store.keys()).toEqual([]);
-});
-
-test('a paired device has no participant key; any other has one for good', () => {
-  keepPairedCredential(store, ROOM, credential);
-  expect(pairedCredential(store, ROOM)).toEqual(credential);
-  expect(() => participantKey(store, T)).toThrow('paired to another device');
-  dropPairedCredential(store, ROOM);
-  expect(participantKey(store, T)).toEqual(participantKey(store, T + MONTH));
 });

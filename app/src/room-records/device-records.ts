@@ -35,21 +35,19 @@ export function roomDeviceKey(store: KeyValueStore, roomId: string, now: number)
   return secretKey;
 }
 
-/** The credential that a person's other device gave to this one. */
-export const pairedCredential = (store: KeyValueStore, roomId: string): NostrEvent | null =>
-  readRecord(store, PAIRED + roomId, readEvent);
+/** The credential that a person's other device gave to this one, while it is valid. */
+export const pairedCredential = (store: KeyValueStore, roomId: string, now: number): NostrEvent | null =>
+  validCredential(store, PAIRED + roomId, now);
 
 export const keepPairedCredential = (store: KeyValueStore, roomId: string, credential: NostrEvent): void =>
   writeRecord(store, PAIRED + roomId, credential);
 
-export const dropPairedCredential = (store: KeyValueStore, roomId: string): void => store.remove(PAIRED + roomId);
-
-/** A paired device speaks for the person of another device and has no participant key of its own. */
-export const isPairedDevice = (store: KeyValueStore): boolean => store.keys().some((key) => key.startsWith(PAIRED));
-
 /** The credential that this device issued for itself when it was last in the room, while it is valid. */
 export const ownCredential = (store: KeyValueStore, roomId: string, now: number): NostrEvent | null =>
-  readOrRemove(store, OWN + roomId, (value) => {
+  validCredential(store, OWN + roomId, now);
+
+const validCredential = (store: KeyValueStore, key: string, now: number): NostrEvent | null =>
+  readOrRemove(store, key, (value) => {
     const credential = readEvent(value);
     return credential && credentialExpiry(credential) > now ? credential : null;
   });

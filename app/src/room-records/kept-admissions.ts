@@ -64,13 +64,16 @@ export const invitationOwner = (
     return admission && isKeyOf(inviterSk, invitation.inviter) ? { ...admission, inviterSk } : null;
   });
 
-/** Removes what any invitation to the room left on this device. */
+/** The names of what invitations to the room left on this device. */
+export const invitationRecordsOf = (store: KeyValueStore, roomId: string): readonly string[] =>
+  [ADMISSION, OWNER].flatMap((prefix) =>
+    readAllRecords(store, prefix, readAdmission)
+      .filter(({ value }) => value && deriveRoom(value.roomSecret).roomId === roomId)
+      .map(({ id }) => prefix + id),
+  );
+
 export function forgetRoomInvitations(store: KeyValueStore, roomId: string): void {
-  for (const prefix of [ADMISSION, OWNER]) {
-    for (const { id, value } of readAllRecords(store, prefix, readAdmission)) {
-      if (value && deriveRoom(value.roomSecret).roomId === roomId) store.remove(prefix + id);
-    }
-  }
+  for (const key of invitationRecordsOf(store, roomId)) store.remove(key);
 }
 
 function readAdmission(value: unknown): KeptAdmission | null {

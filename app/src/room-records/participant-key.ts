@@ -3,7 +3,6 @@ import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { newSecretKey } from '../../../lib/crypto/nostr-keys.ts';
 import { isHexKey } from '../../../lib/nostr/event.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import { isPairedDevice } from './device-records.ts';
 import { readRecord, writeRecord } from './records.ts';
 
 const KEY = 'quendle.participant.v1';
@@ -14,9 +13,6 @@ export const keptParticipantKey = (store: KeyValueStore): Uint8Array | null =>
 
 /** The same, made at the first use. `now` is in whole seconds. */
 export function participantKey(store: KeyValueStore, now: number): Uint8Array {
-  if (isPairedDevice(store)) {
-    throw new Error('this device is paired to another device and has no participant key');
-  }
   const kept = keptParticipantKey(store);
   if (kept) return kept;
   const made = newSecretKey();

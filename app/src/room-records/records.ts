@@ -37,7 +37,8 @@ export function readAllRecords<T>(store: KeyValueStore, prefix: string, read: Re
 export const writeRecord = (store: KeyValueStore, key: string, value: unknown): void =>
   store.set(key, JSON.stringify(value));
 
-function parseJson(text: string): unknown {
+/** Null for a text that is no JSON. */
+export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {

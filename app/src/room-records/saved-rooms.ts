@@ -4,6 +4,7 @@ import { deriveInvitationId } from '../../../lib/room/invitations/invitation-key
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { forgetRoomEpochs } from './epoch-records.ts';
 import { dropKeptAdmission, forgetRoomInvitations } from './kept-admissions.ts';
 import { isFiniteNumber, isPositiveInteger } from './records.ts';
 import {
@@ -102,6 +103,12 @@ export function setReadingPlace(store: KeyValueStore, roomId: string, account: s
   writeSavedRoom(store, { ...room, readingPlace: place });
 }
 
+/** When the room is over, everything of it is to be deleted. */
+export function markRoomSelfDestruct(store: KeyValueStore, roomId: string): void {
+  const room = loadSavedRoom(store, roomId);
+  if (room) writeSavedRoom(store, { ...room, destruct: true });
+}
+
 export function endSavedRoom(store: KeyValueStore, roomId: string, at: number): void {
   const room = loadSavedRoom(store, roomId);
   if (!room || !isFiniteNumber(at)) return;
@@ -127,6 +134,7 @@ export function forgetSavedRoom(store: KeyValueStore, roomId: string): void {
   const room = loadSavedRoom(store, roomId);
   if (room) dropAdmissionOf(store, room.link);
   forgetRoomInvitations(store, roomId);
+  forgetRoomEpochs(store, roomId);
   removeSavedRoom(store, roomId);
 }
 

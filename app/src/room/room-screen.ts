@@ -1,35 +1,54 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
+import { everybodyIn } from '../../../lib/room/session/people-view.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import type { SearchDialog } from '../chat/conversation-search-dialog.tsx';
+import type { DeliveryChecks } from '../chat/delivery-checks.ts';
 import type { PendingMessageStore } from '../chat/outbox/pending-message-store.ts';
 import { createOutboxDisplay } from '../chat/outbox/show-outbox.ts';
+import { followDelivery } from '../chat/room-delivery.ts';
+import { openRoomDraft } from '../chat/room-draft.ts';
+import type { PageFiles } from '../files/page-files.ts';
+import type { ReceiveFile } from '../files/received/attachment-block.tsx';
+import { createReceivedFile } from '../files/received/received-file.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { DialogQueue } from '../ui/dialog-queue.ts';
 import { drawRoomBar } from './bar/bar-view.tsx';
 import { whoLine } from './bar/who-line.ts';
 import type { Composer } from './composer/composer.ts';
+import { followRoomName } from './follow-room-name.ts';
+import { copyText } from './log/copy-text.ts';
+import { labelPeople } from './log/person-label.ts';
 import type { createLogScreen } from './log/show-log.ts';
 import { createEditPending } from './send/edit-pending.ts';
+import { createMessageActions } from './send/message-actions.ts';
+import { othersIn } from './send/others-in.ts';
 import { MAIN_CONVERSATION } from './send/own-message.ts';
 import { createMessageQueue } from './send/queue-message.ts';
 import { messageRenewer } from './send/renew-message.ts';
 import { restoreOutbox } from './send/restore-outbox.ts';
 import { readSendDelay } from './send/send-delay.ts';
+import { sendFailureMessage } from './send/send-failure.ts';
 import { createSendFlow } from './send/send-message.ts';
 import type { JoinedRoom, RoomContext } from './state/room-context.ts';
 
-export type RoomScreenNeeds = {
+export type RoomScreenNeeds = PageFiles & {
   readonly bar: HTMLElement;
   readonly outboxElement: HTMLElement;
   readonly showLog: ReturnType<typeof createLogScreen>;
   readonly composer: Composer;
   readonly outbox: PendingMessageStore;
+  readonly checks: DeliveryChecks;
+  readonly search: SearchDialog;
   readonly store: KeyValueStore;
+  /** Those of whoever acts here. */
+  records(): KeyValueStore;
   readonly clock: Clock;
   readonly dialogs: DialogQueue;
   showStatus(status: Status): void;
   /** Takes the room off the screen. */
   leave(): void;
   invite(): void;
+  showDetails(room: RoomContext): void;
 };
 
 const ARRIVED_UNSAVED = 'The message arrived, but this browser could not save its outbox state.';
@@ -38,7 +57,8 @@ const ARRIVED_UNSAVED = 'The message arrived, but this browser could not save it
 export function createRoomScreen(needs: RoomScreenNeeds) {
   const { composer, outbox, clock, showStatus } = needs;
 
-  return function showRoom(room: RoomContext, { session, transport }: JoinedRoom): void {
+  return function showRoom(room: RoomContext, joined: JoinedRoom): void {
+    const { session, transport } = joined;
     const { roomId, chat } = session;
     const draft = composer.draft(roomId);
     const renew = messageRenewer({ room, showStatus });
@@ -46,14 +66,21 @@ export function createRoomScreen(needs: RoomScreenNeeds) {
     const sendDelay = () => readSendDelay(needs.store);
     const confirm = (question: Parameters<DialogQueue['confirmInRoom']>[1]) =>
       needs.dialogs.confirmInRoom(room, question);
-    const editPending = createEditPending({ draft, outbox, confirm, showStatus });
+    const editPending = createEditPending({ room, draft, outbox, confirm, showStatus });
+
+    const nameOf = (participant: string, said?: string) =>
+      labelPeople(everybodyIn(session.participants(), chat.messages()))(participant, said);
 
     const drawBar = () => {
       if (!room.current()) return;
       const who = transport.connected
-        ? whoLine(MAIN_CONVERSATION, session.participants().length)
+        ? whoLine(MAIN_CONVERSATION, session.participants())
         : 'Connecting to the room’s relays…';
-      drawRoomBar(needs.bar, { title: room.title, who }, needs);
+      drawRoomBar(
+        needs.bar,
+        { title: room.title, who },
+        { ...needs, search: needs.search.open, details: () => needs.showDetails(room) },
+      );
     };
 
     const showOutbox = createOutboxDisplay({
@@ -77,9 +104,38 @@ export function createRoomScreen(needs: RoomScreenNeeds) {
       }
     }
 
-    room.onClose(needs.showLog(session, transport));
+    const actions = createMessageActions({ room, draft, queueMessage, nameOf, confirm, showStatus });
+    const copy = (text: string) => void copyText(needs.bar.ownerDocument, text).then(showStatus);
+
+    const receive: ReceiveFile = (file, onChange) =>
+      createReceivedFile({ ...needs.receivedFiles, confirm, copy }, file, onChange);
+
+    const records = needs.records();
+    const delivery = followDelivery({
+      ...{ session, records, clock, checks: needs.checks },
+      policy: room.access?.policy ?? null,
+      settings: needs.store,
+      isUnsent: (messageId) => outbox.messages(roomId).some(({ id }) => id === messageId),
+      random: Math.random,
+    });
+    room.onClose(delivery.close);
+    const deliveryActions = {
+      explain: (text: string) => showStatus({ kind: 'done', text }),
+      sendAgain: (messageId: string) =>
+        void delivery
+          .retry(messageId)
+          .catch((error) => room.current() && showStatus({ kind: 'problem', text: sendFailureMessage(error) })),
+    };
+    const message = chat.readOnly ? null : actions;
+    const log = needs.showLog(session, transport, { message, copy, receive, delivery: deliveryActions }, delivery);
+    room.onClose(log.close);
+    const { title } = room;
+    const { participant } = session;
+    room.onClose(needs.search.follow({ title, participant, chat, nameOf, jumpTo: log.jumpTo }));
     room.onClose(chat.onChange(() => void settleArrived()));
     room.onClose(session.onChange(drawBar));
+    room.on('title', drawBar);
+    room.onClose(followRoomName({ room, session, records, clock, random: Math.random }));
     room.onClose(
       transport.onConnection(() => {
         drawBar();
@@ -90,7 +146,11 @@ export function createRoomScreen(needs: RoomScreenNeeds) {
     // registered last, so it clears the list before anything else is on screen
     room.onClose(showOutbox);
 
-    composer.show(roomId, createSendFlow({ room, draft, queueMessage, showStatus, sendDelay }));
+    const files = needs.attachToRoom(room, joined, draft);
+    const submit = createSendFlow({ room, draft, files, queueMessage, showStatus, sendDelay });
+    const store = openRoomDraft({ ...needs, records }, session);
+    const editLatest = () => actions.editLatest() || log.focusLatest();
+    composer.show(roomId, { submit, editLatest, files, store, others: () => othersIn(session) });
     drawBar();
     showOutbox();
     void restoreOutbox({ room, outbox, renew, showStatus }).then(settleArrived);

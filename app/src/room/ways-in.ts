@@ -1,13 +1,20 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import type { Lock } from '../../../lib/storage/sealed-record-store.ts';
 import type { Person } from '../account/person.ts';
+import { createApprovedRooms } from '../joining/approved-rooms.ts';
+import { createAskOwner } from '../joining/ask-owner.ts';
+import type { Guests } from '../joining/connect-guests.ts';
+import { createPairThisDevice } from '../joining/pair-this-device.ts';
+import { createKeyReplacement } from '../joining/replace-shared-key.ts';
 import type { RelayConnections } from '../relays/relay-connections.ts';
 import { loadSavedRoom } from '../room-records/saved-room.ts';
 import { roomTitle } from '../room-records/saved-rooms.ts';
 import type { Status } from '../shell/status-line.ts';
 import { createRoomFlow } from './create/create-room.ts';
+import { createKeyFollower } from './join/follow-keys.ts';
 import { createJoinFlow, type JoinHow } from './join/join-room.ts';
-import { wayBackIn } from './join/who-goes-in.ts';
+import { goesInAs, wayBackIn } from './join/who-goes-in.ts';
 import { createLoadLink } from './link/load-link.ts';
 import type { RoomContext } from './state/room-context.ts';
 import type { RoomStage } from './state/room-stage.ts';
@@ -24,6 +31,10 @@ export type WaysInNeeds = {
   /** What stands before the "#" of an invitation. */
   readonly linkBase: string;
   showStatus(status: Status): void;
+  /** Held by one window of the program at a time. */
+  readonly lock: Lock;
+  /** Both sides of a door that does not open by itself. */
+  readonly guests: Pick<Guests, 'askToJoin' | 'unknownAsking'>;
 };
 
 /** All ways by which a room comes on screen. */
@@ -36,15 +47,16 @@ export interface WaysIn {
   retry(room: RoomContext): Promise<void>;
   /** From the door. */
   join(room: RoomContext, how: JoinHow): Promise<void>;
+  /** For a room whose key others have come to know. Gives whether it is open again, under another key. */
+  replaceKey(room: RoomContext): Promise<boolean>;
   /** Resolves when the new room exists; the person is then on their way in. */
   start(name: string, signal: AbortSignal): Promise<void>;
 }
 
-const MOVED = 'This room has moved to a new key. Waiting for a member to bring this device up to date.';
-
 export function createWaysIn(needs: WaysInNeeds): WaysIn {
   const { stage, person, store, clock, relays, showStatus } = needs;
   const identity = { account: person.account, store, clock };
+  const approved = createApprovedRooms({ store, clock, lock: needs.lock });
 
   const join = createJoinFlow({
     ...identity,
@@ -54,19 +66,24 @@ export function createWaysIn(needs: WaysInNeeds): WaysIn {
       relays.setRoomRelays(roomId, { fixed: named });
       return relays.pool(`room:${roomId}`, named);
     },
-    onMoved: () => showStatus({ kind: 'problem', text: MOVED }),
+    onUnknownAsking: needs.guests.unknownAsking,
+    followKeys: createKeyFollower({ stage, store, clock, approved, showStatus }),
   });
+  const asking = {
+    ...{ store, clock },
+    openPool: (named: readonly string[]) => relays.pool('lookup', named),
+    say: (text: string) => showStatus({ kind: 'progress', text }),
+  };
+  const { askToJoin } = needs.guests;
   const loadLink = createLoadLink({
-    store,
-    clock,
-    defaultRelays: needs.defaultRelays,
-    openPool: (named) => relays.pool('lookup', named),
-    say: (text) => showStatus({ kind: 'progress', text }),
+    ...{ ...asking, askToJoin, defaultRelays: needs.defaultRelays },
+    askOwner: createAskOwner({ approved, askToJoin, participant: () => goesInAs(identity) }),
   });
   const { open, enterNew, retry } = createOpenFlow({
     stage,
     store,
     loadLink,
+    pairThisDevice: createPairThisDevice(asking),
     join,
     wayBackIn: (roomId, joinedAs) => wayBackIn(identity, roomId, joinedAs),
   });
@@ -80,6 +97,7 @@ export function createWaysIn(needs: WaysInNeeds): WaysIn {
     },
     retry,
     join,
+    replaceKey: createKeyReplacement({ stage, approved, clock, linkBase: needs.linkBase, open }),
     async start(name, signal) {
       const { access, link } = await createRoom(name, signal);
       void enterNew(link, access, roomTitle({ name: access.name ?? undefined }));

@@ -9,8 +9,20 @@ export type Question = {
   readonly danger?: boolean;
 };
 
+/** A question with a third way out, as in "Forget in this browser only". */
+export type Choice = Question & {
+  readonly alternativeLabel: string;
+  readonly alternativeDanger?: boolean;
+};
+
+export type Answer = 'confirm' | 'alternative' | 'cancel';
+
 /** Escape, a press beside the dialog and the signal decline. */
-export const askInDialog = (dialog: HTMLDialogElement, question: Question, signal?: AbortSignal): Promise<boolean> =>
+export const askInDialog = (
+  dialog: HTMLDialogElement,
+  question: Question | Choice,
+  signal?: AbortSignal,
+): Promise<Answer> =>
   new Promise((resolve) => {
     const withdraw = () => dialog.close();
     // Escape leaves the value as it is, which would repeat the answer to the question before.
@@ -22,7 +34,8 @@ export const askInDialog = (dialog: HTMLDialogElement, question: Question, signa
       () => {
         signal?.removeEventListener('abort', withdraw);
         render(null, dialog);
-        resolve(dialog.returnValue === 'confirm');
+        const { returnValue } = dialog;
+        resolve(returnValue === 'confirm' || returnValue === 'alternative' ? returnValue : 'cancel');
       },
       { once: true },
     );
@@ -30,18 +43,28 @@ export const askInDialog = (dialog: HTMLDialogElement, question: Question, signa
   });
 
 /** The way back stands first and so has the focus: Enter alone confirms nothing. */
-const ActionQuestion = ({ title, message, confirmLabel, cancelLabel = 'Cancel', danger }: Question) => (
+const ActionQuestion = (question: Question | Choice) => (
   <form method="dialog">
-    <h2 id="actionTitle">{title}</h2>
+    <h2 id="actionTitle">{question.title}</h2>
     <p id="actionDescription" class="question">
-      {message}
+      {question.message}
     </p>
     <div class="sheet-buttons">
       <button id="actionCancel" type="submit" value="cancel">
-        {cancelLabel}
+        {question.cancelLabel ?? 'Cancel'}
       </button>
-      <button id="actionConfirm" type="submit" value="confirm" class={danger ? 'danger' : 'primary'}>
-        {confirmLabel}
+      {'alternativeLabel' in question && (
+        <button
+          id="actionAlternative"
+          type="submit"
+          value="alternative"
+          class={question.alternativeDanger ? 'danger' : undefined}
+        >
+          {question.alternativeLabel}
+        </button>
+      )}
+      <button id="actionConfirm" type="submit" value="confirm" class={question.danger ? 'danger' : 'primary'}>
+        {question.confirmLabel}
       </button>
     </div>
   </form>

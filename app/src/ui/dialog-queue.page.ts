@@ -43,3 +43,18 @@ test('a question goes with the room that it is about', async () => {
   await userEvent.keyboard('{Escape}');
   expect(await other).toBe(false);
 });
+
+test('a third answer is told from the other two', async () => {
+  const { chooseAction, question, title } = open();
+  const choice = { ...question('Forget this room?'), alternativeLabel: 'Only here' };
+  for (const [keys, answer] of [
+    ['{Tab}{Enter}', 'alternative'],
+    ['{Tab}{Tab}{Enter}', 'confirm'],
+    ['{Escape}', 'cancel'],
+  ]) {
+    const chosen = chooseAction(choice);
+    await expect.poll(title).toBe(choice.title);
+    await userEvent.keyboard(keys ?? '');
+    expect(await chosen).toBe(answer);
+  }
+});

@@ -1,8 +1,9 @@
 import { isXOnlyPubkey } from '../../crypto/nostr-keys.ts';
-import { type EventSigner, type NostrEvent, readEvent, tagValue } from '../../nostr/event.ts';
-import { signatureMemory, verifyEventUncached } from '../../nostr/event-verifier.ts';
+import { type EventSigner, type NostrEvent, tagValue } from '../../nostr/event.ts';
+import { signatureMemory } from '../../nostr/event-verifier.ts';
 import { hexEquals } from '../hex.ts';
 import { KINDS } from '../kinds.ts';
+import { signTerms } from './sign-terms.ts';
 
 /**
  * A room trusts no key because it signed something. It trusts a device's key because a person vouched for it: for one room,
@@ -47,24 +48,10 @@ export class RestampedCredentialExpiryError extends Error {
 export async function createDeviceCredential(terms: CredentialTerms): Promise<NostrEvent> {
   const { identity, expiresAt, now } = terms;
   const unsigned = { kind: KINDS.CREDENTIAL, created_at: now, tags: credentialTags(terms), content: '' };
-  const credential = await identity.signEvent(unsigned);
-
-  // a signer may be a program elsewhere: what it gives back is taken only if it is what was asked for
-  if (!hexEquals(credential.pubkey, identity.pubkey)) {
-    throw new Error('the signer returned a credential signed by a different key');
-  }
-  if (credential.kind !== unsigned.kind || credential.content !== '') {
-    throw new Error('the signer returned a credential for something else');
-  }
-  if (JSON.stringify(credential.tags) !== JSON.stringify(unsigned.tags)) {
-    throw new Error('the signer returned a credential on different terms than it was asked for');
-  }
-  // others read its seven fields in their plain form; anything more that the signer added stays behind
-  const plain = readEvent(credential);
-  if (!plain || !verifyEventUncached(plain)) throw new Error('the signer returned a credential that does not verify');
-  const over = expiresAt - plain.created_at - PERSON_CREDENTIAL_MAX_SECONDS;
+  const credential = await signTerms(identity, unsigned, 'credential');
+  const over = expiresAt - credential.created_at - PERSON_CREDENTIAL_MAX_SECONDS;
   if (terms.scope === 'person' && over > 0) throw new RestampedCredentialExpiryError(over);
-  return plain;
+  return credential;
 }
 
 /** Checks the terms, too. The order of the tags is part of the wire. */

@@ -1,11 +1,37 @@
+import { decryptNip44 } from '../../crypto/nip44.ts';
+import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
-import { hexEquals } from '../hex.ts';
+import { decryptFromSender, eventSender } from '../credentials/seal-keys.ts';
+import { hexEquals, isHex32 } from '../hex.ts';
 import { KINDS } from '../kinds.ts';
-import { MAX_EPOCH } from '../room-keys.ts';
+import { type EpochKey, MAX_EPOCH } from '../room-keys.ts';
+import { openBody, readKeys, readSecret } from './epoch-fields.ts';
 
 /** Whose rekeys count, and for which room. */
 export type RekeySource = { readonly roomId: string; readonly authority: string };
+
+/** What a rekey says to everybody who holds the key of the epoch that it ends. */
+export type RekeyNotice = {
+  /** The epoch that it opens. */
+  readonly epoch: number;
+  /** When that began, in whole seconds. */
+  readonly at: number;
+  /** People, in lower case and in order. */
+  readonly removed: readonly string[];
+  readonly closed: boolean;
+  readonly by?: string;
+  readonly destruct?: true;
+  readonly scheduled?: true;
+  /** What the secret of the new epoch must match. */
+  readonly commit?: string;
+  readonly members?: readonly string[];
+};
+
+/** Without `secret`, this device was removed or merely left out. */
+export type OpenedRekey = RekeyNotice & { readonly secret?: Uint8Array };
+
+type Body = Readonly<Record<string, unknown>>;
 
 const EPOCH_TAG = /^[1-9][0-9]{0,6}$/;
 
@@ -13,7 +39,76 @@ const EPOCH_TAG = /^[1-9][0-9]{0,6}$/;
 export function peekRekeyEvent(event: NostrEvent, { roomId, authority }: RekeySource): number | null {
   if (event.kind !== KINDS.ROOM_REKEY || !hexEquals(event.pubkey, authority)) return null;
   if (!hexEquals(tagValue(event, 'd') ?? '', roomId)) return null;
-  const epoch = tagValue(event, 'epoch') ?? '';
-  if (!EPOCH_TAG.test(epoch) || Number(epoch) > MAX_EPOCH) return null;
-  return verifyEventUncached(event) ? Number(epoch) : null;
+  const epoch = readEpochTag(tagValue(event, 'epoch'));
+  return epoch !== null && verifyEventUncached(event) ? epoch : null;
+}
+
+export const readEpochTag = (value = ''): number | null =>
+  EPOCH_TAG.test(value) && Number(value) <= MAX_EPOCH ? Number(value) : null;
+
+/** The rekey that opens the next epoch, with its secret if it was sealed to this device. */
+export function decodeRekeyEvent(
+  event: NostrEvent,
+  source: RekeySource,
+  current: Pick<EpochKey, 'epoch' | 'key'>,
+  deviceSk: Uint8Array,
+  sealSks: readonly Uint8Array[] = [],
+): OpenedRekey | null {
+  const body = openRekeyBody(event, source, current);
+  const notice = body && readNotice(event, body);
+  if (!notice || typeof body.keys !== 'object' || body.keys === null) return null;
+  const secret = ownCopy(event, body.keys, deviceSk, sealSks);
+  return secret ? { ...notice, secret } : notice;
+}
+
+/** The same without looking for a secret. */
+export function decodeRekeyNotice(
+  event: NostrEvent,
+  source: RekeySource,
+  previous: Pick<EpochKey, 'epoch' | 'key'>,
+): RekeyNotice | null {
+  const body = openRekeyBody(event, source, previous);
+  return body && readNotice(event, body);
+}
+
+/** A rekey opens only under the key of the epoch just before. */
+export function openRekeyBody(
+  event: NostrEvent,
+  source: RekeySource,
+  { epoch, key }: Pick<EpochKey, 'epoch' | 'key'>,
+): Body | null {
+  if (peekRekeyEvent(event, source) !== epoch + 1) return null;
+  const body = openBody(() => decryptNip44(event.content, key));
+  return body?.epoch === epoch + 1 ? body : null;
+}
+
+function readNotice(event: NostrEvent, body: Body): RekeyNotice | null {
+  const removed = readKeys(body.removed);
+  if (!removed) return null;
+  const closed = body.closed === true;
+  const members = readKeys(body.members);
+  return {
+    epoch: body.epoch as number,
+    at: event.created_at,
+    removed,
+    closed,
+    ...(isHex32(body.by) && { by: body.by.toLowerCase() }),
+    ...(closed && body.destruct === true && { destruct: true }),
+    ...(!closed && removed.length === 0 && body.scheduled === true && { scheduled: true }),
+    ...(isHex32(body.commit) && { commit: body.commit.toLowerCase() }),
+    ...(members && { members }),
+  };
+}
+
+function ownCopy(
+  event: NostrEvent,
+  copies: object,
+  deviceSk: Uint8Array,
+  sealSks: readonly Uint8Array[],
+): Uint8Array | null {
+  const device = publicKeyOf(deviceSk);
+  const copy: unknown = Object.entries(copies).find(([key]) => hexEquals(key, device))?.[1];
+  const sender = eventSender(event);
+  if (typeof copy !== 'string' || !sender) return null;
+  return readSecret(openBody(() => decryptFromSender(copy, sender, deviceSk, sealSks))?.secret);
 }

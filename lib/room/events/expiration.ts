@@ -1,12 +1,15 @@
 type Tags = readonly (readonly string[])[];
 
+/** Whole seconds after which an event is worth nothing, or what gives them when the event is made. */
+export type Expiry = number | (() => number | undefined);
+
 const LONGEST_ROOM_SECONDS = 30 * 24 * 60 * 60;
 
 /**
  * No event outlives its room. The tags get one `expiration`: the earliest of `expiresAt` and those they carry already.
  * Without `expiresAt` they stay as they are.
  */
-export function capExpirationTag(tags: Tags, expiresAt?: number | (() => number | undefined)): Tags {
+export function capExpirationTag(tags: Tags, expiresAt?: Expiry): Tags {
   const end = typeof expiresAt === 'function' ? expiresAt() : expiresAt;
   if (end === undefined) return tags;
   if (!isPositiveWhole(end)) throw new Error('an expiration must be a positive whole number of seconds');

@@ -1,4 +1,5 @@
 import { isRecord } from '../../check.ts';
+import type { Filter, NostrEvent } from '../../nostr/event.ts';
 
 /** Which relays a query of stored events asked, which of them came to the end, and which could not answer. */
 export type StoredQueryOutcome = {
@@ -6,6 +7,16 @@ export type StoredQueryOutcome = {
   readonly eosed: readonly string[];
   readonly unavailable: readonly string[];
 };
+
+/**
+ * Asks relays for what they hold, and resolves when each has answered or is known not to. Callers check the outcome and the
+ * events: neither may have come through this program's own pool.
+ */
+export type StoredQuery = (
+  filters: readonly Filter[],
+  onEvent: (event: NostrEvent, source?: string) => void,
+  signal?: AbortSignal,
+) => Promise<StoredQueryOutcome>;
 
 /** Throws unless every relay that was asked is accounted for and one answered. Silence never counts as "there is nothing". */
 export function assertCompleteStoredQuery(outcome: unknown): asserts outcome is StoredQueryOutcome {

@@ -2,6 +2,7 @@ import { toHex } from '../../crypto/bytes.ts';
 import type { Clock } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
+import { ask } from '../asking/ask.ts';
 import { KINDS } from '../kinds.ts';
 import { decodePersistentInvitation, type GroupInvitation } from './group-invitation.ts';
 import type { RoomInvitation } from './invitation.ts';
@@ -37,28 +38,27 @@ export async function requestPersistentRoomAdmission(
     authors: [invitation.inviter],
     '#d': [deriveInvitationId(invitation)],
   };
-  const copies: Copy[] = [];
-  const ends: (() => void)[] = [];
-  try {
-    await new Promise<void>((resolve, reject) => {
-      const tooLate = new InvitationNotFoundError('the group invitation could not be loaded from its relays');
-      ends.push(clock.later(() => reject(tooLate), LONGEST_WAIT_MS));
-      const take = (event: NostrEvent) => {
-        const retirement = decodeInvitationRetirementNotice(event, invitation);
-        if (retirement) return reject(retirementError(retirement));
-        const copy = decodePersistentInvitation(event, invitation);
-        if (!copy) return;
-        copies.push({ ...copy, signedAt: event.created_at });
-        if (namesTwoRooms(copies)) reject(new Error('the group invitation names conflicting rooms'));
-      };
-      ends.push(transport.subscribe([filter], take, resolve));
+  const patience = {
+    clock,
+    timeoutMs: LONGEST_WAIT_MS,
+    tooLate: () => new InvitationNotFoundError('the group invitation could not be loaded from its relays'),
+  };
+  return ask<GroupAdmission>(patience, (wait) => {
+    const copies: Copy[] = [];
+    const take = (event: NostrEvent) => {
+      const retirement = decodeInvitationRetirementNotice(event, invitation);
+      if (retirement) return wait.fail(retirementError(retirement));
+      const copy = decodePersistentInvitation(event, invitation);
+      if (!copy) return;
+      copies.push({ ...copy, signedAt: event.created_at });
+      if (namesTwoRooms(copies)) wait.fail(new Error('the group invitation names conflicting rooms'));
+    };
+    wait.subscribe(transport, [filter], take, () => {
+      const admission = mergeCopies(copies);
+      if (admission) wait.answer(admission);
+      else wait.fail(new InvitationNotFoundError('the group invitation is not available on its relays'));
     });
-  } finally {
-    for (const end of ends) end();
-  }
-  const admission = mergeCopies(copies);
-  if (!admission) throw new InvitationNotFoundError('the group invitation is not available on its relays');
-  return admission;
+  });
 }
 
 const namesTwoRooms = (copies: readonly Copy[]) => new Set(copies.map(({ secret }) => toHex(secret))).size > 1;

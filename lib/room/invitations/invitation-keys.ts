@@ -1,9 +1,8 @@
 import { fromHex, toHex } from '../../crypto/bytes.ts';
 import { hkdfSha256 } from '../../crypto/hash.ts';
+import { isHex32 } from '../hex.ts';
 import { LABELS } from '../labels.ts';
 import { BEARER_BYTES, type RoomInvitation } from './invitation.ts';
-
-const HEX_KEY = /^[0-9a-f]{64}$/i;
 
 /** By this identifier relays find what belongs to an invitation. It does not tell the bearer. */
 export function deriveInvitationId(invitation: RoomInvitation): string {
@@ -13,7 +12,7 @@ export function deriveInvitationId(invitation: RoomInvitation): string {
   if (persistent || authority !== undefined) {
     throw new Error('an owner-approved invitation must name its own room authority');
   }
-  if (!HEX_KEY.test(ownerApprovedRoom)) throw new Error('room id must be 32-byte hex');
+  if (!isHex32(ownerApprovedRoom)) throw new Error('room id must be 32-byte hex');
   return toHex(hkdfSha256(bearer, LABELS.ownerApprovedInvitationId, fromHex(ownerApprovedRoom)));
 }
 

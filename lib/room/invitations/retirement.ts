@@ -1,6 +1,8 @@
 import { isRecord } from '../../check.ts';
-import { type NostrEvent, tagValue } from '../../nostr/event.ts';
+import { publicKeyOf } from '../../crypto/nostr-keys.ts';
+import { type NostrEvent, signEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
+import { capExpirationTag } from '../events/expiration.ts';
 import { KINDS } from '../kinds.ts';
 import type { RoomInvitation } from './invitation.ts';
 import { deriveInvitationId } from './invitation-keys.ts';
@@ -14,6 +16,26 @@ export type InvitationRetirement = {
 };
 
 export const ROOM_ENDED_MESSAGE = 'this room was ended by the person who started it';
+
+/** Delegates let people in, but only the inviter can end the invitation. */
+export function encodeInvitationRetirement(
+  parts: Partial<InvitationRetirement> & {
+    readonly invitation: RoomInvitation;
+    readonly inviterSk: Uint8Array;
+    /** Whole seconds, as `endsAt`: after the room's end nobody asks any more. */
+    readonly now: number;
+    readonly endsAt?: number | undefined;
+  },
+): NostrEvent {
+  const { invitation, inviterSk, now, endsAt, ended = false, destruct = false } = parts;
+  if (publicKeyOf(inviterSk) !== invitation.inviter) {
+    throw new Error('only the root inviter can retire an invitation');
+  }
+  if (destruct && !ended) throw new Error('only an ended room can self-destruct');
+  const tags = capExpirationTag([['d', deriveInvitationId(invitation)]], endsAt);
+  const content = JSON.stringify({ v: 1, ended: ended || undefined, destruct: destruct || undefined });
+  return signEvent({ kind: KINDS.INVITATION_RETIREMENT, created_at: now, tags, content }, inviterSk);
+}
 
 export function decodeInvitationRetirementNotice(
   event: NostrEvent,

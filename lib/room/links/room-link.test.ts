@@ -11,7 +11,7 @@ const inviter = '1b84c5567b126440995d3ed5aaba0565d71e1834604819ff9c17f5e9d5dd078
 const group: RoomInvitation = { bearer: seq(64), inviter, persistent: true };
 const personal: RoomInvitation = { ...group, persistent: false };
 const relays = ['wss://relay.example/'];
-const nothingElse = { policy: null, name: null, pairingCode: null };
+const nothingElse = { policy: null, name: null, pairingCode: null, pairingPerson: null };
 
 const linkOf = (fields: unknown) => `${base}#${toBase64url(utf8(JSON.stringify(fields)))}`;
 const personalFields = { v: 2, j: toBase64url(seq(64)), h: inviter };
@@ -52,11 +52,17 @@ test('a link brings back everything that went into it', () => {
     policy: { tier: 'open', members: [key('a')] },
     name: 'Tea',
     pairingCode: seq(0).subarray(0, 16),
+    pairingPerson: key('c'),
     invitation: personal,
     secret: null,
   };
   expect(parseRoomLink(encodeRoomLink(base, whole))).toEqual(whole);
-  const approved = { ...whole, pairingCode: null, invitation: { ...personal, ownerApprovedRoom: key('b') } };
+  const approved = {
+    ...whole,
+    pairingCode: null,
+    pairingPerson: null,
+    invitation: { ...personal, ownerApprovedRoom: key('b') },
+  };
   expect(parseRoomLink(encodeRoomLink(base, approved))).toEqual(approved);
   // who is the authority anyway need not be named
   const plain = encodeRoomLink(base, { ...whole, invitation: { ...personal, authority: inviter.toUpperCase() } });
@@ -110,6 +116,7 @@ test('says what is wrong with a link', () => {
     [linkOf({ ...personalFields, i: Array(9).fill('stun:a') }), 'join URL carries too many ICE hints'],
     [linkOf({ ...personalFields, a: 1 }), 'join URL carries a malformed access policy'],
     [linkOf({ ...personalFields, c: '0' }), 'join URL carries a malformed pairing code'],
+    [linkOf({ ...personalFields, c: '00', u: 'ann' }), 'join URL carries a malformed pairing code'],
     [linkOf({ ...personalFields, j: 1 }), 'join URL carries a malformed invitation'],
     [linkOf({ ...personalFields, j: '=' }), 'join URL carries a malformed invitation'],
     [linkOf({ ...personalFields, j: 'AAAA' }), 'invitation bearer must be 32 bytes'],

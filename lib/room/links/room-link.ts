@@ -1,7 +1,7 @@
 import { isRecord } from '../../check.ts';
 import { fromBase64url, fromHex, fromUtf8, toBase64url, toHex, utf8 } from '../../crypto/bytes.ts';
 import { parseRoomPolicy, type RoomPolicy } from '../access/room-policy.ts';
-import { hexEquals } from '../hex.ts';
+import { hexEquals, isHex32 } from '../hex.ts';
 import { type RoomInvitation, roomInvitation } from '../invitations/invitation.ts';
 import { sanitiseDisplayName } from '../names.ts';
 import { assertNetworkHintBounds, safeIceUrls, safeRelayUrls } from './network-hints.ts';
@@ -18,6 +18,8 @@ export type RoomLink = {
   readonly name: string | null;
   /** Lets another device of the same person in. */
   readonly pairingCode: Uint8Array | null;
+  /** Whose device it is. Others in the room see the code's use, too, and could answer in this person's place. */
+  readonly pairingPerson: string | null;
 } & (
   | { readonly invitation: RoomInvitation; readonly secret: null }
   /** An old link: the room's secret itself. */
@@ -26,7 +28,7 @@ export type RoomLink = {
 
 /** What a link is written from: `RoomLink`, in which nothing needs to stand that is absent. */
 export type RoomLinkParts = Pick<RoomLink, 'relays' | 'iceUrls'> & { readonly [Part in OptionalPart]?: RoomLink[Part] };
-type OptionalPart = 'policy' | 'name' | 'pairingCode' | 'invitation' | 'secret';
+type OptionalPart = 'policy' | 'name' | 'pairingCode' | 'pairingPerson' | 'invitation' | 'secret';
 
 const MAX_ROOM_LINK_FRAGMENT_LENGTH = 16_384;
 
@@ -34,12 +36,11 @@ const MAX_ROOM_LINK_FRAGMENT_LENGTH = 16_384;
 const VERSION = { personal: 2, group: 3, otherAuthority: 5, ownerApproved: 8 } as const;
 
 const SECRET_BYTES = 32;
-const HEX_KEY = /^[0-9a-f]{64}$/i;
 
 /** Throws a sentence for the person when the text is no link to a room. */
 export function parseRoomLink(link: string): RoomLink {
   const fields = readFragment(link);
-  const { v, r, i, n, c } = fields;
+  const { v, r, i, n } = fields;
   if (v !== undefined && !Object.values<unknown>(VERSION).includes(v)) {
     throw new Error('join URL uses an unsupported version');
   }
@@ -50,7 +51,7 @@ export function parseRoomLink(link: string): RoomLink {
     iceUrls: safeIceUrls(i),
     policy: parseRoomPolicy(fields.a),
     name: sanitiseDisplayName(n),
-    pairingCode: typeof c === 'string' ? decoded(fromHex, c, 'join URL carries a malformed pairing code') : null,
+    ...readPairing(fields),
   };
   return v === undefined
     ? { ...common, invitation: null, secret: readSecret(fields.s) }
@@ -71,7 +72,7 @@ export function encodeRoomFragment({ invitation, secret, ...parts }: RoomLinkPar
     r: safeRelayUrls(parts.relays),
     i: safeIceUrls(parts.iceUrls),
     a: parts.policy ?? undefined,
-    c: parts.pairingCode ? toHex(parts.pairingCode) : undefined,
+    ...(parts.pairingCode && { c: toHex(parts.pairingCode), u: parts.pairingPerson ?? undefined }),
     n: sanitiseDisplayName(parts.name) ?? undefined,
   };
   const fragment = toBase64url(utf8(JSON.stringify(fields)));
@@ -95,18 +96,24 @@ function readFragment(link: string): Fields {
 }
 
 const isOwnerApproved = ({ m, s, o, c }: Fields): boolean =>
-  isHexText(m) && s === undefined && o === undefined && c === undefined;
+  isHex32(m) && s === undefined && o === undefined && c === undefined;
 
 function readInvitation({ v, j, h, o, m }: Fields): RoomInvitation {
   if (typeof j !== 'string' || typeof h !== 'string') throw new Error(MALFORMED_INVITATION);
   const invitation = roomInvitation(decoded(fromBase64url, j, MALFORMED_INVITATION), h, v === VERSION.group);
   if (v === VERSION.otherAuthority) {
-    if (!isHexText(o) || hexEquals(o, h)) throw new Error(MALFORMED_INVITATION);
+    if (!isHex32(o) || hexEquals(o, h)) throw new Error(MALFORMED_INVITATION);
     return { ...invitation, authority: o.toLowerCase() };
   }
-  return v === VERSION.ownerApproved && isHexText(m)
-    ? { ...invitation, ownerApprovedRoom: m.toLowerCase() }
-    : invitation;
+  return v === VERSION.ownerApproved && isHex32(m) ? { ...invitation, ownerApprovedRoom: m.toLowerCase() } : invitation;
+}
+
+function readPairing({ c, u }: Fields): Pick<RoomLink, 'pairingCode' | 'pairingPerson'> {
+  if (typeof c !== 'string') return { pairingCode: null, pairingPerson: null };
+  const malformed = 'join URL carries a malformed pairing code';
+  // links of older versions name nobody; a damaged name must not pass for one of them
+  if (u !== undefined && !isHex32(u)) throw new Error(malformed);
+  return { pairingCode: decoded(fromHex, c, malformed), pairingPerson: u?.toLowerCase() ?? null };
 }
 
 function readSecret(s: unknown): Uint8Array {
@@ -120,10 +127,10 @@ function readSecret(s: unknown): Uint8Array {
 function invitationFields({ bearer, inviter, persistent, authority, ownerApprovedRoom }: RoomInvitation) {
   const other = authority !== undefined && !hexEquals(authority, inviter) ? authority : undefined;
   if (other !== undefined) {
-    if (!isHexText(other)) throw new Error('room authority must be 32-byte hex');
+    if (!isHex32(other)) throw new Error('room authority must be 32-byte hex');
     if (persistent) throw new Error('a group link cannot name another authority');
   }
-  if (ownerApprovedRoom !== undefined && (!isHexText(ownerApprovedRoom) || authority !== undefined || persistent)) {
+  if (ownerApprovedRoom !== undefined && (!isHex32(ownerApprovedRoom) || authority !== undefined || persistent)) {
     throw new Error(MALFORMED_OWNER_APPROVED);
   }
   const version =
@@ -139,8 +146,6 @@ function invitationFields({ bearer, inviter, persistent, authority, ownerApprove
     m: ownerApprovedRoom?.toLowerCase(),
   };
 }
-
-const isHexText = (value: unknown): value is string => typeof value === 'string' && HEX_KEY.test(value);
 
 function decoded<T>(decode: (text: string) => T, text: string, message: string): T {
   try {

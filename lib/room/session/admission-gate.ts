@@ -9,32 +9,54 @@ export type AdmissionGate = {
   publish(event: NostrEvent): Promise<unknown>;
   /** The key holds. */
   open(): void;
-  /** For good. Refuses what waits, and all that follows, with this error. */
-  shut(refusal: Error): void;
+  /** Nobody knows any more. */
+  wait(): void;
+  /** Refuses what waits: it was made for a key that the room has left. */
+  drop(refusal: Error): void;
+  /** Refuses that, and all that follows until it opens. */
+  close(refusal: Error): void;
 };
 
-export function createAdmissionGate(transport: Pick<Transport, 'publish'>): AdmissionGate {
-  let isOpen = false;
-  let refusal: Error | null = null;
-  let decide = () => {};
-  const decided = new Promise<void>((resolve) => {
-    decide = resolve;
-  });
+type Waiting = { readonly send: () => void; readonly refuse: (refusal: Error) => void };
 
-  const gate: AdmissionGate = {
+export function createAdmissionGate(
+  transport: Pick<Transport, 'publish'>,
+  refusal: Error | null = null,
+): AdmissionGate {
+  let isOpen = false;
+  let waiting: readonly Waiting[] = [];
+  const takeWaiting = () => {
+    const those = waiting;
+    waiting = [];
+    return those;
+  };
+  const drop = (why: Error) => {
+    for (const { refuse } of takeWaiting()) refuse(why);
+  };
+
+  return {
     publish(event) {
       if (refusal) return Promise.reject(refusal);
       // once open, an event leaves in the same turn
-      return isOpen ? transport.publish(event) : decided.then(() => gate.publish(event));
+      if (isOpen) return transport.publish(event);
+      return new Promise((resolve, refuse) => {
+        waiting = [...waiting, { send: () => transport.publish(event).then(resolve, refuse), refuse }];
+      });
     },
     open() {
       isOpen = true;
-      decide();
+      refusal = null;
+      for (const { send } of takeWaiting()) send();
     },
-    shut(error) {
-      refusal ??= error;
-      decide();
+    wait() {
+      isOpen = false;
+      refusal = null;
+    },
+    drop,
+    close(why) {
+      isOpen = false;
+      refusal = why;
+      drop(why);
     },
   };
-  return gate;
 }

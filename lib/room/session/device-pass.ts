@@ -12,8 +12,12 @@ import type { PersonElsewhere, PersonHere } from './session-options.ts';
 export type DevicePass = {
   /** The credential to enter with. */
   admit(): Promise<NostrEvent>;
+  /** Renews the credential in the background when that is due. Timers stand still while the computer sleeps. */
+  check(): void;
   /** A credential that is good for sending now. Only after `admit`. Rejects with `CredentialRenewalError`. */
   ensure(options?: { readonly timeoutMs?: number }): Promise<NostrEvent>;
+  /** What opens copies that others sealed to this device, the newest first. */
+  sealSks(): readonly Uint8Array[];
   /** After the session has left. */
   close(): Promise<void>;
 };
@@ -29,6 +33,8 @@ export const leftTheRoom = () => new CredentialRenewalError('left', 'this sessio
 export function createFixedPass({ clock }: SessionContext, { credential }: PersonElsewhere): DevicePass {
   return {
     admit: async () => credential,
+    check() {},
+    sealSks: () => [],
     async ensure() {
       if (nowSeconds(clock) < credentialExpiry(credential)) return credential;
       throw new CredentialRenewalError('cannot-renew', 'this device cannot renew its own credential');
@@ -99,7 +105,14 @@ export function createRenewedPass(
   /** A failure is no news yet: the old credential may still be good, and the next attempt is already set. */
   const renewInBackground = () => void renew().catch(() => {});
 
+  function check(): void {
+    const now = nowSeconds(clock);
+    if (current && now >= renewalPoint(current) && now - failedAt >= RETRY_SECONDS) renewInBackground();
+  }
+
   return {
+    check,
+    sealSks: seals.all,
     async admit() {
       const { resume } = person;
       const credential = resume && resumable(resume) ? resume : await issue.next();
@@ -107,11 +120,8 @@ export function createRenewedPass(
       return credential;
     },
     async ensure({ timeoutMs } = {}) {
-      const now = nowSeconds(clock);
-      if (current && now < credentialExpiry(current)) {
-        // the timer stands still while the computer sleeps
-        const isDue = now >= renewalPoint(current) && now - failedAt >= RETRY_SECONDS;
-        if (isDue) renewInBackground();
+      if (current && nowSeconds(clock) < credentialExpiry(current)) {
+        check();
         return current;
       }
       try {

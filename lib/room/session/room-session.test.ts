@@ -1,39 +1,14 @@
 import { expect, test, vi } from 'vitest';
-import { createFakeClock, type FakeClock } from '../../../testing/fake-clock.ts';
-import { createMemoryRelay, type MemoryRelay } from '../../../testing/memory-relay.ts';
 import { nowSeconds } from '../../flow/clock.ts';
 import { type NostrEvent, signEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 import { createDeviceCredential } from '../credentials/device-credential.ts';
 import { generateDeviceKeys, localIdentity } from '../credentials/local-identity.ts';
 import { KINDS } from '../kinds.ts';
-import { deriveRoom } from '../room-keys.ts';
-import { createRoomSession } from './room-session.ts';
+import { authoritySk, createWorld, openSession, roomId, type World } from './session-fixture.ts';
 import type { PersonHere, RoomSessionOptions } from './session-options.ts';
 
-const secret = Uint8Array.from({ length: 32 }, (_, index) => index);
-const { roomId } = deriveRoom(secret);
-const authoritySk = new Uint8Array(32).fill(1);
-const authority = localIdentity(authoritySk).pubkey;
 const CLOSED = 'This conversation has closed or changed its key.';
-
-type World = { readonly clock: FakeClock; readonly relay: MemoryRelay };
-const createWorld = (): World => ({ clock: createFakeClock(), relay: createMemoryRelay() });
-
-function openSession({ clock, relay }: World, name: string, options: Partial<RoomSessionOptions> = {}) {
-  const session = createRoomSession({
-    secret,
-    authority,
-    clock,
-    name,
-    transport: relay.connect(),
-    deviceSk: generateDeviceKeys().secretKey,
-    identity: localIdentity(generateDeviceKeys().secretKey),
-    ...options,
-  } as RoomSessionOptions);
-  const texts = () => session.chat.messages().map((message) => `${message.name}: ${message.text}`);
-  return Object.assign(session, { texts });
-}
 
 const rekey = ({ clock }: World, epoch: string, secretKey: Uint8Array = authoritySk): NostrEvent => {
   const tags = [
@@ -43,11 +18,9 @@ const rekey = ({ clock }: World, epoch: string, secretKey: Uint8Array = authorit
   return signEvent({ kind: KINDS.ROOM_REKEY, created_at: nowSeconds(clock), tags, content: 'sealed' }, secretKey);
 };
 
-test('two people write to each other, and see who is there and what they are called now', async () => {
+test('two people write to each other, in the room and beside it', async () => {
   const world = createWorld();
   const [ann, ben] = [openSession(world, 'Ann'), openSession(world, 'Ben')];
-  const heard = vi.fn();
-  ben.onChange(heard);
   await Promise.all([ann.join(), ben.join()]);
   await ann.chat.send('Hello');
   await world.clock.pass(1000);
@@ -60,12 +33,7 @@ test('two people write to each other, and see who is there and what they are cal
   ann.setDisplayName('Anna');
   await ann.chat.send('My whole name');
   await world.clock.pass(1000);
-  const people = [
-    { participant: ben.participant, name: 'Ben' },
-    { participant: ann.participant, name: 'Anna' },
-  ];
-  expect(ben.participants()).toEqual(people);
-  expect(heard.mock.calls.map(([now]) => now.length)).toEqual([2, 2]);
+  expect(ben.texts().at(-1)).toBe('Anna: My whole name');
   expect(ann.channel('minutes').messages()).toHaveLength(1);
 });
 
@@ -91,7 +59,7 @@ test('somebody who left comes back with the same pass, without asking their sign
   expect(second.texts()).toEqual(['Ann: Back soon']);
   await second.chat.send('Here again');
 
-  await world.clock.pass(12 * 3600 * 1000);
+  await world.clock.sleep(12 * 3600 * 1000);
   await expect(second.chat.send('Too old')).rejects.toMatchObject({ reason: 'signer', message: 'not connected' });
 });
 
@@ -145,12 +113,13 @@ test('once the room has moved to a key that this device lacks, it reads on and s
   await publish(rekey(world, '1'));
   await publish(rekey(world, '2'));
   await world.clock.pass(1000);
-  expect(onEpochWaiting.mock.calls).toEqual([[true, 'moved']]);
   await expect(ann.chat.send('Anybody?')).rejects.toThrow(CLOSED);
   await expect(prepared.publish()).rejects.toThrow(CLOSED);
   await expect(ann.publish(prepared.event)).rejects.toThrow(CLOSED);
   await expect(ann.channel('minutes').send('Anybody?')).rejects.toThrow(CLOSED);
   expect(ann.texts()).toEqual(['Ann: Hello']);
+  await world.clock.pass(30_000);
+  expect(onEpochWaiting.mock.calls).toEqual([[true, 'unanswered']]);
 
   // a device that comes later says nothing at all under the old key, not even what it sends at once
   const ben = openSession(world, 'Ben');

@@ -9,12 +9,20 @@ import { verifyDeviceCredential } from '../credentials/device-credential.ts';
 import { admissionCancelled, CredentialRetentionError, ROOM_PAST_END_MESSAGE } from '../errors.ts';
 import { sanitiseDisplayName } from '../names.ts';
 import { deriveRoom } from '../room-keys.ts';
+import type { RosterProfile } from '../wire/roster-profile.ts';
 import { createAdmissionGate } from './admission-gate.ts';
+import type { RekeyOrder } from './authority-rekey.ts';
+import { type CallDescriptors, createCallDescriptors } from './call-descriptors.ts';
+import { type CallLink, createCallLink } from './call-link.ts';
+import { createCredentialDirectory } from './credential-directory.ts';
 import { createFixedPass, createRenewedPass, leftTheRoom } from './device-pass.ts';
-import { watchEpochs } from './epoch-sync.ts';
-import { type Participant, peopleOf, samePeople } from './people-view.ts';
+import type { EpochStanding } from './epoch-sync.ts';
+import { createMembership } from './membership.ts';
+import type { Participant } from './people-view.ts';
+import { createRoomEpochs } from './room-epochs.ts';
 import { createRoomLogs, type RoomLogs } from './room-logs.ts';
-import { type SessionContext, tell } from './session-context.ts';
+import { createRoomPeople } from './room-people.ts';
+import type { SessionContext } from './session-context.ts';
 import type { RoomSessionOptions, SessionIdentity } from './session-options.ts';
 
 /** A room that this device is in, or is about to enter. */
@@ -38,10 +46,34 @@ export interface RoomSession {
   publish(event: NostrEvent): Promise<unknown>;
   setDisplayName(name: string): void;
 
-  /** This person first, then everybody whose messages are here. The same array until something changes. */
+  /** This person first, then everybody who is here now. The same array until something changes. */
   participants(): readonly Participant[];
-  /** Told when the people or their names change. */
+  /** Told when somebody comes or goes, or changes what the room sees of them. */
   onChange(listener: (participants: readonly Participant[]) => void): () => void;
+  /** This person has let somebody in, so this device may hand them the room's newer keys. */
+  letIn(participant: string): void;
+  /** Gives the room this person's public profile. Throws the sentence to show when it cannot be shared. */
+  shareProfile(profile: unknown): void;
+  /** What somebody shared with the room, or null. */
+  profileOf(participant: string): RosterProfile | null;
+
+  readonly calls: CallLink;
+  /** Servers for calls. */
+  readonly descriptors: CallDescriptors;
+
+  /** Whether this device can move the room to a new key, and so remove people. */
+  readonly keepsRoom: boolean;
+  /** They were removed, and stay in what they wrote before. */
+  isRemoved(participant: string): boolean;
+  /** How many times the room's key has changed. */
+  readonly epoch: number;
+  /** When it left the key of that number, in whole seconds; null when it has not, or when this device cannot tell. */
+  leftAt(epoch: number): number | null;
+  /**
+   * Moves the room to a new key, as only the device that keeps the room can. Resolves when the room has moved. After a failure
+   * it may be tried again: nobody gets two keys by that.
+   */
+  rekey(order: RekeyOrder): Promise<void>;
 
   /** May be called twice, and at any time. */
   leave(): Promise<void>;
@@ -49,7 +81,7 @@ export interface RoomSession {
 
 /** Throws when the secret or the given credential is not sound. Nothing is asked or published before `join`. */
 export function createRoomSession(options: RoomSessionOptions): RoomSession {
-  const { transport, clock, policy, authority, endsAt, deviceSk } = options;
+  const { transport, clock, policy, endsAt, deviceSk, requireFreshEpoch = false } = options;
   const { roomId, roomKey } = deriveRoom(options.secret);
   const left = new AbortController();
   const hasEnded = () => endsAt !== undefined && nowSeconds(clock) >= endsAt;
@@ -62,46 +94,93 @@ export function createRoomSession(options: RoomSessionOptions): RoomSession {
   };
   const participant = participantOf(options, context);
 
-  const gate = createAdmissionGate(transport);
+  const unconfirmed = requireFreshEpoch ? new Error('room authority has not confirmed admission') : null;
+  const gate = createAdmissionGate(transport, unconfirmed);
   const pass = options.identity
-    ? createRenewedPass(context, options, (credential) => logs?.setCredential(credential))
+    ? createRenewedPass(context, options, useCredential)
     : createFixedPass(context, options);
 
-  const listeners = new Set<(participants: readonly Participant[]) => void>();
-  let name = sanitiseDisplayName(options.name);
-  let people: readonly Participant[] = [{ participant, name }];
+  let credential: NostrEvent | null = null;
   let joining: Promise<void> | null = null;
   /** There are conversations from the moment that the session has joined. */
   let logs: RoomLogs | null = null;
-  let stopWatching = () => {};
+
+  const membership = createMembership(participant);
+  const directory = createCredentialDirectory(clock);
+  const epochs = createRoomEpochs(context, options, {
+    ...{ participant, roomKey, membership, directory, onMoved, onStanding },
+    sealSks: pass.sealSks,
+    credential: mustBeIn,
+    here: () => people.here(),
+  });
+  const speaking = {
+    ...{ participant, deviceSk, endsAt, policy, transport, membership, directory },
+    epoch: epochs.keys,
+    publish: gate.publish,
+    credential: () => credential,
+  };
+  const people = createRoomPeople(context, options, { ...speaking, onHeartbeat: pass.check });
+  const calls = createCallLink(context, { ...speaking, people });
+  const descriptors = createCallDescriptors(context, speaking);
 
   async function enter(): Promise<void> {
     if (left.signal.aborted) throw admissionCancelled();
     if (hasEnded()) throw new Error(ROOM_PAST_END_MESSAGE);
     const access = policy && evaluateAccess(policy, participant, undefined, nowSeconds(clock), roomId);
     if (access && !access.admitted) throw new Error(access.reason);
-    const credential = await pass.admit();
+    const admitted = await pass.admit();
     if (!context.live()) throw admissionCancelled();
+    credential = admitted;
+    if (requireFreshEpoch) await epochs.confirm();
 
     logs = createRoomLogs({
       transport: { publish: gate.publish, subscribe: (...wanted) => transport.subscribe(...wanted) },
       clock,
       roomId,
-      epoch: { id: roomId, key: roomKey },
+      epoch: epochs.keys(),
+      past: epochs.past(),
       policy,
-      writer: { credential, deviceSk, name: name ?? undefined, renewCredential: ensureCredential },
+      writer: { credential, deviceSk, name: people.here()[0]?.name ?? undefined, renewCredential: ensureCredential },
       expiresAt: endsAt,
+      isRemoved: (person) => membership.removed.has(person),
+      canSend: () => epochs.standing === 'current' || epochs.standing === 'unknown',
     });
-    logs.open().onChange(refreshPeople);
+    logs.open(); // its messages are what everybody waits for
+    people.listen();
     // messages may be read at once; only sending waits for what the relays know of newer keys
-    if (authority) stopWatching = watchEpochs(context, transport, authority, { onSettled: gate.open, onMoved });
-    else gate.open();
+    if (requireFreshEpoch) onStanding(epochs.standing);
+    else epochs.start();
+  }
+
+  function onStanding(standing: EpochStanding): void {
+    if (!logs) return;
+    if (standing === 'unknown') gate.wait();
+    else if (standing !== 'current') gate.close(new ConversationClosedError());
+    else {
+      gate.open();
+      people.speak();
+    }
   }
 
   function onMoved(): void {
-    gate.shut(new ConversationClosedError());
-    logs?.stopSending();
-    tell(() => options.onEpochWaiting?.(true, 'moved'));
+    gate.drop(new ConversationClosedError());
+    people.dropRemoved();
+    if (!logs) return;
+    logs.rekey(epochs.keys(), epochs.past());
+    people.listen();
+    people.update();
+    descriptors.follow();
+  }
+
+  function mustBeIn(): NostrEvent {
+    if (!credential) throw new Error('Join the room before sending');
+    return credential;
+  }
+
+  function useCredential(renewed: NostrEvent): void {
+    credential = renewed;
+    logs?.setCredential(renewed);
+    people.update();
   }
 
   async function enterOrLeave(): Promise<void> {
@@ -120,21 +199,17 @@ export function createRoomSession(options: RoomSessionOptions): RoomSession {
     return pass.ensure(wait);
   }
 
-  function refreshPeople(): void {
-    const now = peopleOf({ participant, name }, logs?.open().messages() ?? []);
-    if (samePeople(people, now)) return;
-    people = now;
-    for (const listener of listeners) tell(() => listener(now));
-  }
-
   async function leave(): Promise<void> {
+    // handed over while this session may still speak
+    if (people.own().call) calls.setCall(null);
+    const farewell = people.leave();
     left.abort();
-    stopWatching();
-    gate.shut(admissionCancelled());
+    descriptors.close();
+    gate.close(admissionCancelled());
     logs?.close();
-    listeners.clear();
+    epochs.close();
     wipe(roomKey);
-    await pass.close();
+    await Promise.all([farewell, pass.close()]);
   }
 
   return {
@@ -156,19 +231,37 @@ export function createRoomSession(options: RoomSessionOptions): RoomSession {
       return joining;
     },
     ensureCredential,
-    publish: gate.publish,
+    async publish(event) {
+      if (!logs) throw new ConversationClosedError();
+      return logs.publish(event);
+    },
+    keepsRoom: options.authoritySk !== undefined,
+    isRemoved: (person) => membership.removed.has(person),
+    get epoch() {
+      return epochs.keys().epoch;
+    },
+    leftAt: epochs.leftAt,
+    async rekey(order) {
+      // they may be away, and not have been here since this device came: they belong on the list of those who stay
+      for (const message of logs?.open().messages() ?? []) membership.saw(message.participant);
+      await epochs.rekey(order);
+    },
     setDisplayName(value) {
       const chosen = sanitiseDisplayName(value);
       if (!chosen || !logs || left.signal.aborted) throw new Error('Enter a name in an open room.');
-      name = chosen;
       logs.setDisplayName(chosen);
-      refreshPeople();
+      people.update({ name: chosen });
     },
-    participants: () => people,
-    onChange(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
+    participants: people.here,
+    onChange: people.onChange,
+    letIn: (person) => membership.remember([person.toLowerCase()]),
+    shareProfile(profile) {
+      if (!logs || left.signal.aborted) throw new Error('Profile sharing is unavailable in this room.');
+      people.shareProfile(profile);
     },
+    profileOf: people.profileOf,
+    calls,
+    descriptors,
     leave,
   };
 }

@@ -9,6 +9,8 @@ export type SealSecrets = {
   /** Takes the secret over and wipes it in the end. The oldest makes room. */
   add(secret: Uint8Array): void;
   has(sealKey: string): boolean;
+  /** The newest first. They stay in the hands of this list. */
+  all(): readonly Uint8Array[];
   wipe(): void;
 };
 
@@ -21,6 +23,7 @@ export function createSealSecrets(): SealSecrets {
     },
     // the one asked for is nearly always the newest, and working out all 128 public keys would hold up the join
     has: (sealKey) => newestFirst.some((secret) => opens(secret, sealKey)),
+    all: () => newestFirst,
     wipe() {
       for (const secret of newestFirst.splice(0)) wipe(secret);
     },

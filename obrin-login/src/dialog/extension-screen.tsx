@@ -1,35 +1,63 @@
-import type { VNode } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
-import type { LoginWays, SignerSession } from '../login-types.ts';
+import { every } from '../../../lib/flow/clock.ts';
+import { problemText } from './problem-text.ts';
+import {
+  BackButton,
+  CancelButton,
+  failure,
+  hint,
+  type Note,
+  Screen,
+  type ScreenProps,
+  StatusLine,
+  useLeft,
+} from './screen.tsx';
 
-type ExtensionProps = {
-  readonly ask: LoginWays['withExtension'];
-  /** The button with which the person leaves. */
-  readonly leave: VNode;
-  readonly done: (session: SignerSession) => void;
-};
+/** How long a failure can be read before the choice of ways comes back. */
+const READING_MS = 2_500;
 
-export function ExtensionScreen({ ask, leave, done }: ExtensionProps) {
-  const [problem, setProblem] = useState<string | null>(null);
+export function ExtensionScreen({ ways, back, cancel, done }: ScreenProps) {
+  const left = useLeft();
+  const [note, setNote] = useState<Note>(hint('Connecting…'));
 
   // Asked once each time the screen opens.
   useEffect(() => {
-    const left = new AbortController();
-    ask(left.signal).then(
-      (session) => (left.signal.aborted ? session.signer.close() : done(session)),
-      (error) => left.signal.aborted || setProblem(`✗ ${error?.message ?? error}`),
+    let [waitingFor, seconds] = ['your extension', 0];
+    const stopCounting = every(ways.clock, 1000, () => {
+      seconds++;
+      setNote(hint(`Waiting for ${waitingFor} (${seconds}s)…`));
+    });
+    const onKnown = () => {
+      [waitingFor, seconds] = ['signature approval', 0];
+      setNote(hint('Waiting for signature approval…'));
+    };
+    let stopReading = () => {};
+    ways.withExtension(left, onKnown).then(
+      (session) => (left.aborted ? session.signer.close() : done(session)),
+      (error) => {
+        if (left.aborted) return;
+        stopCounting();
+        setNote(failure(problemText(error)));
+        stopReading = ways.clock.later(back, READING_MS);
+      },
     );
-    return () => left.abort();
+    return () => {
+      stopCounting();
+      stopReading();
+    };
   }, []);
 
   return (
-    <div class="sheet-body">
-      <h2 id="signInTitle">Waiting for your extension</h2>
-      <p>Approve the sign-in in your browser extension. Some ask twice: to connect, and to sign the login proof.</p>
-      <p class={problem ? 'error' : 'hint'} role="status">
-        {problem ?? 'Waiting for your extension…'}
+    <Screen title="Waiting for your extension">
+      <p>
+        Approve the sign-in prompt in skorl, Alby, nos2x, Ditto, or whichever NIP-07 extension you use. Some extensions
+        ask once to connect and again to sign the login proof.
       </p>
-      <div class="sheet-buttons">{leave}</div>
-    </div>
+      <StatusLine id="obrin-login-nip07-status" note={note} />
+      <div class="sheet-buttons">
+        <BackButton back={back} />
+        <CancelButton cancel={cancel} />
+      </div>
+    </Screen>
   );
 }

@@ -1,59 +1,98 @@
-import { render } from 'preact';
-import { useEffect, useState } from 'preact/hooks';
-import type { LoginDialog, LoginWays, SignerSession } from '../login-types.ts';
-import type { SignerMethod } from '../signer.ts';
+import { type FunctionComponent, render } from 'preact';
+import { useState } from 'preact/hooks';
+import type { LoginDialog, LoginMethod, LoginWays, SignerSession } from '../login-types.ts';
+import type { Signer } from '../signer.ts';
+import { AndroidScreen } from './android-screen.tsx';
+import { BunkerScreen } from './bunker-screen.tsx';
+import { dialogKeys } from './dialog-keys.ts';
 import { ExtensionScreen } from './extension-screen.tsx';
 import { MethodChooser } from './method-chooser.tsx';
+import { NostrConnectScreen } from './nostrconnect-screen.tsx';
 import { PastedKeyScreen } from './pasted-key-screen.tsx';
+import type { ScreenProps } from './screen.tsx';
+import { SignerAppScreen } from './signer-app-screen.tsx';
 
-/** Draws into a dialog of the page's own markup, whose label is the element `signInTitle`. */
+/** The end of the dialog that is open in a page. Its elements carry fixed ids, so there is one at a time. */
+const turns = new WeakMap<Document, Promise<unknown>>();
+
+/** Asks in a dialog of its own over the page, after the one that is already open. */
 export const loginDialog =
-  (element: HTMLDialogElement): LoginDialog =>
-  (ways) =>
-    new Promise((resolve) => {
-      let result: SignerSession | null = null;
-      const finish = (session: SignerSession | null) => {
-        result = session;
-        element.close();
-      };
-      // Escape closes the dialog by itself.
-      element.addEventListener(
-        'close',
-        () => {
-          render(null, element);
-          resolve(result);
-        },
-        { once: true },
-      );
-      render(<Login ways={ways} dialog={element} finish={finish} />, element);
-      element.showModal();
-    });
+  (page: Document): LoginDialog =>
+  (ways) => {
+    const answer = (turns.get(page) ?? Promise.resolve()).then(() => ask(page, ways));
+    turns.set(
+      page,
+      answer.catch(() => {}),
+    );
+    return answer;
+  };
+
+const ask = (page: Document, ways: LoginWays) =>
+  new Promise<SignerSession | null>((resolve, reject) => {
+    const dialog = page.createElement('dialog');
+    dialog.id = 'obrin-login-dialog';
+    dialog.className = 'sheet';
+    dialog.setAttribute('aria-labelledby', 'obrin-login-heading');
+    page.body.append(dialog);
+
+    const stopKeys = dialogKeys(dialog);
+    const open = new AbortController();
+    const end = () => {
+      open.abort();
+      stopKeys();
+      render(null, dialog);
+      dialog.close();
+      dialog.remove();
+    };
+    const finish = (session: SignerSession | null) => {
+      end();
+      resolve(session);
+    };
+    const fail = (error: unknown) => {
+      end();
+      reject(error);
+    };
+    // Escape, or the page itself, which may have to end a sign-in.
+    for (const ending of ['cancel', 'close']) {
+      dialog.addEventListener(ending, () => finish(null), { signal: open.signal });
+    }
+
+    render(<Login ways={ways} page={page} finish={finish} fail={fail} />, dialog);
+    dialog.showModal();
+  });
 
 type LoginProps = {
   readonly ways: LoginWays;
-  readonly dialog: HTMLDialogElement;
+  readonly page: Document;
   readonly finish: (session: SignerSession | null) => void;
+  readonly fail: (error: unknown) => void;
 };
 
-function Login({ ways, dialog, finish }: LoginProps) {
-  const [method, choose] = useState<SignerMethod | null>(ways.hasExtension ? null : 'nsec');
-  // Each screen replaces the button that had the focus.
-  useEffect(() => dialog.querySelector<HTMLElement>('input, button')?.focus(), [method]);
+function Login({ ways, page, finish, fail }: LoginProps) {
+  const [method, choose] = useState<LoginMethod | null>(ways.preferredMethod ?? null);
+  const cancel = () => finish(null);
+  if (!method) return <MethodChooser ways={ways} choose={choose} cancel={cancel} />;
 
-  const cancel = (
-    <button type="button" data-action="cancel" onClick={() => finish(null)}>
-      Cancel
-    </button>
-  );
-  const back = (
-    <button type="button" data-action="back" onClick={() => choose(null)}>
-      ← Back
-    </button>
-  );
-  // Without an extension there is nothing to choose, and so nothing to go back to.
-  const leave = ways.hasExtension ? back : cancel;
-
-  if (method === 'nip07') return <ExtensionScreen ask={ways.withExtension} leave={leave} done={finish} />;
-  if (method === 'nsec') return <PastedKeyScreen open={ways.withPastedKey} leave={leave} done={finish} />;
-  return <MethodChooser appName={ways.appName} choose={choose} leave={cancel} />;
+  const proveWith = async (signer: Signer, left: AbortSignal) => {
+    try {
+      const session = await ways.prove(signer, left);
+      if (left.aborted) await session.signer.close();
+      else finish(session);
+    } catch (error) {
+      if (!left.aborted) fail(error);
+    }
+  };
+  const back = () => (ways.preferredMethod ? cancel() : choose(null));
+  const Shown = SCREENS[method];
+  return <Shown ways={ways} page={page} back={back} cancel={cancel} done={finish} proveWith={proveWith} />;
 }
+
+const SCREENS: Readonly<Record<LoginMethod, FunctionComponent<ScreenProps>>> = {
+  nip07: ExtensionScreen,
+  amber: AndroidScreen,
+  'remote-obrin': (props) => <SignerAppScreen {...props} sameDevice={false} />,
+  'local-obrin': (props) => <SignerAppScreen {...props} sameDevice />,
+  bunker: BunkerScreen,
+  nostrconnect: NostrConnectScreen,
+  nsec: PastedKeyScreen,
+};

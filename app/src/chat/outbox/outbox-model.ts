@@ -5,6 +5,8 @@ export type OutboxAction = 'undo' | 'edit' | 'retry' | 'delete';
 export type OutboxRow = {
   readonly id: string;
   readonly text: string;
+  /** The names of its files, where the text does not tell them. */
+  readonly files: string;
   readonly status: string;
   /** `problem` needs the person; the rest goes on by itself. */
   readonly tone: 'calm' | 'problem';
@@ -24,7 +26,9 @@ export const outboxRows = (records: readonly PendingRecord[], nowMs: number): re
   records.map((record) => {
     const { status, actions, tone = 'calm' } = standingOf(record, nowMs);
     const possible = actions.filter((action) => action !== 'edit' || record.editable);
-    return { id: record.id, text: record.text, status, tone, actions: possible };
+    const { id, text } = record;
+    const files = record.files.filter((name) => !text.includes(name)).join(', ');
+    return { id, text, files, status, tone, actions: possible };
   });
 
 function standingOf(record: PendingRecord, nowMs: number): Standing {

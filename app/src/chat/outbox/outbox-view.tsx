@@ -10,9 +10,10 @@ export function drawOutbox(
   render(
     rows.length > 0 && (
       <ul class="unsent" aria-label="Unsent messages">
-        {rows.map(({ id, text, status, tone, actions }) => (
+        {rows.map(({ id, text, files, status, tone, actions }) => (
           <li key={id} class={`unsent-message ${tone}`}>
             <p class="unsent-text">{text}</p>
+            {files && <p class="unsent-files">{files}</p>}
             <div class="unsent-foot">
               <span class="unsent-status">{status}</span>
               {actions.map((action) => (

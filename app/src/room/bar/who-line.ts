@@ -1,3 +1,11 @@
-/** The line under a room's title: which conversation is open, and how many have taken part in it. */
-export const whoLine = (conversation: string, people: number): string =>
-  people > 1 ? `${conversation} · ${people} people` : conversation;
+import type { Participant } from '../../../../lib/room/session/people-view.ts';
+
+/** The line under a room's title: which conversation is open, and who is here now. */
+export function whoLine(conversation: string, here: readonly Pick<Participant, 'agent'>[]): string {
+  const agents = here.filter(({ agent }) => agent).length;
+  const people = here.length - agents;
+  if (agents === 0) return `${conversation} · ${people} here`;
+  return `${conversation} · ${count(people, 'person', 'people')}, ${count(agents, 'agent', 'agents')}`;
+}
+
+const count = (number: number, one: string, many: string) => `${number} ${number === 1 ? one : many}`;

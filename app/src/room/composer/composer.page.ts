@@ -2,6 +2,8 @@ import { beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { createComposer } from './composer.ts';
 
+const [ANN, MAX] = ['a1', 'b2'].map((byte) => byte.repeat(32)) as [string, string];
+
 beforeEach(() => document.body.replaceChildren());
 
 function openComposer() {
@@ -11,9 +13,15 @@ function openComposer() {
   const sent: string[] = [];
   const show = (conversation: string) => {
     const draft = composer.draft(conversation);
-    composer.show(conversation, () => {
-      sent.push(draft.text);
-      draft.write('');
+    composer.show(conversation, {
+      submit() {
+        sent.push(draft.text);
+        draft.write('');
+      },
+      others: () => [
+        { participant: ANN, name: 'Ann' },
+        { participant: MAX, name: 'Max Lee' },
+      ],
     });
     return draft;
   };
@@ -70,4 +78,21 @@ test('says how much room is left, and how much is too much', async () => {
   draft.write('x'.repeat(2003));
   await expect.element(page.getByText('3 too many')).toBeVisible();
   expect(box.value).toHaveLength(2003);
+});
+
+test('somebody is called by an "@" and the beginning of their name, without leaving the keyboard', async () => {
+  const { composer, sent, show, box } = openComposer();
+  const draft = show('workshop');
+  composer.focus();
+  await userEvent.keyboard('Ask @');
+  await expect.element(page.getByRole('option', { name: 'Ann' })).toHaveAttribute('aria-selected', 'true');
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  expect([box.value, draft.picked.get('max lee'), sent]).toEqual(['Ask @Max Lee ', MAX, []]);
+  await expect.element(page.getByRole('listbox')).not.toBeInTheDocument();
+
+  await userEvent.keyboard('or @a{Escape}{Enter}');
+  expect(sent).toEqual(['Ask @Max Lee or @a']);
+  await userEvent.keyboard('@m');
+  await page.getByRole('option', { name: 'Max Lee' }).click();
+  expect([box.value, document.activeElement]).toEqual(['@Max Lee ', box]);
 });

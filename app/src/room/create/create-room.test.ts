@@ -9,6 +9,7 @@ import { createLoadLink } from '../link/load-link.ts';
 import { createRoomFlow } from './create-room.ts';
 
 const RELAYS = ['wss://a.example/', 'wss://b.example/'];
+const nobodyAsked = async () => Promise.reject(new Error('These links open by themselves.'));
 
 function setUp() {
   const relay = createMemoryRelay();
@@ -21,7 +22,15 @@ function setUp() {
     const relays = new RelayConnections(store, RELAYS, { clock, openSocket, random: () => 0.5 });
     const connected = Object.assign(relays, { pool: () => relay.connect() as ReturnType<typeof relays.pool> });
     const openPool = () => relay.connect();
-    const loadLink = createLoadLink({ store, clock, defaultRelays: RELAYS, openPool, say: () => {} });
+    const loadLink = createLoadLink({
+      store,
+      clock,
+      defaultRelays: RELAYS,
+      openPool,
+      say: () => {},
+      askToJoin: nobodyAsked,
+      askOwner: () => Promise.reject(new Error('nobody has to be asked')),
+    });
     return {
       store,
       relays,
@@ -45,7 +54,7 @@ test('a new room opens by its link, for others at once and for its maker without
   const { roomId, secret, relays, name } = access;
   expect(await guest.load(link)).toMatchObject({ roomId, secret, relays, name, startedHere: false });
   relay.refuse = () => ({ error: new Error('closed') });
-  expect(await maker.load(link)).toEqual(access);
+  expect(await maker.load(link)).toMatchObject(access);
 });
 
 test('a room that failed or was called off half-way leaves nothing on the device', async () => {

@@ -5,7 +5,8 @@ import { createRoomInvitation } from '../../../../lib/room/invitations/invitatio
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
-import type { RelayConnections, RelayScope } from '../../relays/relay-connections.ts';
+import type { RelayScope } from '../../relays/relay-choices.ts';
+import type { RelayConnections } from '../../relays/relay-connections.ts';
 import { writeInvitationOwner } from '../../room-records/kept-admissions.ts';
 import { forgetSavedRoom, rememberRoom } from '../../room-records/saved-rooms.ts';
 import { publishGroupInvitation } from '../link/publish-group-invitation.ts';

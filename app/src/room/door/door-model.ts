@@ -38,7 +38,7 @@ export function doorModel(state: DoorState): DoorModel {
   const { phase, title, startedHere, asked, slow } = state;
   if (phase.at === 'failed') {
     return {
-      title: `${title} did not open`,
+      title: `${atBeginning(title)} did not open`,
       lead: 'Check your connection and try again. If that does not help, ask for a new link.',
       problem: asSentence(phase.problem),
       form: null,
@@ -54,7 +54,7 @@ export function doorModel(state: DoorState): DoorModel {
 
   const welcome = startedHere ? 'Your room is ready.' : 'You have been invited to this room.';
   return {
-    title,
+    title: atBeginning(title),
     lead: waiting ? note : welcome,
     problem: waiting ? null : phase.problem,
     form: doorForm(state, waiting),
@@ -91,6 +91,9 @@ function buttonText(way: WayIn, name: string | null): string {
   if (way === 'extension') return 'Continue with your Nostr extension';
   return way === 'signedIn' && name ? `Continue as ${name}` : 'Continue with your Nostr account';
 }
+
+/** A room whose name nobody knows yet is called “this room”. */
+const atBeginning = (title: string): string => title.replace(/^this room$/, 'This room');
 
 /** Errors from deeper down begin small and end without a full stop. */
 const asSentence = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1).replace(/[^.!?]$/, '$&.');

@@ -1,7 +1,7 @@
 import { render } from 'preact';
 import { useRef, useState } from 'preact/hooks';
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
-import { copyField } from '../../ui/copy-field.ts';
+import { copyField } from '../../../../lib/ui/copy-field.ts';
 import { whoLetsIn } from './who-lets-in.ts';
 
 export type InviteModel = {

@@ -1,9 +1,11 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
+import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { type Attempt, runAttempt } from '../../../../lib/flow/attempt.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
-import type { EventSigner } from '../../../../lib/nostr/event.ts';
+import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import { createRoomSession } from '../../../../lib/room/session/room-session.ts';
+import type { GuestDesk } from '../../joining/answer-guests.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import {
   forgetOwnCredentials,
@@ -14,8 +16,9 @@ import {
 } from '../../room-records/device-records.ts';
 import { markRoomJoined } from '../../room-records/saved-rooms.ts';
 import type { RoomAccess, RoomContext } from '../state/room-context.ts';
+import type { createKeyFollower } from './follow-keys.ts';
 import { joinFailure } from './join-failure.ts';
-import { type IdentityNeeds, whoGoesIn } from './who-goes-in.ts';
+import { type GoesIn, type IdentityNeeds, whoGoesIn } from './who-goes-in.ts';
 
 export type JoinNeeds = IdentityNeeds & {
   /** Settles when the sign-in of the last time is back, or cannot be had without the person. */
@@ -23,14 +26,17 @@ export type JoinNeeds = IdentityNeeds & {
   openPool(access: RoomAccess): PoolView;
   /** The name that people in the room will see, or null. */
   ownName(): string | null;
-  /** The room has moved on, and this device cannot follow. */
-  onMoved(room: RoomContext): void;
+  /** Somebody has the room's secret whom nobody has let in. */
+  readonly onUnknownAsking: GuestDesk['unknownAsking'];
+  readonly followKeys: ReturnType<typeof createKeyFollower>;
 };
 
 /** `byNameAlone`: not as the person's Nostr account, though there is one. */
 export type JoinHow = { readonly byNameAlone: boolean };
 
 const NOT_CONNECTED = 'Your Nostr account is not connected. Continue to reconnect it, or join with just a name.';
+
+const NOT_APPROVED = 'This persona needs host approval to open the room with its new key.';
 
 /** Goes into a room whose link has been read. Every outcome is a phase of the room. */
 export function createJoinFlow(needs: JoinNeeds) {
@@ -43,8 +49,8 @@ export function createJoinFlow(needs: JoinNeeds) {
     try {
       await runAttempt(room, async (attempt) => {
         const identify = () => whoGoesIn(needs, access.roomId, byNameAlone);
-        const identity = identify() ?? (await attempt.step(needs.signerRestored).then(identify));
-        if (identity) await enter(attempt, room, access, identity);
+        const who = identify() ?? (await attempt.step(needs.signerRestored).then(identify));
+        if (who) await enter(attempt, room, access, who);
         else room.show({ at: 'door', problem: NOT_CONNECTED });
       });
     } catch (error) {
@@ -55,27 +61,31 @@ export function createJoinFlow(needs: JoinNeeds) {
     }
   };
 
-  async function enter(attempt: Attempt, room: RoomContext, access: RoomAccess, identity: EventSigner): Promise<void> {
-    const { roomId, secret, invitation, policy, endsAt } = access;
+  async function enter(attempt: Attempt, room: RoomContext, access: RoomAccess, who: GoesIn): Promise<void> {
+    const { roomId, secret, invitation, inviterSk, policy, endsAt, approved } = access;
+    const participant = (who.identity ?? who.credential).pubkey;
+    if (approved && approved.participant !== participant) throw new Error(NOT_APPROVED);
+    const authority = invitation ? invitationAuthority(invitation) : undefined;
     const now = nowSeconds(clock);
     const transport = needs.openPool(access);
     attempt.opened(() => transport.close());
     const deviceSk = roomDeviceKey(store, roomId, now);
     attempt.opened(() => wipe(deviceSk));
     const session = createRoomSession({
-      identity,
-      resume: ownCredential(store, roomId, now) ?? undefined,
-      sealKeys: ownSealKeys(store, roomId),
-      retainCredential: async (credential, sealSk) => keepOwnCredential(store, roomId, credential, sealSk),
+      ...(who.credential ? who : { ...who, ...renewal(roomId, now) }),
       secret,
       transport,
       clock,
+      random: Math.random,
       deviceSk,
-      authority: invitation ? invitationAuthority(invitation) : undefined,
+      authority,
+      authoritySk: inviterSk && publicKeyOf(inviterSk) === authority ? inviterSk : undefined,
       policy: policy ?? undefined,
       endsAt: endsAt ?? undefined,
+      expectedEpoch: access.reached,
       name: needs.ownName() ?? undefined,
-      onEpochWaiting: () => needs.onMoved(room),
+      onUnknownAsking: needs.onUnknownAsking,
+      ...needs.followKeys(room, roomId),
     });
     attempt.opened(() => session.leave());
     await attempt.step(session.join());
@@ -85,5 +95,15 @@ export function createJoinFlow(needs: JoinNeeds) {
     room.onClose(() => transport.close());
     room.onClose(() => session.leave());
     room.enter({ session, transport });
+  }
+
+  /** What a device needs that renews its own pass. */
+  function renewal(roomId: string, now: number) {
+    return {
+      resume: ownCredential(store, roomId, now) ?? undefined,
+      sealKeys: ownSealKeys(store, roomId),
+      retainCredential: async (credential: NostrEvent, sealSk: Uint8Array) =>
+        keepOwnCredential(store, roomId, credential, sealSk),
+    };
   }
 }

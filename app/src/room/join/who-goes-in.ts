@@ -1,13 +1,12 @@
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
-import type { EventSigner } from '../../../../lib/nostr/event.ts';
+import type { EventSigner, NostrEvent } from '../../../../lib/nostr/event.ts';
 import { credentialExpiry, verifyDeviceCredential } from '../../../../lib/room/credentials/device-credential.ts';
 import { localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { AccountContext } from '../../account/account-context.ts';
-import { rememberedAccount } from '../../account/remembered-account.ts';
-import { ownCredential } from '../../room-records/device-records.ts';
+import { ownCredential, pairedCredential } from '../../room-records/device-records.ts';
 import { keptParticipantKey, participantKey } from '../../room-records/participant-key.ts';
 
 export type IdentityNeeds = { readonly account: AccountContext; readonly store: KeyValueStore; readonly clock: Clock };
@@ -37,24 +36,51 @@ export function hasPass(store: KeyValueStore, roomId: string, pubkey: string, cl
   return found.ok && found.participant === pubkey;
 }
 
+/** Somebody's signer, or the pass that their other device gave to this one. */
+export type GoesIn =
+  | { readonly identity: EventSigner; readonly credential?: undefined }
+  | { readonly credential: NostrEvent; readonly identity?: undefined };
+
 /** Null when a remembered account has to be connected first. */
-export function whoGoesIn(
-  { account, store, clock }: IdentityNeeds,
-  roomId: string,
-  byNameAlone: boolean,
-): EventSigner | null {
-  const remembered = account.current ?? rememberedAccount(store);
-  if (!remembered || byNameAlone) return localIdentity(participantKey(store, nowSeconds(clock)));
+export function whoGoesIn(needs: IdentityNeeds, roomId: string, byNameAlone: boolean): GoesIn | null {
+  const { account, store, clock } = needs;
+  const { remembered } = account;
+  const paired = byNameAlone ? null : pairedPass(needs, roomId);
+  if (paired) return { credential: paired };
+  if (!remembered || byNameAlone) return { identity: localIdentity(participantKey(store, nowSeconds(clock))) };
   return account.current || hasPass(store, roomId, remembered.pubkey, clock)
-    ? accountSigner(account, remembered.pubkey)
+    ? { identity: accountSigner(account, remembered.pubkey) }
     : null;
+}
+
+/** As whom the person goes into rooms, unless another device speaks for them. */
+export const goesInAs = ({ account, store, clock }: IdentityNeeds): string =>
+  account.remembered?.pubkey ?? publicKeyOf(participantKey(store, nowSeconds(clock)));
+
+/** Signs for whoever stands at the door. Null while a remembered account is not connected. */
+export function signerAtDoor({ account, store, clock }: IdentityNeeds): EventSigner | null {
+  if (account.current) return accountSigner(account, account.current.pubkey);
+  return account.remembered ? null : localIdentity(participantKey(store, nowSeconds(clock)));
+}
+
+function pairedPass({ store, clock }: IdentityNeeds, roomId: string): NostrEvent | null {
+  const now = nowSeconds(clock);
+  const pass = pairedCredential(store, roomId, now);
+  return pass && verifyDeviceCredential(pass, { roomId, now }).ok ? pass : null;
+}
+
+/** Signs for somebody who is in a room on this device. Null when their key is on another one. */
+export function signerOf({ account, store }: IdentityNeeds, participant: string): EventSigner | null {
+  if (account.remembered?.pubkey === participant) return accountSigner(account, participant);
+  const visitor = keptParticipantKey(store);
+  return visitor && publicKeyOf(visitor) === participant ? localIdentity(visitor) : null;
 }
 
 /** How somebody who was in a room before goes back in as the same person, or null when that takes a choice or a signer. */
 export function wayBackIn(needs: IdentityNeeds, roomId: string, joinedAs: string): { byNameAlone: boolean } | null {
   const { account, store, clock } = needs;
-  const remembered = account.current ?? rememberedAccount(store);
-  if (remembered?.pubkey === joinedAs) {
+  if (pairedPass(needs, roomId)?.pubkey === joinedAs) return { byNameAlone: false };
+  if (account.remembered?.pubkey === joinedAs) {
     return account.current || hasPass(store, roomId, joinedAs, clock) ? { byNameAlone: false } : null;
   }
   const visitor = keptParticipantKey(store);

@@ -2,18 +2,22 @@ import type { Attempt } from '../../../../lib/flow/attempt.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
-import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { requestDelegatedAdmission } from '../../../../lib/room/invitations/admission-asker.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import { parseRoomLink, type RoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import { KEY_REPLACED } from '../../joining/approved-rooms.ts';
+import type { AskOwner } from '../../joining/ask-owner.ts';
+import type { AskToJoin, PersonalLink } from '../../joining/ask-to-join.ts';
+import { delegatedAdmission, keepDelegatedAdmission } from '../../joining/delegated-admission.ts';
 import {
-  type InvitationOwner,
   invitationOwner,
   type KeptAdmission,
   keepAdmission,
   keptAdmission,
 } from '../../room-records/kept-admissions.ts';
+import { hasRotatedRoom } from '../../room-records/rotated-rooms.ts';
 import { endSavedRoom, rememberRoom } from '../../room-records/saved-rooms.ts';
 import type { RoomAccess } from '../state/room-context.ts';
 import { fetchGroupInvitation } from './group-invitation.ts';
@@ -24,30 +28,43 @@ export type LoadLinkNeeds = {
   /** The servers of the program, where invitations are looked for when the link's own relays have lost them. */
   readonly defaultRelays: readonly string[];
   openPool(relays: readonly string[]): Transport;
+  /** For links that open nothing by themselves. */
+  readonly askToJoin: AskToJoin;
+  /** For those that only the room's owner can open. */
+  readonly askOwner: AskOwner;
   /** Tells the person what they are waiting for. */
   say(progress: string): void;
 };
 
-type Admission = KeptAdmission & Partial<Pick<InvitationOwner, 'inviterSk'>> & { readonly relays?: readonly string[] };
+type Admission = KeptAdmission &
+  Pick<RoomAccess, 'delegate' | 'reached' | 'asked' | 'approved'> & {
+    readonly inviterSk?: Uint8Array | undefined;
+    readonly relays?: readonly string[];
+  };
 
 /**
  * Gives the room that a link leads to, and remembers it on this device. Whoever was in the room before needs no answer from
  * anybody for it.
  */
 export function createLoadLink(needs: LoadLinkNeeds) {
-  const { store, clock } = needs;
+  const { store, clock, askOwner } = needs;
 
-  async function admissionOf(attempt: Attempt, link: RoomLink): Promise<Admission> {
+  async function admissionOf(attempt: Attempt, link: RoomLink, address: string): Promise<Admission> {
     const { invitation } = link;
     if (!invitation) return { roomSecret: link.secret };
-    const known =
-      invitationOwner(store, invitation, nowSeconds(clock)) ?? keptAdmission(store, deriveInvitationId(invitation));
-    return known ?? (await askRelays(attempt, link, invitation));
+    const relays = link.relays.length ? link.relays : needs.defaultRelays;
+    const personal = { invitation, relays, title: link.name ?? 'this room' };
+    if (invitation.ownerApprovedRoom !== undefined) {
+      const { access, place, asked } = await askOwner(attempt, invitation.ownerApprovedRoom, { ...personal, address });
+      return { roomSecret: access.roomSecret, inviterSk: access.ownerSk, approved: place, asked, relays };
+    }
+    const owned = invitationOwner(store, invitation, nowSeconds(clock));
+    if (owned) return owned;
+    if (!invitation.persistent) return askSomebody(attempt, personal);
+    return keptAdmission(store, deriveInvitationId(invitation)) ?? (await askRelays(attempt, personal));
   }
 
-  async function askRelays(attempt: Attempt, link: RoomLink, invitation: RoomInvitation): Promise<Admission> {
-    if (!invitation.persistent) throw new Error(NEEDS_SOMEBODY);
-    const relays = link.relays.length ? link.relays : needs.defaultRelays;
+  async function askRelays(attempt: Attempt, { invitation, relays }: PersonalLink): Promise<Admission> {
     const transport = needs.openPool(relays);
     try {
       const found = await fetchGroupInvitation(attempt, { invitation, relays, transport }, needs);
@@ -61,13 +78,22 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     }
   }
 
+  async function askSomebody(attempt: Attempt, link: PersonalLink): Promise<Admission> {
+    const { invitation, relays } = link;
+    const known = delegatedAdmission(store, invitation, nowSeconds(clock));
+    const admission = known ?? (await needs.askToJoin(attempt, link, requestDelegatedAdmission));
+    if (!known) keepDelegatedAdmission(store, invitation, admission, nowSeconds(clock));
+    const { secret: roomSecret, delegate, epoch } = admission;
+    return { roomSecret, delegate, reached: epoch ?? undefined, asked: !known, relays };
+  }
+
   return async (attempt: Attempt, address: string): Promise<RoomAccess> => {
     const written = parseRoomLink(address);
     const link = { ...written, relays: cleanRelayUrls(written.relays) };
-    if (link.pairingCode)
-      throw new Error('This link adds a device of yours to a room, which this version cannot do yet.');
-    const { roomSecret, ends, destruct, inviterSk, relays } = await admissionOf(attempt, link);
+    const admission = await admissionOf(attempt, link, address);
+    const { roomSecret, ends, destruct, inviterSk, asked = false, approved: place, relays } = admission;
     const { roomId } = deriveRoom(roomSecret);
+    if (!place && hasRotatedRoom(store, roomId)) throw new Error(KEY_REPLACED);
     const endsAt = ends ?? null;
     const now = nowSeconds(clock);
     const saved = rememberRoom(store, { roomId, link: address, openedAt: now, endsAt, destruct: destruct ?? false });
@@ -80,6 +106,10 @@ export function createLoadLink(needs: LoadLinkNeeds) {
       secret: roomSecret,
       invitation: link.invitation,
       inviterSk: inviterSk ?? null,
+      delegate: admission.delegate,
+      reached: admission.reached,
+      approved: place,
+      asked,
       policy: link.policy,
       relays: relays ?? link.relays,
       iceUrls: link.iceUrls,
@@ -90,9 +120,6 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     };
   };
 }
-
-const NEEDS_SOMEBODY =
-  'Somebody in the room has to let you in with this link, which this version cannot ask for yet. Ask for a group link instead.';
 
 /** Such as "Sat, 3 Feb, 14:05". */
 const formatEnd = (seconds: number): string =>

@@ -14,5 +14,7 @@ test('the shared link carries the secret only when the room has no invitation', 
   expect(share({})).toMatchObject({ invitation, secret: null, relays: relays.slice(0, 8), name: 'Tea' });
   expect(share({ invitation: null })).toMatchObject({ invitation: null, secret: room.secret });
   const approved = { ...invitation, ownerApprovedRoom: 'a'.repeat(64) };
-  expect(() => share({ invitation: approved })).toThrow('Ask the host to approve the other device');
+  expect(share({ invitation: approved })).toMatchObject({ invitation: approved, secret: null });
+  const pairing = { pairingCode: new Uint8Array(16), pairingPerson: null };
+  expect(() => encodeShareFragment({ ...room, invitation: approved }, pairing)).toThrow('Ask the host to approve');
 });

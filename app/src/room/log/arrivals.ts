@@ -1,4 +1,5 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { messagePlainText } from '../../chat/message-words.ts';
 import type { MessageRow } from './log-model.ts';
 
 const LONGEST_TEXT = 80;
@@ -37,4 +38,4 @@ export function createArrivals(element: HTMLElement, clock: Clock) {
 }
 
 const inWords = ({ name, text }: MessageRow) =>
-  `${name}: ${[...text.replace(/\s+/gu, ' ').trim()].slice(0, LONGEST_TEXT).join('')}`;
+  `${name}: ${[...messagePlainText(text).replace(/\s+/gu, ' ').trim()].slice(0, LONGEST_TEXT).join('')}`;

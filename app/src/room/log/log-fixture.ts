@@ -1,6 +1,6 @@
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
-import type { ShownSession } from './show-log.ts';
+import type { createLogScreen, ShownSession } from './show-log.ts';
 
 export const MAX = 'a1'.repeat(32);
 export const ANN = '3c'.repeat(32);
@@ -58,9 +58,16 @@ export function createSpokenRoom(messages: readonly ChatMessage[] = []) {
       return () => {};
     },
   };
+  const delivery: Parameters<ReturnType<typeof createLogScreen>>[3] = {
+    ...{ members: null, isQuiet: false },
+    stateOf: () => 'sent',
+    delivered: () => [],
+    onChange: () => () => {},
+  };
   return {
     session,
     transport,
+    delivery,
     connect(connected: boolean) {
       transport.connected = connected;
       hear();

@@ -9,7 +9,7 @@ const NOON = new Date(2026, 2, 10, 12).getTime() / 1000;
 const MIDNIGHT = NOON + 12 * 3600;
 
 const rows = (messages: readonly ChatMessage[]) =>
-  messageRows(messages, { participant: MAX, label: labelPeople([]), nowMs: NOON * 1000 });
+  messageRows(messages, { participant: MAX, people: [], label: labelPeople([]), nowMs: NOON * 1000 });
 
 const first = said(ANN, 'one', NOON);
 const GROUPS: readonly (readonly [string, ChatMessage, ChatMessage, boolean])[] = [

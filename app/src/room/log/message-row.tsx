@@ -1,7 +1,14 @@
 import { Component } from 'preact';
+import { AttachmentBlock, type ReceiveFile } from '../../files/received/attachment-block.tsx';
+import type { MessageActions } from '../send/message-actions.ts';
+import { type DeliveryMark, messageIdOf } from './delivery-marks.ts';
+import { type DeliveryActions, DeliveryTick } from './delivery-marks-view.tsx';
 import type { MessageRow } from './log-model.ts';
+import { MessageBody } from './message-body.tsx';
+import { Controls, MessagePanel, type PanelPlace } from './message-panel.tsx';
 import { formatFullTime } from './message-time.ts';
-import { splitLinks } from './text-links.ts';
+import { QuoteBlock } from './quote-block.tsx';
+import { Reactions } from './reactions-view.tsx';
 
 const RETRACTED =
   'Retracted by its author. Every device that already received it still holds it, and the relays hold it encrypted; it is marked, not erased.';
@@ -9,50 +16,160 @@ const RETRACTED =
 /** Steady for a person, and even over the circle of colours. */
 const hueOf = (participant: string) => Number.parseInt(participant.slice(0, 4), 16) % 360;
 
-type MessageProps = { readonly row: MessageRow };
+export type RowActions = {
+  /** Null where nothing can be written. */
+  readonly message: MessageActions | null;
+  copy(text: string): void;
+  readonly receive: ReceiveFile;
+  readonly delivery: DeliveryActions;
+  /** Shows the whole of a long message, or its beginning alone. */
+  toggle(key: string): void;
+  jumpTo(key: string): void;
+};
 
-export class Message extends Component<MessageProps> {
+/** How the log stands at this message. */
+export type RowLook = {
+  readonly isOpen: boolean;
+  /** Somebody was just led here. */
+  readonly isTarget: boolean;
+  /** The keyboard comes to the messages by this one. */
+  readonly isEntrance: boolean;
+  /** How far it has come; for the writer alone. */
+  readonly delivery: DeliveryMark | null;
+};
+
+type MessageProps = { readonly row: MessageRow; readonly look: RowLook; readonly actions: RowActions };
+type MessageState = { readonly isHovered: boolean; readonly hasFocus: boolean; readonly panel: PanelPlace | null };
+
+export class Message extends Component<MessageProps, MessageState> {
+  override state: MessageState = { isHovered: false, hasFocus: false, panel: null };
+  #element: HTMLElement | null = null;
+
   /** Each message that comes asks for all of them to be drawn again, and a conversation is long. */
-  override shouldComponentUpdate({ row }: MessageProps): boolean {
-    const drawn = this.props.row;
-    return Object.entries(row).some(([field, value]) => value !== drawn[field as keyof MessageRow]);
+  override shouldComponentUpdate({ row, look }: MessageProps, state: MessageState): boolean {
+    return state !== this.state || differ(row, this.props.row) || differ(look, this.props.look);
   }
 
-  override render({ row }: MessageProps) {
-    const { mine, continuation, name, participant, retracted, text, edits, sentAt, time } = row;
+  /** Whatever had the focus in it may have gone with what the message said. */
+  override componentDidUpdate({ row }: MessageProps): void {
+    const isNewlyRetracted = this.props.row.retracted && !row.retracted;
+    if (isNewlyRetracted && this.state.hasFocus) this.#element?.focus({ preventScroll: true });
+  }
+
+  override render({ row, look, actions }: MessageProps, { isHovered, hasFocus, panel }: MessageState) {
+    const { key, continuation, name, retracted, text, artwork, edits, sentAt, time, reactions } = row;
+    const message = retracted ? null : actions.message;
+    const copy = () => actions.copy(text);
+    const open = (place: PanelPlace) => this.setState({ panel: place });
     return (
-      <div
-        class={`msg ${mine ? 'mine' : 'theirs'}${continuation ? ' continuation' : ''}${retracted ? ' retracted' : ''}`}
+      <article
+        class={classOf(row, look)}
+        data-key={key}
+        tabIndex={look.isEntrance ? 0 : -1}
+        ref={(element) => {
+          this.#element = element;
+        }}
+        onKeyDown={(event) => {
+          if (message && isOnMessage(event, 'Enter')) {
+            event.preventDefault();
+            open({ anchor: event.currentTarget.querySelector('.bubble') as HTMLElement, isForReaction: false });
+          } else moveFocus(event);
+        }}
+        onContextMenu={message ? (event) => openAtPointer(event, open) : undefined}
+        onPointerEnter={() => this.setState({ isHovered: true })}
+        onPointerLeave={() => this.setState({ isHovered: false })}
+        onFocusIn={() => this.setState({ hasFocus: true })}
+        onFocusOut={({ currentTarget, relatedTarget }) =>
+          this.setState({ hasFocus: currentTarget.contains(relatedTarget as Node | null) })
+        }
       >
-        <p class={continuation ? 'for-ears' : 'sender'} style={{ '--hue': hueOf(participant) }} dir="auto">
+        <p class={continuation ? 'for-ears' : 'sender'} style={{ '--hue': hueOf(row.participant) }} dir="auto">
           {name}
         </p>
         <div class="bubble" title={retracted ? RETRACTED : undefined}>
-          <p class="words" dir="auto">
-            {retracted ? 'Message retracted' : <Words text={text} />}
-          </p>
+          {row.quote && <QuoteBlock quote={row.quote} jumpTo={actions.jumpTo} />}
+          {retracted ? (
+            <p class="words">Message retracted</p>
+          ) : (
+            <MessageBody row={row} isOpen={look.isOpen} toggle={() => actions.toggle(key)} copy={copy} />
+          )}
+          {artwork && !retracted && <p class="artwork">{artwork}</p>}
+          {row.attachments.map((attachment) => (
+            <AttachmentBlock key={attachment.sha256} {...{ attachment, sender: name }} receive={actions.receive} />
+          ))}
           <p class="meta">
             {edits > 0 && !retracted && <span title={editedTitle(edits)}>edited</span>}
             <time dateTime={new Date(sentAt * 1000).toISOString()} title={formatFullTime(sentAt)}>
               {time}
             </time>
+            {look.delivery && (
+              <DeliveryTick
+                mark={look.delivery}
+                isReachable={hasFocus}
+                explain={actions.delivery.explain}
+                sendAgain={() => actions.delivery.sendAgain(messageIdOf(row))}
+              />
+            )}
           </p>
+          {message && (isHovered || hasFocus || panel) && (
+            <Controls {...{ name, hasFocus, open }} isOpen={panel !== null} />
+          )}
         </div>
-      </div>
+        {reactions.length > 0 && (
+          <Reactions reactions={reactions} react={message && ((emoji) => void message.react(key, emoji))} />
+        )}
+        {look.delivery?.line && <p class="delivery-line">{look.delivery.line}</p>}
+        {message && panel && (
+          <MessagePanel
+            {...{ row, copy }}
+            place={panel}
+            actions={message}
+            onClose={() => this.setState({ panel: null })}
+          />
+        )}
+      </article>
     );
   }
 }
 
-function Words({ text }: { readonly text: string }) {
-  return splitLinks(text).map((piece) =>
-    piece.isLink ? (
-      <a href={piece.text} target="_blank" rel="noopener noreferrer" referrerpolicy="no-referrer">
-        {piece.text}
-      </a>
-    ) : (
-      piece.text
-    ),
+function classOf({ mine, continuation, retracted, ownNames }: MessageRow, { isTarget }: RowLook): string {
+  const names = { continuation, retracted, target: isTarget, 'mentions-me': ownNames !== null };
+  const those = Object.entries(names).flatMap(([name, holds]) => (holds ? [name] : []));
+  return ['msg', mine ? 'mine' : 'theirs', ...those].join(' ');
+}
+
+/** Lists in a row are new each time, and mostly the same. */
+function differ<Of extends object>(next: Of, drawn: Of): boolean {
+  return (Object.keys(next) as (keyof Of)[]).some(
+    (field) => next[field] !== drawn[field] && JSON.stringify(next[field]) !== JSON.stringify(drawn[field]),
   );
+}
+
+type RowKeyEvent = KeyboardEvent & { readonly currentTarget: HTMLElement };
+
+/** Not on something in it. */
+const isOnMessage = ({ key, target, currentTarget }: RowKeyEvent, ...keys: readonly string[]) =>
+  target === currentTarget && keys.includes(key);
+
+function moveFocus(event: RowKeyEvent): void {
+  if (!isOnMessage(event, 'ArrowUp', 'ArrowDown')) return;
+  const { key, currentTarget } = event;
+  const next = key === 'ArrowUp' ? currentTarget.previousElementSibling : currentTarget.nextElementSibling;
+  if (!next?.matches('.msg')) return;
+  event.preventDefault();
+  (next as HTMLElement).focus();
+}
+
+/** Where something else can be meant, such as a link or a chosen word, the engine's own menu opens. */
+function openAtPointer(
+  event: MouseEvent & { readonly currentTarget: HTMLElement },
+  open: (place: PanelPlace) => void,
+): void {
+  const { target, currentTarget, clientX: x, clientY: y } = event;
+  const isChosen = !currentTarget.ownerDocument.getSelection()?.isCollapsed;
+  if (isChosen || (target as Element).closest('a, button')) return;
+  event.preventDefault();
+  open({ anchor: currentTarget, isForReaction: false, pointer: { x, y } });
 }
 
 const editedTitle = (edits: number) =>

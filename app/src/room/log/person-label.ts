@@ -1,11 +1,11 @@
-import type { Participant } from '../../../../lib/room/session/people-view.ts';
+import type { NamedPerson } from '../../../../lib/room/session/people-view.ts';
 import { shortNpub } from '../../account/short-npub.ts';
 
 /** How a person is called in the room; with the name that a message gave them, in case the room knows none. */
 export type PersonLabel = (participant: string, said?: string) => string;
 
 /** Anybody can call themselves anything: where two share a name, the key tells them apart. */
-export function labelPeople(people: readonly Participant[]): PersonLabel {
+export function labelPeople(people: readonly NamedPerson[]): PersonLabel {
   const names = new Map(people.map(({ participant, name }) => [participant, name]));
   /** Null for a name that several people bear. */
   const bearers = new Map<string, string | null>();

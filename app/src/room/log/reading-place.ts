@@ -4,6 +4,8 @@ export interface ReadingPlace {
   readonly isAtLatest: boolean;
   /** Changes the log without moving what is being read. */
   keep(change: () => void): void;
+  /** Changes what is being read itself. Its beginning stays where it is, also at the end of the log. */
+  unfold(change: () => void): void;
   toLatest(): void;
   close(): void;
 }
@@ -26,6 +28,10 @@ export function createReadingPlace(viewport: HTMLElement, log: HTMLElement, onMo
   function remember(): void {
     if (!isShown() || viewport.scrollTop === knownTop) return;
     knownTop = viewport.scrollTop;
+    settle();
+  }
+
+  function settle(): void {
     isAtLatest = viewport.scrollHeight - viewport.clientHeight - knownTop <= NEAR_THE_END_PX;
     line = isAtLatest ? undefined : firstInSight();
   }
@@ -72,6 +78,13 @@ export function createReadingPlace(viewport: HTMLElement, log: HTMLElement, onMo
       remember();
       change();
       restore();
+    },
+    unfold(change) {
+      isAtLatest = false;
+      line = firstInSight();
+      change();
+      restore();
+      settle();
     },
     toLatest() {
       isAtLatest = true;

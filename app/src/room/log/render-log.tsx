@@ -1,18 +1,25 @@
 import { render } from 'preact';
+import type { DeliveryMarks } from './delivery-marks.ts';
 import type { MessageRow } from './log-model.ts';
-import { Message } from './message-row.tsx';
+import { Message, type RowActions } from './message-row.tsx';
 
 export type LogPicture = {
   readonly rows: readonly MessageRow[];
+  readonly delivery: DeliveryMarks;
+  /** Long messages that are shown whole. */
+  readonly open: ReadonlySet<string>;
+  /** The message to which somebody was just led. */
+  readonly target: string | null;
   /** Somebody wrote below what is being read. */
   readonly hasNews: boolean;
   /** Nobody knows yet whether something has been said. */
   readonly isWaiting: boolean;
 };
 
-export type LogActions = { invite(): void; toLatest(): void };
+export type LogActions = RowActions & { invite(): void; toLatest(): void };
 
-export function renderLog(log: HTMLElement, { rows, hasNews, isWaiting }: LogPicture, actions: LogActions): void {
+export function renderLog(log: HTMLElement, picture: LogPicture, actions: LogActions): void {
+  const { rows, delivery, open, target, hasNews, isWaiting } = picture;
   render(
     rows.length === 0 ? (
       isWaiting ? (
@@ -22,8 +29,18 @@ export function renderLog(log: HTMLElement, { rows, hasNews, isWaiting }: LogPic
       )
     ) : (
       <>
-        {rows.map((row) => (
-          <Message key={row.key} row={row} />
+        {rows.map((row, index) => (
+          <Message
+            key={row.key}
+            row={row}
+            look={{
+              isOpen: open.has(row.key),
+              isTarget: target === row.key,
+              isEntrance: index === rows.length - 1,
+              delivery: delivery.get(row.key) ?? null,
+            }}
+            actions={actions}
+          />
         ))}
         {hasNews && (
           <button class="new-messages" type="button" onClick={actions.toLatest}>

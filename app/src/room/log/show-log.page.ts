@@ -1,14 +1,22 @@
-import { beforeEach, expect, test } from 'vitest';
-import { page } from 'vitest/browser';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { ANN, createSpokenRoom, MAX, said } from './log-fixture.ts';
 import { createLogScreen } from './show-log.ts';
 
+/** A conversation to read. */
+const NOTHING = {
+  message: null,
+  copy() {},
+  receive: () => expect.fail('no message has a file'),
+  delivery: { explain() {}, sendAgain() {} },
+};
+
 beforeEach(() => document.body.replaceChildren());
 
 /** A room on screen, in a window as high as a few of its messages. */
-async function openLog(count: number) {
+async function openLog(count: number, actions: Parameters<ReturnType<typeof createLogScreen>>[2] = NOTHING) {
   const clock = createFakeClock();
   const start = nowSeconds(clock) - 1000;
   const room = createSpokenRoom(
@@ -22,7 +30,7 @@ async function openLog(count: number) {
   viewport.append(log);
   document.body.append(viewport, arrivals);
   const show = createLogScreen({ viewport, log, arrivals, clock, invite: () => {} });
-  const end = show(room.session, room.transport);
+  const { close } = show(room.session, room.transport, actions, room.delivery);
   // after the first drawing, the next one comes at once
   await clock.pass(100);
   const row = (text: string) => {
@@ -35,7 +43,7 @@ async function openLog(count: number) {
     clock,
     start,
     show,
-    end,
+    close,
     viewport,
     log,
     arrivals,
@@ -120,12 +128,12 @@ test('reads out what others write from now on, and nothing else', async () => {
 test('a room that closes late leaves the next one on screen alone', async () => {
   const log = await openLog(3);
   const next = createSpokenRoom([said(ANN, 'in the next room', log.start)]);
-  const endNext = log.show(next.session, next.transport);
-  log.end();
+  const shownNext = log.show(next.session, next.transport, NOTHING, next.delivery);
+  log.close();
   log.arrive(said(ANN, 'late', log.start));
   await log.clock.pass(100);
   expect(log.texts()).toEqual(['in the next room']);
-  endNext();
+  shownNext.close();
   expect(log.log.childElementCount).toBe(0);
 });
 
@@ -134,4 +142,80 @@ test('an empty room says so only when a relay has answered', async () => {
   expect(log.log.textContent).toContain('Nothing has been said here yet');
   log.connect(false);
   expect(log.log.textContent).toContain('appears as soon as a relay answers');
+});
+
+test('a long message opens where it stands, and stays open', async () => {
+  const log = await openLog(3);
+  const lines = Array.from({ length: 40 }, (_, index) => `Line ${index}`).join('\n');
+  log.arrive(said(ANN, lines, nowSeconds(log.clock)));
+  await log.clock.pass(100);
+  const begin = () => Math.round(log.log.querySelector('.msg:last-child')?.getBoundingClientRect().top ?? 0);
+  const top = begin();
+  await page.getByRole('button', { name: 'Read more' }).click();
+  expect(log.texts()).toContain(lines);
+  expect(begin()).toBe(top);
+  log.arrive(said(ANN, 'next', nowSeconds(log.clock)));
+  await log.clock.pass(100);
+  expect(log.texts()).toContain(lines);
+  await page.getByRole('button', { name: 'Collapse' }).click();
+  expect(log.texts()).not.toContain(lines);
+});
+
+test('by the keyboard, one goes from message to message and to what can be done with one', async () => {
+  const message = { reply: vi.fn(), edit: vi.fn(), editLatest: vi.fn(), retract: vi.fn(), react: vi.fn() };
+  const log = await openLog(3, { ...NOTHING, message });
+  log.viewport.focus();
+  await userEvent.keyboard('{Tab}{ArrowUp}');
+  await expect.poll(() => document.activeElement?.querySelectorAll('button')).toHaveLength(2);
+  await userEvent.keyboard('{Tab}{Tab}{Enter}');
+  const panel = page.getByRole('dialog', { name: 'Message from Ann' });
+  await expect.element(panel).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(panel).not.toBeInTheDocument();
+  await expect.element(page.getByRole('button', { name: 'Actions for message from Ann' })).toHaveFocus();
+  log.row('Message 1').closest('article')?.focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(panel).toBeVisible();
+  await userEvent.keyboard('{Escape}{Tab}{Tab}');
+  await expect.element(page.getByRole('button', { name: 'Actions for message from Ann' })).toHaveFocus();
+
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('button', { name: 'Retract this message' })).not.toBeInTheDocument();
+  await page.getByRole('button', { name: 'Reply to Ann' }).click();
+  expect(message.reply).toHaveBeenCalledExactlyOnceWith(log.row('Message 1').closest('.msg')?.getAttribute('data-key'));
+  await expect.element(panel).not.toBeInTheDocument();
+});
+
+test('whoever retracts a message is still there afterwards', async () => {
+  const message = { reply: vi.fn(), edit: vi.fn(), editLatest: vi.fn(), retract: vi.fn(), react: vi.fn() };
+  const log = await openLog(0, { ...NOTHING, message });
+  const slip = said(MAX, 'A slip', log.start);
+  log.arrive(slip);
+  await log.clock.pass(100);
+  log.row('A slip').closest('article')?.focus();
+  const actions = page.getByRole('button', { name: 'Actions for message from Max' });
+  await expect.element(actions).toBeInTheDocument();
+  (actions.element() as HTMLElement).focus();
+  log.arrive(said(MAX, 'Retracted a message', log.start + 1, { retracts: slip.id }));
+  await log.clock.pass(100);
+  expect(document.activeElement?.className).toContain('retracted');
+});
+
+test('reactions stand under their message, with those who reacted', async () => {
+  const log = await openLog(0);
+  const question = said(ANN, 'Tea?', log.start);
+  const react = (participant: string, active = true) =>
+    said(participant, 'Reacted', log.start + 1, {
+      reaction: { messageId: question.id, participant: ANN, emoji: '🎉', active, revision: active ? 1 : 2 },
+    });
+  log.arrive(question, react(ANN), react(MAX));
+  await log.clock.pass(100);
+  const reaction = page.getByRole('button', { name: 'Remove 🎉 reaction, 2' });
+  await expect.element(reaction).toHaveAttribute('aria-disabled', 'true');
+  await reaction.hover({ force: true });
+  await expect.element(page.getByRole('tooltip')).toHaveTextContent(/Ann.*Max \(you\)/);
+  log.arrive(react(MAX, false));
+  await log.clock.pass(100);
+  await expect.element(page.getByRole('button', { name: 'Add 🎉 reaction, 1' })).toBeVisible();
+  expect(log.texts()).toEqual(['Tea?']);
 });

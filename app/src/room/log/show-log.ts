@@ -1,9 +1,14 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
+import type { NamedMember } from '../../../../lib/chat/mentions.ts';
 import { type Clock, every } from '../../../../lib/flow/clock.ts';
+import { everybodyIn } from '../../../../lib/room/session/people-view.ts';
 import type { RoomSession } from '../../../../lib/room/session/room-session.ts';
+import type { RoomDelivery } from '../../chat/room-delivery.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import { createArrivals } from './arrivals.ts';
+import { type DeliveryMarks, deliveryMarks } from './delivery-marks.ts';
 import { type MessageRow, messageRows } from './log-model.ts';
+import type { RowActions } from './message-row.tsx';
 import { loadOlderOnDemand } from './older-messages.ts';
 import { labelPeople } from './person-label.ts';
 import { createReadingPlace } from './reading-place.ts';
@@ -20,26 +25,44 @@ export type LogNeeds = {
 };
 
 /** What the log needs of a joined room. */
-export type ShownSession = Pick<RoomSession, 'participant' | 'participants' | 'onChange'> & {
+export type ShownSession = Pick<RoomSession, 'participant' | 'onChange'> & {
+  participants(): readonly NamedMember[];
   readonly chat: Pick<ConversationLog, 'messages' | 'onChange' | 'firstAnswer' | 'hasOlder' | 'loadOlder'>;
+};
+
+export type ShownLog = {
+  /** Leads the person to a message, by its `messageKey`. */
+  jumpTo(key: string): void;
+  /** May come after the next room's beginning. */
+  close(): void;
+  /** For the arrow keys, which go on from there. */
+  focusLatest(): void;
 };
 
 /** The first of a burst of changes is drawn at once, the others together. */
 const BURST_MS = 40;
 const MINUTE_MS = 60_000;
+const TARGET_MS = 2000;
 
-/** Shows one room's conversation at a time. Gives its end, which may come after the next room's beginning. */
+/** Shows one room's conversation at a time. */
 export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogNeeds) {
   let endShown = () => {};
+  /** Long messages that somebody opened stay open for as long as the page does. */
+  const open = new Set<string>();
 
   return function showConversationLog(
     { participant, participants, onChange, chat }: ShownSession,
     transport: Pick<PoolView, 'connected' | 'onConnection'>,
-  ): () => void {
+    given: Pick<RowActions, 'message' | 'copy' | 'receive' | 'delivery'>,
+    delivery: Pick<RoomDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered' | 'onChange'>,
+  ): ShownLog {
     endShown();
     let isAnswered = false;
     let rows: readonly MessageRow[] = [];
+    let marks: DeliveryMarks = new Map();
     let hasNews = false;
+    let target: string | null = null;
+    let forgetTarget = () => {};
 
     const place = createReadingPlace(viewport, log, () => {
       if (!hasNews || !place.isAtLatest) return;
@@ -48,22 +71,51 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
     });
     const older = loadOlderOnDemand({ viewport, conversation: chat, clock });
     const ears = createArrivals(arrivals, clock);
+    const elementOf = (key: string) => [...log.children].find((row) => row.getAttribute('data-key') === key);
     const actions = {
-      invite,
+      ...{ ...given, invite },
+      toggle(key: string) {
+        const isOpen = open.delete(key);
+        if (!isOpen) open.add(key);
+        place.unfold(drawRows);
+        // whoever has read to its end would be left far below it
+        if (isOpen) elementOf(key)?.scrollIntoView({ block: 'nearest' });
+      },
+      jumpTo(key: string) {
+        forgetTarget();
+        show(key);
+        forgetTarget = clock.later(() => show(null), TARGET_MS);
+        const isCalm = log.ownerDocument.defaultView?.matchMedia('(prefers-reduced-motion: reduce)').matches;
+        const row = elementOf(key) as HTMLElement | undefined;
+        row?.focus({ preventScroll: true });
+        row?.scrollIntoView({ block: 'center', behavior: isCalm ? 'auto' : 'smooth' });
+      },
       toLatest() {
         place.toLatest();
         // the button that was pressed goes away
         viewport.focus({ preventScroll: true });
       },
     };
-    const paint = () => {
+    const drawRows = () => {
       const isWaiting = !isAnswered || !transport.connected;
-      place.keep(() => renderLog(log, { rows, hasNews, isWaiting }, actions));
+      renderLog(log, { rows, delivery: marks, open, target, hasNews, isWaiting }, actions);
+    };
+    const paint = () => place.keep(drawRows);
+    const show = (key: string | null) => {
+      target = key;
+      paint();
     };
 
     function draw(): void {
       const last = rows.at(-1);
-      rows = messageRows(chat.messages(), { participant, label: labelPeople(participants()), nowMs: clock.nowMs() });
+      const messages = chat.messages();
+      const here = participants();
+      const agents = here.flatMap(({ participant, agent }) => (agent ? [participant] : []));
+      const everybody = everybodyIn(here, messages);
+      const people = everybody.map((each) => ({ ...each, agent: agents.includes(each.participant) }));
+      const reader = { participant, people, label: labelPeople(people), nowMs: clock.nowMs() };
+      rows = messageRows(messages, reader);
+      marks = deliveryMarks(rows, delivery, reader);
       const newest = rows.at(-1);
       if (last && newest && newest.key !== last.key) {
         // whoever writes wants to see it stand there
@@ -79,10 +131,12 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
     const endings = [
       chat.onChange(drawSoon.ask),
       onChange(drawSoon.ask),
+      delivery.onChange(drawSoon.ask),
       // times of day become dates at midnight
       every(clock, MINUTE_MS, drawSoon.ask),
       transport.onConnection(drawSoon.ask),
       drawSoon.close,
+      () => forgetTarget(),
       place.close,
       older.close,
       ears.close,
@@ -98,7 +152,8 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
       for (const each of endings.splice(0)) each();
     };
     endShown = end;
-    return end;
+    const focusLatest = () => (log.querySelector('.msg[tabindex="0"]') as HTMLElement | null)?.focus();
+    return { jumpTo: actions.jumpTo, focusLatest, close: end };
   };
 }
 

@@ -1,10 +1,14 @@
 import type { PendingMessageStore } from '../../chat/outbox/pending-message-store.ts';
+import { withAttachments } from '../../files/attach/file-tray.ts';
 import type { Status } from '../../shell/status-line.ts';
+import type { Question } from '../../ui/action-dialog.tsx';
+import type { RoomContext } from '../state/room-context.ts';
 import type { MessageDraft } from './message-draft.ts';
-
-export type Question = { readonly title: string; readonly message: string; readonly confirmLabel: string };
+import { wordsBeside } from './message-text.ts';
+import { readOwnMessage } from './own-message.ts';
 
 export type EditPendingNeeds = {
+  readonly room: RoomContext;
   readonly draft: MessageDraft;
   readonly outbox: PendingMessageStore;
   /** False also when the room has closed meanwhile. */
@@ -20,15 +24,23 @@ const REPLACE: Question = {
 
 const TOO_LATE = 'That message is already on its way, so it can no longer be edited here.';
 
-/** Undo and Edit: an unsent message goes back into the message box. */
+/** Undo and Edit: an unsent message goes back into the message box, with its files. */
 export const createEditPending =
-  ({ draft, outbox, confirm, showStatus }: EditPendingNeeds) =>
+  ({ room, draft, outbox, confirm, showStatus }: EditPendingNeeds) =>
   async (id: string): Promise<void> => {
     if (draft.text.trim() !== '' && !(await confirm(REPLACE))) return;
     try {
       const record = await outbox.take(id);
-      if (record) draft.write(record.text);
-      else showStatus({ kind: 'problem', text: TOO_LATE });
+      if (!record) {
+        showStatus({ kind: 'problem', text: TOO_LATE });
+        return;
+      }
+      // it is a message of its own, and no correction of another
+      if (draft.subject?.kind === 'edit') draft.turnTo(null);
+      const { attachments = [] } = readOwnMessage(room, record) ?? {};
+      draft.keepFiles(withAttachments(draft.files, attachments));
+      const isSaidByFiles = attachments.length > 0 && record.text === wordsBeside(attachments, '');
+      draft.write(isSaidByFiles ? '' : record.text);
     } catch (error) {
       showStatus({ kind: 'problem', text: error instanceof Error ? error.message : String(error) });
     }

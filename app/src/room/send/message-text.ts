@@ -1,11 +1,26 @@
+import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
 import { MAX_TEXT_LENGTH } from '../../../../lib/chat/message.ts';
+import { cutText, sanitiseFileName } from '../../../../lib/files/file-names.ts';
+
+const SUMMARY_LENGTH = 600;
 
 /** What is sent of the message box. */
 export const messageText = (written: string): string => written.trim();
 
-/** The sentence that says why a text cannot be sent, or null. */
-export function textProblem(text: string): string | null {
-  const excess = text.length - MAX_TEXT_LENGTH;
-  if (excess <= 0) return null;
-  return `This message is ${excess} ${excess === 1 ? 'character' : 'characters'} too long. Shorten it, or send it in two.`;
+/** A longer text goes as a file. */
+export const isTooLong = (text: string): boolean => text.length > MAX_TEXT_LENGTH;
+
+/** What the message says beside its files: there is always a text. */
+export function wordsBeside(attachments: readonly AttachmentRef[], text: string): string {
+  if (isTooLong(text)) return summaryOf(text);
+  if (text) return text;
+  if (attachments.length > 1) return `Shared ${attachments.length} files`;
+  const name = attachments[0]?.name;
+  return name ? `Shared a file: ${sanitiseFileName(name).name}` : 'Shared a file';
+}
+
+function summaryOf(text: string): string {
+  const count = text.length.toLocaleString();
+  const hint = `Shared full text (${count} characters). Open the encrypted document to read or copy everything.`;
+  return `${hint}\n\n${cutText(text, SUMMARY_LENGTH)}…`;
 }

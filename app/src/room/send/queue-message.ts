@@ -25,10 +25,11 @@ export const createMessageQueue =
     if (!room.joined) throw new Error('Open a room to send a message.');
     const { roomId } = room.joined.session;
     const { message, event } = prepared;
-    const { id, text } = message;
+    const { id, text, attachments = [] } = message;
+    const files = attachments.map(({ name }) => name ?? 'Encrypted file');
     const publish = () => prepared.publish();
     await outbox.add(
-      { id, roomId, channel: MAIN_CONVERSATION, text, files: [], event, publish, durable: true, renew, editable },
+      { id, roomId, channel: MAIN_CONVERSATION, text, files, event, publish, durable: true, renew, editable },
       holdSeconds * 1000,
     );
   };

@@ -1,3 +1,4 @@
+import { messageSendOptions } from '../../../../lib/chat/compose-message.ts';
 import type { Renew } from '../../chat/outbox/pending-message.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { RoomContext } from '../state/room-context.ts';
@@ -16,7 +17,8 @@ export const messageRenewer =
     const session = room.joined?.session;
     if (!session || !room.current()) return undefined;
     const message = readOwnMessage(room, record);
-    if (!message) {
+    const options = message && messageSendOptions(message);
+    if (!options) {
       showStatus({ kind: 'problem', text: UNREADABLE });
       return undefined;
     }
@@ -29,7 +31,7 @@ export const messageRenewer =
       let slow = false;
       const prepared = await withRoomAccess(
         session,
-        () => chat.prepare(message.text),
+        () => chat.prepare(message.text, options),
         () => {
           slow = true;
           if (room.current()) showStatus({ kind: 'progress', text: SIGNER_SLOW });

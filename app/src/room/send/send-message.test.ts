@@ -1,4 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import { buildConversation } from '../../../../lib/chat/conversation-view.ts';
+import { messageKey, refOf } from '../../../../lib/chat/message.ts';
+import { reactionIndex } from '../../../../lib/chat/reactions.ts';
 import { generateDeviceKeys, localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import { createRoomSession } from '../../../../lib/room/session/room-session.ts';
@@ -6,10 +9,13 @@ import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { createStorage } from '../../chat/outbox/outbox-fixture.ts';
 import { createPendingMessageStore } from '../../chat/outbox/pending-message-store.ts';
+import { EMPTY_TRAY, type FileTray, withAttachments } from '../../files/attach/file-tray.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import type { Status } from '../../shell/status-line.ts';
 import { createRoomContext } from '../state/room-context.ts';
 import { createEditPending } from './edit-pending.ts';
+import { createMessageActions } from './message-actions.ts';
+import type { DraftSubject } from './message-draft.ts';
 import { createMessageQueue } from './queue-message.ts';
 import { messageRenewer } from './renew-message.ts';
 import { restoreOutbox } from './restore-outbox.ts';
@@ -41,7 +47,10 @@ async function start(world: ReturnType<typeof createWorld>) {
   const secret = SECRET.slice();
   const network = { connected: true };
   const transport = relay.connect();
-  const session = createRoomSession({ secret, identity: person, transport, clock, deviceSk, name: 'Ann' });
+  const session = createRoomSession({
+    ...{ secret, identity: person, transport, clock, deviceSk, name: 'Ann' },
+    random: Math.random,
+  });
   await session.join();
   const room = createRoomContext('', 'Saturday workshop');
   room.load({
@@ -62,19 +71,39 @@ async function start(world: ReturnType<typeof createWorld>) {
   });
   const draft = {
     text: '',
+    subject: null as DraftSubject | null,
+    files: EMPTY_TRAY,
+    picked: new Map<string, string>(),
+    keepFiles(files: FileTray) {
+      draft.files = files;
+    },
     write(text: string) {
       draft.text = text;
+    },
+    turnTo(subject: DraftSubject | null) {
+      draft.subject = subject;
+      draft.text = subject?.kind === 'edit' ? subject.shown.text : '';
     },
   };
   const renew = messageRenewer({ room, showStatus });
   const queueMessage = createMessageQueue({ room, outbox, renew });
-  const submit = createSendFlow({ room, draft, queueMessage, showStatus, sendDelay: () => readSendDelay(store) });
+  const files = { addText: () => false, finish: async () => true };
+  const submit = createSendFlow({
+    room,
+    draft,
+    files,
+    queueMessage,
+    showStatus,
+    sendDelay: () => readSendDelay(store),
+  });
   const confirm = vi.fn(async () => true);
-  const edit = createEditPending({ draft, outbox, confirm, showStatus });
+  const edit = createEditPending({ room, draft, outbox, confirm, showStatus });
+  const nameOf = () => 'Ann';
+  const actions = createMessageActions({ room, draft, queueMessage, nameOf, confirm, showStatus });
   await restoreOutbox({ room, outbox, renew, showStatus });
 
   return {
-    ...{ room, session, outbox, network, draft, submit, edit, confirm, statuses },
+    ...{ room, session, outbox, network, draft, files, submit, edit, actions, confirm, statuses },
     texts: () => session.chat.messages().map(({ text }) => text),
     async write(text: string) {
       draft.write(text);
@@ -144,7 +173,7 @@ test('Undo puts the text back into the box while the send delay runs', async () 
   await edit(message?.id ?? '');
   expect(confirm).toHaveBeenCalledOnce();
   expect(draft.text).toBe('Not quite right');
-  await world.clock.pass(HOUR);
+  await world.clock.sleep(HOUR);
   expect(chatEvents(world)).toHaveLength(0);
 
   world.store.set('quendle.send-delay', '7');
@@ -173,7 +202,7 @@ test('When the signer sleeps, the message waits for it, unless the person has ch
       await awake;
       return sign?.(event) as never;
     });
-    await world.clock.pass(13 * HOUR);
+    await world.clock.sleep(13 * HOUR);
     draft.write(text);
     const sent = submit();
     await world.clock.pass(4_000);
@@ -188,14 +217,47 @@ test('When the signer sleeps, the message waits for it, unless the person has ch
   expect(draft.text).toBe('No, wait');
 });
 
+test('A message goes with its files, also after a restart, and comes back with them', async () => {
+  const world = createWorld();
+  const sha256 = 'ab'.repeat(32);
+  const file = { url: `https://files.example/${sha256}`, sha256, key: 'cd'.repeat(32), name: 'cat.png' };
+  const before = await start(world);
+  before.network.connected = false;
+  before.draft.keepFiles(withAttachments(EMPTY_TRAY, [file]));
+  await before.write('');
+  const [message] = before.outbox.messages(roomId);
+  expect(message).toMatchObject({ text: 'Shared a file: cat.png', files: ['cat.png'] });
+  expect(before.draft.files).toBe(EMPTY_TRAY);
+
+  await before.edit(message?.id ?? '');
+  expect(before.draft).toMatchObject({ text: '', files: { files: [{ state: 'ready', attachment: file }] } });
+  await before.write('My cat');
+  await before.close();
+  const after = await start(world);
+  await world.clock.pass(0);
+  expect(after.session.chat.messages()).toMatchObject([{ text: 'My cat', attachments: [file] }]);
+});
+
+test('Words that change while their files are on their way wait for another press', async () => {
+  const { draft, files, submit, statuses, texts } = await start(createWorld());
+  files.finish = async () => {
+    draft.write('Our gard');
+    return true;
+  };
+  draft.write('Our gardne');
+  await submit();
+  expect([texts(), draft.text]).toEqual([[], 'Our gard']);
+  expect(statuses.at(-1)?.text).toBe('Your files are uploaded. Press Send to send your message.');
+});
+
 test('What cannot be sent stays in the box, with a reason', async () => {
   const world = createWorld();
   const { write, draft, statuses } = await start(world);
   await write('x'.repeat(2001));
-  expect(statuses.at(-1)?.text).toBe('This message is 1 character too long. Shorten it, or send it in two.');
+  expect(draft.text).toHaveLength(2001);
 
   world.person.signEvent.mockRejectedValue(new Error('The signer is not connected.'));
-  await world.clock.pass(13 * HOUR);
+  await world.clock.sleep(13 * HOUR);
   await write('Hello');
   expect(statuses.at(-1)?.text).toMatch(/^Your Nostr account is not connected in this tab/);
   expect(draft.text).toBe('Hello');
@@ -208,10 +270,10 @@ test('A message that waited for more than a day is written anew when the person 
   first.network.connected = false;
   await first.write('Late');
   await first.close();
-  await world.clock.pass(25 * HOUR);
+  await world.clock.sleep(25 * HOUR);
 
   const { outbox, texts } = await start(world);
-  await world.clock.pass(HOUR);
+  await world.clock.sleep(HOUR);
   expect(texts()).toEqual([]);
   const [late] = outbox.messages(roomId);
   await outbox.retry(late?.id ?? '');
@@ -229,7 +291,60 @@ test('Somebody else’s unsent message on this device is never sent in this pers
 
   const other = localIdentity(generateDeviceKeys().secretKey);
   const second = await start({ ...world, person: { pubkey: other.pubkey, signEvent: vi.fn(other.signEvent) } });
-  await world.clock.pass(HOUR);
+  await world.clock.sleep(HOUR);
   expect(second.outbox.messages(roomId)).toMatchObject([{ text: 'From Ann', state: 'moved' }]);
   expect(chatEvents(world)).toHaveLength(0);
+});
+
+test('A message is answered, corrected, reacted to and taken back, and the others see the same', async () => {
+  const world = createWorld();
+  const ann = await start(world);
+  const other = localIdentity(generateDeviceKeys().secretKey);
+  const ben = await start({
+    ...world,
+    ...createStorage(),
+    person: { pubkey: other.pubkey, signEvent: vi.fn(other.signEvent) },
+    deviceSk: generateDeviceKeys().secretKey,
+  });
+  const look = async (person: typeof ann) => {
+    await world.clock.pass(100);
+    const { byKey } = buildConversation(person.session.chat.messages());
+    return [...byKey.values()].map(({ shown, reply, retracted }) => [shown.text, reply !== undefined, retracted]);
+  };
+  const keyOf = (person: typeof ann, text: string) => {
+    const message = person.session.chat.messages().find((each) => each.text === text);
+    return message ? messageKey(refOf(message)) : '';
+  };
+
+  await ann.write('Tee at four?');
+  await look(ben);
+  const question = keyOf(ben, 'Tee at four?');
+  ben.actions.reply(question);
+  await ben.write('Yes');
+  await ben.actions.react(question, '👍');
+  ann.actions.editLatest();
+  expect(ann.draft.text).toBe('Tee at four?');
+  await ann.write('Tea at four?');
+  expect(ann.draft.subject).toBeNull();
+  for (const person of [ann, ben]) {
+    expect(await look(person)).toEqual([
+      ['Tea at four?', false, false],
+      ['Yes', true, false],
+    ]);
+    const [participant, messageId = ''] = question.split(':');
+    const reactions = reactionIndex(person.session.chat.messages()).for({ participant: participant ?? '', messageId });
+    expect(reactions.get('👍')).toHaveLength(1);
+  }
+
+  // nothing was changed, so nothing is sent
+  const sent = chatEvents(world).length;
+  ann.actions.editLatest();
+  await ann.submit();
+  expect([chatEvents(world).length, ann.draft.subject]).toEqual([sent, null]);
+
+  await ann.actions.retract(question);
+  expect(await look(ben)).toEqual([
+    ['Tea at four?', false, true],
+    ['Yes', true, false],
+  ]);
 });

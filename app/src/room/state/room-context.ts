@@ -1,7 +1,9 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
+import type { DelegatedAdmission } from '../../../../lib/room/invitations/grant.ts';
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import type { RoomSession } from '../../../../lib/room/session/room-session.ts';
+import type { ApprovedPlace } from '../../joining/approved-rooms.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 
 /** What this device knows of a room before it is in: from its link, or from having made it. */
@@ -12,6 +14,8 @@ export type RoomAccess = {
   readonly invitation: RoomInvitation | null;
   /** Whoever holds it keeps the link working. */
   readonly inviterSk: Uint8Array | null;
+  /** Whoever was let in by somebody may let others in for a while. */
+  readonly delegate?: DelegatedAdmission['delegate'] | undefined;
   readonly policy: RoomPolicy | null;
   readonly relays: readonly string[];
   readonly iceUrls: readonly string[];
@@ -20,6 +24,12 @@ export type RoomAccess = {
   readonly endsAt: number | null;
   readonly destruct: boolean;
   readonly startedHere: boolean;
+  /** In a room whose owner lets each device in by hand: as whom this one was let in, and with which keys. */
+  readonly approved?: ApprovedPlace | undefined;
+  /** An epoch that the room had reached when somebody let this device in. */
+  readonly reached?: number | undefined;
+  /** The person has just asked somebody to let them in, and need not say once more that they want to. */
+  readonly asked?: boolean;
 };
 
 export type JoinedRoom = { readonly session: RoomSession; readonly transport: PoolView };
@@ -55,6 +65,8 @@ export interface RoomContext {
   current(): boolean;
 
   load(access: RoomAccess): void;
+  /** The room's people have given it another name than its link. */
+  rename(name: string): void;
   enter(joined: JoinedRoom): void;
   show(phase: RoomPhase): void;
   /** Tells those who listen. A change of the phase is told by itself. */
@@ -71,6 +83,7 @@ export function createRoomContext(link: string, title: string): RoomContext {
   const undoing: (() => unknown)[] = [];
   const listeners = new Map<RoomChange, Set<() => void>>();
   let access: RoomAccess | null = null;
+  let name: string | null = null;
   let joined: JoinedRoom | null = null;
   let phase: RoomPhase = { at: 'opening' };
   let closing: Promise<void> | undefined;
@@ -87,6 +100,8 @@ export function createRoomContext(link: string, title: string): RoomContext {
     }
     wipe(access?.secret);
     wipe(access?.inviterSk);
+    wipe(access?.delegate?.delegateSk);
+    wipe(access?.approved?.epoch.secret);
   }
 
   const room: RoomContext = {
@@ -102,11 +117,16 @@ export function createRoomContext(link: string, title: string): RoomContext {
       return phase;
     },
     get title() {
-      return access?.name ?? title;
+      return name ?? access?.name ?? title;
     },
     current: () => !end.signal.aborted,
     load(next) {
       access = next;
+      room.announce('title');
+    },
+    rename(next) {
+      if (next === room.title) return;
+      name = next;
       room.announce('title');
     },
     enter(next) {

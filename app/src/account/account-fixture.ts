@@ -1,0 +1,78 @@
+import type { Clock } from '../../../lib/flow/clock.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import type { Lock } from '../../../lib/storage/sealed-record-store.ts';
+import { login } from '../../../obrin-login/src/login.ts';
+import { APART } from '../../../obrin-login/src/login-fixture.ts';
+import type { LoginDialog } from '../../../obrin-login/src/login-types.ts';
+import { createAccountContext } from './account-context.ts';
+import { createOwnRecords } from './own-records.ts';
+import type { PageLogin } from './page-login.ts';
+import { createPersonas, type PersonaNeeds } from './personas.ts';
+import { createAccountMemory } from './remembered-account.ts';
+import { restoreSavedSigner } from './restore-saved-signer.ts';
+import { createSignIn } from './sign-in.ts';
+import { createSignOut } from './sign-out.ts';
+import { createSignerPersonas, personaRecordStore } from './signer-personas.ts';
+import { createSignerReturn } from './signer-return.ts';
+
+const turns = new Map<string, Promise<unknown>>();
+/** As the browser's: all windows take turns. */
+export const lock: Lock = (name, work) => {
+  const turn = (turns.get(name) ?? Promise.resolve()).then(work);
+  turns.set(
+    name,
+    turn.catch(() => {}),
+  );
+  return turn;
+};
+
+export const pasted =
+  (key: string): LoginDialog =>
+  (ways) =>
+    ways.withPastedKey(key, '');
+export const byExtension: LoginDialog = (ways) => ways.withExtension(new AbortController().signal);
+
+/** One start of the program on a device that keeps its storage, without its screens. */
+export function startAccount<C extends Clock>(
+  clock: C,
+  device: KeyValueStore = createMemoryStore(),
+  host: { nostr?: unknown } = {},
+) {
+  const account = createAccountContext(createAccountMemory(device, createMemoryStore()));
+  const said: string[] = [];
+  const say = ({ text }: { text: string }) => void said.push(text);
+  const records = createOwnRecords(device, account);
+  const saved = createSignerPersonas(personaRecordStore(lock), APART.origin);
+  const restore: PersonaNeeds['restore'] = (storage, whose) =>
+    restoreSavedSigner(storage, whose, { host, relays: { ...APART, clock }, relayUrls: APART.relayUrls });
+  const by =
+    (dialog: LoginDialog): PageLogin =>
+    (storage, check) =>
+      login({ ...APART, appName: 'Quendle', storage, check, clock, host, dialog });
+  const needs = { account, storage: device, records, personas: saved, say };
+  const personasBy = (dialog: LoginDialog) =>
+    createPersonas({ ...needs, login: by(dialog), restore, leaveRoom: async () => {}, origin: APART.origin });
+  const window = Object.assign(new EventTarget(), {
+    document: Object.assign(new EventTarget(), { visibilityState: 'visible' }),
+  });
+
+  return {
+    ...{ account, clock, device, host, said, records, saved, window },
+    signIn: (dialog: LoginDialog) => createSignIn({ ...needs, login: by(dialog) })(),
+    signOut: createSignOut(needs),
+    add: (dialog: LoginDialog, label = '') => personasBy(dialog).add(label),
+    switchTo: (pubkey: string) => personasBy(pasted('')).switchTo(pubkey, new AbortController().signal),
+    /** Begins to bring the signer of the last time back. */
+    bringBack: () =>
+      createSignerReturn({
+        ...{ account, clock },
+        window: window as unknown as Window,
+        async bringBack() {
+          if (!records.arePersonal) return restore(device, account.remembered?.pubkey ?? null);
+          return account.remembered && personasBy(pasted('')).bringBack(account.remembered.pubkey);
+        },
+        onFailure: () => said.push('The saved sign-in is of no use.'),
+      }),
+  };
+}

@@ -1,0 +1,41 @@
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { copySharedRecords, openAccountRecords } from '../room-records/take-over-rooms.ts';
+import type { AccountContext } from './account-context.ts';
+
+/** Set once this device keeps several personas. From then on each account has its rooms to itself. */
+const IN_USE = 'quendle.personas.v1';
+
+/** The records of whoever acts here: rooms, keys, unsent messages and the name. */
+export interface OwnRecords {
+  /** The same object as long as the same person acts. Work that began for one person ends in that person's records. */
+  current(): KeyValueStore;
+  /** The records of another persona, to read how they call themselves. */
+  of(pubkey: string): KeyValueStore;
+  readonly arePersonal: boolean;
+  /** Gives each account its own from now on. The account that is here takes along what it sees. */
+  makePersonal(): void;
+}
+
+export function createOwnRecords(device: KeyValueStore, account: Pick<AccountContext, 'remembered'>): OwnRecords {
+  const opened = new Map<string, KeyValueStore>();
+  const arePersonal = () => device.get(IN_USE) === '1';
+
+  function recordsOf(pubkey: string): KeyValueStore {
+    const records = opened.get(pubkey) ?? openAccountRecords(device, pubkey);
+    opened.set(pubkey, records);
+    return records;
+  }
+
+  return {
+    current: () => (account.remembered && arePersonal() ? recordsOf(account.remembered.pubkey) : device),
+    of: (pubkey) => (arePersonal() ? recordsOf(pubkey) : device),
+    get arePersonal() {
+      return arePersonal();
+    },
+    makePersonal() {
+      if (arePersonal()) return;
+      device.set(IN_USE, '1');
+      if (account.remembered) copySharedRecords(device, recordsOf(account.remembered.pubkey));
+    },
+  };
+}

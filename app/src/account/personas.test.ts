@@ -1,0 +1,153 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { signEvent } from '../../../lib/nostr/event.ts';
+import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
+import { deriveRoom } from '../../../lib/room/room-keys.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { fakeExtension, NSEC_1, PUBKEY_1, PUBKEY_2, SECRET_1 } from '../../../obrin-login/src/login-fixture.ts';
+import { OBRIN_LOGIN_KEYS } from '../../../obrin-login/src/login-storage.ts';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { participantKey } from '../room-records/participant-key.ts';
+import { listRoomRecords } from '../room-records/saved-room.ts';
+import { markRoomJoined, rememberRoom } from '../room-records/saved-rooms.ts';
+import { byExtension, lock, pasted, startAccount } from './account-fixture.ts';
+import { guestName, saveGuestName } from './guest-name.ts';
+import { createSignerPersonas, personaRecordStore } from './signer-personas.ts';
+
+const start = (device?: KeyValueStore, host?: { nostr?: unknown }) => startAccount(createFakeClock(), device, host);
+const ANN = PUBKEY_1;
+const BEN = PUBKEY_2;
+const [annsExtension, bensExtension] = [fakeExtension(), fakeExtension(SECRET_1.replace('1', '2'))];
+const T = 1_767_225_600;
+
+beforeEach(async () => {
+  await createSignerPersonas(personaRecordStore(lock), 'https://app.example').erase();
+});
+
+/** A room as it lies on the device when somebody has been in it. */
+function joinRoom(store: KeyValueStore, name: string, joinedAs?: string): string {
+  const secret = new Uint8Array(32).fill(name.length);
+  const { roomId } = deriveRoom(secret);
+  const link = encodeRoomLink('https://quendle.example/j/', { relays: [], iceUrls: [], name, secret });
+  rememberRoom(store, { roomId, link, openedAt: T });
+  if (joinedAs) markRoomJoined(store, roomId, T, joinedAs);
+  store.set(`quendle.device.${roomId}`, `device key in ${name}`);
+  store.set(`quendle.pending.${roomId}`, JSON.stringify([{ id: `unsent in ${name}` }]));
+  return roomId;
+}
+
+const roomsIn = (store: KeyValueStore) => listRoomRecords(store).map(({ name }) => name);
+
+test('personas are kept, renamed and switched; whoever was here before them is one of them', async () => {
+  const page = start(undefined, { nostr: annsExtension });
+  await page.signIn(byExtension);
+  saveGuestName(page.records.current(), 'Ann');
+  page.host.nostr = bensExtension;
+  await page.add(byExtension, 'Work');
+  expect(page.account.current?.pubkey).toBe(BEN);
+  expect(await page.saved.selection()).toEqual({
+    active: BEN,
+    personas: [
+      { pubkey: BEN, label: 'Work', method: 'nip07' },
+      { pubkey: ANN, label: 'Ann', method: 'nip07' },
+    ],
+  });
+  expect(page.device.keys().filter((key) => key.startsWith('obrin:'))).toEqual([]);
+
+  page.host.nostr = annsExtension;
+  await page.switchTo(ANN);
+  expect((await page.saved.selection())?.personas.map(({ label }) => label)).toEqual(['Ann', 'Work']);
+
+  const next = start(page.device, { nostr: annsExtension });
+  await next.bringBack().first;
+  expect(next.account.current?.pubkey).toBe(ANN);
+});
+
+test('a persona that another window changed meanwhile is not switched to', async () => {
+  const page = start(undefined, { nostr: annsExtension });
+  await page.add(byExtension);
+  const saved = await page.saved.connection(ANN);
+  if (!saved) throw new Error('nothing was kept');
+  const changed = { ...saved, session: { ...saved.session, [OBRIN_LOGIN_KEYS.displayName]: 'Ann' } };
+  await page.saved.add(changed);
+  await expect(page.saved.select(saved, saved)).rejects.toThrow(
+    'This signer connection changed. Open Personas and choose it again.',
+  );
+  for (const odd of [{ label: ' Ann' }, { method: 'bunker' as const }, { session: { more: '1' } }]) {
+    await expect(page.saved.add({ ...changed, ...odd })).rejects.toThrow('A saved signer connection is unreadable.');
+  }
+  expect((await page.saved.connection(ANN))?.session).toEqual(changed.session);
+});
+
+test('nobody loses a room, a key or an unsent message by signing in, switching and signing out', async () => {
+  const page = start(undefined, { nostr: annsExtension });
+  const { device, records } = page;
+  joinRoom(device, 'Book club', publicKeyOf(participantKey(device, T)));
+  await page.signIn(byExtension);
+  saveGuestName(records.current(), 'Ann');
+  const workshop = joinRoom(records.current(), 'Workshop', ANN);
+  const texts = [`quendle.device.${workshop}`, `quendle.pending.${workshop}`];
+  const before = texts.map(records.current().get);
+  const all = roomsIn(records.current());
+
+  page.host.nostr = bensExtension;
+  await page.add(byExtension);
+  expect([roomsIn(records.current()), guestName(records.current())]).toEqual([[], null]);
+  joinRoom(records.current(), 'Office', BEN);
+
+  page.host.nostr = annsExtension;
+  await page.switchTo(ANN);
+  expect([roomsIn(records.current()), guestName(records.current())]).toEqual([all, 'Ann']);
+  expect(texts.map(records.current().get)).toEqual(before);
+
+  await page.signOut();
+  expect(roomsIn(records.current())).toEqual(['Book club']);
+  expect(page.account.remembered).toBeNull();
+
+  const next = start(device, { nostr: annsExtension });
+  await next.add(byExtension);
+  expect(roomsIn(next.records.current())).toEqual(all);
+  expect(texts.map(next.records.current().get)).toEqual(before);
+  next.host.nostr = bensExtension;
+  await next.switchTo(BEN);
+  expect(roomsIn(next.records.current())).toEqual(['Office']);
+});
+
+test('what another window left in the shared records comes along, and no unsent message replaces another', async () => {
+  const page = start(undefined, { nostr: annsExtension });
+  await page.signIn(byExtension);
+  const workshop = joinRoom(page.device, 'Workshop', ANN);
+  await page.add(byExtension);
+  joinRoom(page.device, 'Workshop', ANN);
+  page.device.set(`quendle.pending.${workshop}`, JSON.stringify([{ id: 'later' }]));
+  const pass = signEvent({ kind: 20460, created_at: T, tags: [], content: '' }, new Uint8Array(32).fill(9));
+  const others = joinRoom(page.device, 'Choir');
+  page.device.set(`quendle.own-credential.${others}`, JSON.stringify(pass));
+
+  const own = start(page.device).records.current();
+  expect(JSON.parse(own.get(`quendle.pending.${workshop}`) ?? '')).toEqual([
+    { id: 'unsent in Workshop' },
+    { id: 'later' },
+  ]);
+  expect([roomsIn(own), roomsIn(page.device)]).toEqual([['Workshop'], ['Choir']]);
+});
+
+test('a pasted key is used as a persona and never kept; the one before it is', async () => {
+  const page = start(undefined, { nostr: bensExtension });
+  await page.signIn(byExtension);
+  await page.add(pasted(NSEC_1));
+  expect(page.account.current?.pubkey).toBe(ANN);
+  expect(await page.saved.selection()).toMatchObject({ active: null, personas: [{ pubkey: BEN }] });
+});
+
+test('a signer that fails to come leaves whoever is here in place', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const page = start(undefined, { nostr: annsExtension });
+  await page.add(byExtension);
+  page.host.nostr = bensExtension;
+  await page.add(byExtension);
+  // the extension still speaks for Ben
+  expect(await page.switchTo(ANN)).toBeNull();
+  expect(page.account.current?.pubkey).toBe(BEN);
+  expect(await page.saved.connection(ANN)).not.toBeNull();
+});

@@ -1,0 +1,194 @@
+import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import { type LoginStorage, OBRIN_LOGIN_KEYS } from '../../../obrin-login/src/login-storage.ts';
+import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
+import type { Status } from '../shell/status-line.ts';
+import type { Account, AccountContext } from './account-context.ts';
+import { guestName } from './guest-name.ts';
+import type { OwnRecords } from './own-records.ts';
+import type { PageLogin } from './page-login.ts';
+import {
+  capturePersonaConnection,
+  isSameSession,
+  type PersonaConnection,
+  removeLoginKeys,
+  sessionStorageOf,
+} from './persona-connection.ts';
+import { checkCanSign } from './sign-in.ts';
+import type { SignerPersonas } from './signer-personas.ts';
+
+export type PersonaNeeds = {
+  readonly account: AccountContext;
+  readonly personas: SignerPersonas;
+  readonly records: OwnRecords;
+  /** Holds the sign-in that was made before there were personas. */
+  readonly storage: LoginStorage;
+  readonly login: PageLogin;
+  /** Signs in again by what the storage holds of this account. */
+  restore(storage: LoginStorage, whose: string | null): Promise<SignerSession | null>;
+  /** Takes the room that the person is in off the screen, and resolves when it has closed. */
+  leaveRoom(): Promise<void>;
+  /** Of the page. */
+  readonly origin: string;
+  readonly say: (status: Status) => void;
+};
+
+const NOT_KEPT: Status = {
+  kind: 'problem',
+  text: 'You are signed in until this window closes. Quendle could not keep the connection to your signer.',
+};
+
+/** A persona whose signer is connected. */
+type ConnectedPersona = {
+  readonly session: SignerSession;
+  /** Null for a pasted key, which is never kept. */
+  readonly connection: PersonaConnection | null;
+  /** The connection as it was kept, when the persona is not new. */
+  readonly saved?: PersonaConnection;
+};
+
+export interface Personas {
+  /** Asks for a new sign-in and goes on as that account. Null when the person gave up. */
+  add(label: string): Promise<Account | null>;
+  /** Goes on as one of the kept accounts. Null when its signer does not answer, or nobody waits for it any more. */
+  switchTo(pubkey: string, signal: AbortSignal): Promise<Account | null>;
+  /** Connects the signer of the kept persona that acts here. Null when it does not answer. */
+  bringBack(pubkey: string): Promise<SignerSession | null>;
+}
+
+export function createPersonas(needs: PersonaNeeds): Personas {
+  const { account, personas, records, storage, origin } = needs;
+
+  async function signInAnew(label: string): Promise<ConnectedPersona | null> {
+    // so that a cancelled or failed sign-in leaves the one before as it is
+    const fresh = createMemoryStore();
+    const session = await needs.login(fresh, checkCanSign);
+    if (!session) return null;
+    return closingOnFailure(session, async () => {
+      const connection = await capturePersonaConnection(fresh, session.pubkey, label, origin);
+      if (!connection && session.method !== 'nsec') {
+        throw new Error('Your signer did not return a connection Quendle could save.');
+      }
+      return { session, connection };
+    });
+  }
+
+  async function reconnect(pubkey: string): Promise<ConnectedPersona | null> {
+    const saved = await personas.connection(pubkey);
+    if (!saved) return null;
+    const copy = sessionStorageOf(saved);
+    const session = await needs.restore(copy, pubkey);
+    if (!session) return null;
+    return closingOnFailure(session, async () => {
+      const connection = await capturePersonaConnection(copy, pubkey, saved.label, origin);
+      if (session.pubkey !== pubkey || !connection) throw new Error('The signer did not return the saved persona.');
+      checkCanSign(session);
+      return { session, connection, saved };
+    });
+  }
+
+  const switchBy = async (connect: () => Promise<ConnectedPersona | null>): Promise<Account | null> => {
+    const switched = await account.exclusively(async () => {
+      const next = await connect();
+      if (!next) return null;
+      await closingOnFailure(next.session, () => goOnAs(next));
+      return account.current;
+    });
+    return switched ?? null;
+  };
+
+  async function goOnAs({ session, connection, saved }: ConnectedPersona): Promise<void> {
+    const before = account.current;
+    const stays = records.arePersonal && account.remembered?.pubkey === session.pubkey;
+    if (!stays) await needs.leaveRoom();
+    const first = account.firstToDo();
+    if (first) throw new Error(`${first} before switching personas.`);
+
+    const previous = records.arePersonal ? null : await connectionBefore();
+    await account.replace(null);
+    try {
+      let isKept = true;
+      if (connection && saved) await personas.select(saved, connection);
+      else isKept = await keepNew(connection, previous);
+      records.makePersonal();
+      await account.replace(session);
+      needs.say(isKept ? { kind: 'done', text: stays ? 'Signed in.' : 'Persona switched.' } : NOT_KEPT);
+    } catch (error) {
+      // whoever was here goes on
+      if (before) await account.replace(before);
+      throw error;
+    }
+    await before?.signer.close();
+  }
+
+  /** A sign-in that cannot be kept is a sign-in all the same. */
+  async function keepNew(connection: PersonaConnection | null, previous: PersonaConnection | null): Promise<boolean> {
+    try {
+      if (connection) await personas.add(connection, previous);
+      else if (previous) await personas.add(previous);
+      if (!connection) await personas.disconnect();
+      if (previous) await forgetSignInBefore(previous);
+      return true;
+    } catch (error) {
+      console.warn('A persona could not be kept:', error);
+      return false;
+    }
+  }
+
+  /** The account that was here before there were personas becomes one of them. */
+  async function connectionBefore(): Promise<PersonaConnection | null> {
+    const { remembered } = account;
+    if (!remembered) return null;
+    const name = guestName(records.current()) ?? '';
+    return capturePersonaConnection(storage, remembered.pubkey, name, origin).catch((error) => {
+      console.warn('The sign-in of before could not be kept as a persona:', error);
+      return null;
+    });
+  }
+
+  /** Another window may have signed in anew since. */
+  async function forgetSignInBefore({ session }: PersonaConnection): Promise<void> {
+    const key = OBRIN_LOGIN_KEYS.authEvent;
+    if ((await storage.get(key)) === session[key]) await removeLoginKeys(storage);
+  }
+
+  return {
+    add: (label) => switchBy(() => signInAnew(label)),
+    switchTo: (pubkey, signal) => switchBy(() => unlessAborted(reconnect(pubkey), signal)),
+    async bringBack(pubkey) {
+      const back = await reconnect(pubkey);
+      if (!back) return null;
+      const { session, connection, saved } = back;
+      // The signer may have moved to other relays.
+      if (connection && saved && !isSameSession(connection, saved)) {
+        await closingOnFailure(session, () => personas.select(saved, connection));
+      }
+      return session;
+    },
+  };
+}
+
+/** A signer that comes too late is closed again. */
+async function unlessAborted(
+  connecting: Promise<ConnectedPersona | null>,
+  signal: AbortSignal,
+): Promise<ConnectedPersona | null> {
+  const aborted = new Promise<null>((resolve) => {
+    signal.addEventListener('abort', () => resolve(null), { once: true });
+  });
+  const first = await Promise.race([connecting, aborted]);
+  if (!signal.aborted) return first;
+  void connecting.then(
+    (late) => late?.session.signer.close(),
+    (error) => console.warn('A persona that nobody waited for did not come back:', error),
+  );
+  return null;
+}
+
+async function closingOnFailure<T>({ signer }: SignerSession, work: () => Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (error) {
+    await signer.close();
+    throw error;
+  }
+}

@@ -1,0 +1,57 @@
+import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
+import { logout } from '../../../obrin-login/src/logout.ts';
+import { clearClientKey } from '../../../obrin-login/src/stored-session.ts';
+import { forgetOwnCredentials } from '../room-records/device-records.ts';
+import type { Status } from '../shell/status-line.ts';
+import type { AccountContext } from './account-context.ts';
+import type { OwnRecords } from './own-records.ts';
+import type { SignerPersonas } from './signer-personas.ts';
+
+export type SignOutNeeds = {
+  readonly account: AccountContext;
+  readonly storage: LoginStorage;
+  readonly records: OwnRecords;
+  readonly personas: SignerPersonas;
+  readonly say: (status: Status) => void;
+};
+
+const SIGNED_OUT = 'Signed out. This forgets this browser’s connection to your signer.';
+const PERSONA_SIGNED_OUT = `${SIGNED_OUT} Your rooms come back when you sign in again.`;
+const CONNECTION_STAYS: Status = {
+  kind: 'problem',
+  text: 'Signed out, but the saved connection to your signer could not be removed. End it in your signer.',
+};
+
+/** The rooms stay, with their keys and unsent messages: the person finds them again when they sign in. */
+export function createSignOut({ account, storage, records, personas, say }: SignOutNeeds) {
+  return async (): Promise<void> => {
+    await account.exclusively(async () => {
+      const first = account.firstToDo();
+      if (first) throw new Error(`${first} before signing out.`);
+
+      const { current, remembered } = account;
+      const isPersona = records.arePersonal;
+      const forgotten = !isPersona || !remembered || (await forgetPersona(remembered.pubkey));
+      await account.replace(null);
+      // Without these, nobody at this device gets into the rooms as this person.
+      forgetOwnCredentials(records.current());
+      account.forget();
+      await logout(current, isPersona ? createMemoryStore() : storage);
+      if (!isPersona) await clearClientKey(storage);
+      if (!forgotten) say(CONNECTION_STAYS);
+      else say({ kind: 'done', text: isPersona ? PERSONA_SIGNED_OUT : SIGNED_OUT });
+    });
+  };
+
+  /** Whoever wants to leave can, also when their connection cannot be removed. */
+  async function forgetPersona(pubkey: string): Promise<boolean> {
+    try {
+      await personas.disconnect(pubkey);
+      return true;
+    } catch (error) {
+      console.warn('A persona could not be removed:', error);
+      return false;
+    }
+  }
+}

@@ -1,0 +1,88 @@
+import { wipe } from '../../../../lib/crypto/bytes.ts';
+import { fetchWithProgress } from '../../../../lib/files/fetch-with-progress.ts';
+import { spoolOnDisk } from '../../../../lib/files/upload-spool.ts';
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { signEvent } from '../../../../lib/nostr/event.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { JoinedRoom, RoomContext } from '../../room/state/room-context.ts';
+import { roomDeviceKey } from '../../room-records/device-records.ts';
+import { chooseFileServer, type FileDestination, fileStoragePlan } from '../storage-plan.ts';
+import { type AttachFlow, type AttachNeeds, createAttachFlow } from './attach-files.ts';
+import { askForExistingFile } from './existing-file-sheet.tsx';
+import { findExistingFile } from './file-event.ts';
+import { rememberRoomUpload } from './room-uploads.ts';
+import { createUpload } from './upload-file.ts';
+
+export type AttachToRoomNeeds = {
+  /** Holds the choice of a file server. */
+  readonly store: KeyValueStore;
+  /** The acting person's, with this device's keys. */
+  records(): KeyValueStore;
+  readonly clock: Clock;
+  /** The program's own file server. */
+  readonly defaultServer: string | undefined;
+  chooseServer(): Promise<void>;
+  /** The server that the person had chosen keeps no files any more. */
+  readonly lostServer: boolean;
+  readonly existingFileDialog: HTMLDialogElement;
+  readonly navigator: Navigator;
+};
+
+export type AttachToRoom = (room: RoomContext, joined: JoinedRoom, draft: AttachNeeds['draft']) => AttachFlow;
+
+/** Joins up what the files of a room's messages need of the page. */
+export function createAttachToRoom({
+  store,
+  clock,
+  defaultServer,
+  navigator,
+  ...needs
+}: AttachToRoomNeeds): AttachToRoom {
+  const destination = (): FileDestination =>
+    fileStoragePlan({ store, roomUsesYarnel: false, deployerDefault: defaultServer });
+
+  return (room, { session, transport }, draft) => {
+    const { roomId } = session;
+    // whoever acts here later has other records
+    const records = needs.records();
+    const upload = createUpload({
+      clock,
+      // what cleans files is large, and most messages have none
+      clean: async (file, signal) => (await import('../clean.ts')).cleanMetadataOnce(file, signal),
+      createSpool: spoolOnDisk,
+      fetchWithProgress,
+      sign(event) {
+        const deviceSk = roomDeviceKey(records, roomId, nowSeconds(clock));
+        try {
+          return signEvent(event, deviceSk);
+        } finally {
+          wipe(deviceSk);
+        }
+      },
+      publish: (event) => transport.publish(event),
+      endsAt: room.access?.endsAt ?? null,
+      allows(origin) {
+        const now = destination();
+        return now.kind === 'server' && now.origin === origin;
+      },
+      remember(uploaded) {
+        try {
+          rememberRoomUpload(records, roomId, uploaded);
+        } catch (error) {
+          console.warn('An upload could not be noted:', error);
+        }
+      },
+    });
+    return createAttachFlow({
+      ...{ draft, destination, upload, clock, signal: room.signal },
+      lostServer: needs.lostServer,
+      chooseServer: needs.chooseServer,
+      askForExisting: () =>
+        askForExistingFile(needs.existingFileDialog, (named, signal) =>
+          findExistingFile(named, { transport, clock }, signal),
+        ),
+      chooseDefault: (origin) => void chooseFileServer(store, origin, 'default'),
+      isOnline: () => navigator.onLine,
+    });
+  };
+}

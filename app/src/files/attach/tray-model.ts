@@ -1,0 +1,55 @@
+import { serverHost } from '../../../../lib/files/blossom-address.ts';
+import { formatFileSize } from '../file-size.ts';
+import { RETIRED_STORAGE_TEXT } from '../storage-plan.ts';
+import { type DestinationNotice, fileDestinationNotice, publicServerNotice } from '../where-files-go.ts';
+import type { AttachFlow } from './attach-files.ts';
+import type { FileTray, TrayFile } from './file-tray.ts';
+
+export type FileNotice = DestinationNotice & { readonly body?: string };
+
+/** The Send button is described by it. */
+export const FILE_NOTICE_ID = 'fileNotice';
+
+/** Where the files go. A server that the person has not agreed to yet is explained to them. */
+export function fileNotice(
+  { files }: FileTray,
+  attach: Pick<AttachFlow, 'destination' | 'lostServer'>,
+): FileNotice | null {
+  if (files.length === 0) return null;
+  const where = attach.destination;
+  switch (where.kind) {
+    case 'default': {
+      const news = attach.lostServer ? `${RETIRED_STORAGE_TEXT} ` : '';
+      const title = `${news}Files you send are stored on ${serverHost(where.origin)}`;
+      return { title, body: publicServerNotice(where.origin), action: 'Choose another server' };
+    }
+    case 'server':
+      return { title: `Files you send go to ${serverHost(where.origin)}.`, action: 'Change' };
+    default:
+      return fileDestinationNotice(where);
+  }
+}
+
+/** How it stands with a file, in a few words. */
+export function fileStateText(file: TrayFile): string {
+  const { size } = file;
+  switch (file.state) {
+    case 'refused':
+      return size === 0 ? 'Not uploaded' : 'Too large';
+    case 'chosen':
+      return size === null ? 'Not uploaded' : `${formatFileSize(size)} · Not uploaded`;
+    case 'uploading':
+      return `${file.progress.step}…`;
+    case 'ready':
+      return size === null ? 'Ready' : formatFileSize(size);
+  }
+}
+
+export const removeLabel = ({ state, name }: TrayFile): string =>
+  state === 'uploading' ? `Stop and remove ${name}` : `Remove ${name}`;
+
+/** Everything that keeps the files from going. */
+export const trayProblems = ({ files, problem }: FileTray): readonly string[] => [
+  ...files.flatMap((file) => (file.state === 'refused' ? file.reason : [])),
+  ...(problem ? [problem.text] : []),
+];

@@ -1,0 +1,131 @@
+import { createRef } from 'preact';
+import type { AttachFlow } from './attach-files.ts';
+import type { FileTray, TrayFile } from './file-tray.ts';
+import { FILE_NOTICE_ID, type FileNotice, fileStateText, removeLabel, trayProblems } from './tray-model.ts';
+
+type TrayProps = {
+  readonly tray: FileTray;
+  readonly notice: FileNotice | null;
+  readonly actions: Pick<AttachFlow, 'remove' | 'retry' | 'chooseServer'>;
+  /** What was pressed goes away, and the focus must not go with it. */
+  done(): void;
+};
+
+/** The files of the message that is being written. */
+export function TrayView({ tray, notice, actions, done }: TrayProps) {
+  const then = (act: () => void) => () => {
+    act();
+    done();
+  };
+  const problems = trayProblems(tray);
+  if (tray.files.length === 0 && problems.length === 0) return null;
+  return (
+    <section class="file-tray" aria-label="Files in this message">
+      {tray.files.length > 0 && (
+        <ul>
+          {tray.files.map((file) => (
+            <TrayRow key={file.source} file={file} remove={then(() => actions.remove(file.source))} />
+          ))}
+        </ul>
+      )}
+      <div role="alert">
+        {problems.map((text) => (
+          <p key={text} class="error">
+            {text}
+          </p>
+        ))}
+      </div>
+      {tray.problem?.retry && (
+        <button type="button" onClick={then(actions.retry)}>
+          Try again
+        </button>
+      )}
+      {notice && (
+        <p class="hint">
+          <span id={FILE_NOTICE_ID}>
+            {notice.body ? <strong>{notice.title}</strong> : notice.title} {notice.body}
+          </span>{' '}
+          {notice.action && (
+            <button class="link-button" type="button" onClick={() => void actions.chooseServer().then(done)}>
+              {notice.action}
+            </button>
+          )}
+        </p>
+      )}
+    </section>
+  );
+}
+
+function TrayRow({ file, remove }: { readonly file: TrayFile; remove(): void }) {
+  const { name, state } = file;
+  return (
+    <li class={`tray-file ${state}`}>
+      <span class="tray-name" dir="auto" title={name}>
+        {name}
+      </span>
+      <span class="tray-state">{fileStateText(file)}</span>
+      {state === 'uploading' && (
+        // without a value it moves by itself
+        <progress aria-label={name} value={file.progress.done ?? undefined} />
+      )}
+      <button class="icon-button" type="button" aria-label={removeLabel(file)} onClick={remove}>
+        <svg viewBox="0 0 16 16" aria-hidden="true">
+          <path d="M4 4l8 8M12 4l-8 8" />
+        </svg>
+      </button>
+    </li>
+  );
+}
+
+type AttachProps = Pick<TrayProps, 'done'> & { readonly attach: AttachFlow };
+
+/** Whoever has a server of their own may have files there already, and gets a menu. */
+export function AttachButton({ attach, done }: AttachProps) {
+  const input = createRef<HTMLInputElement>();
+  const choose = () => input.current?.click();
+  const { destination } = attach;
+  const hasMenu = destination.kind === 'server' && destination.via !== 'default';
+  const item = (label: string, run: () => unknown) => (
+    <button
+      type="button"
+      onClick={({ currentTarget }) => {
+        currentTarget.closest<HTMLElement>('[popover]')?.hidePopover();
+        run();
+      }}
+    >
+      {label}
+    </button>
+  );
+  return (
+    <>
+      <button
+        class="icon-button attach"
+        type="button"
+        aria-label="Add files"
+        {...(hasMenu ? { popovertarget: 'attachMenu' } : { onClick: choose })}
+      >
+        <svg viewBox="0 0 16 16" aria-hidden="true">
+          <path d="M10.5 4.5 5.7 9.3a1.3 1.3 0 0 0 1.9 1.9l5-5a2.7 2.7 0 0 0-3.9-3.9l-5.2 5.2a4.1 4.1 0 0 0 5.9 5.9l4-4" />
+        </svg>
+      </button>
+      {hasMenu && (
+        <div id="attachMenu" class="menu" popover>
+          {item('Photo or file…', choose)}
+          {item('File already on Pellowick…', () => void attach.addExisting().then(done))}
+        </div>
+      )}
+      <input
+        ref={input}
+        type="file"
+        multiple
+        hidden
+        onChange={({ currentTarget }) => {
+          attach.add([...(currentTarget.files ?? [])]);
+          // the same file can be chosen again
+          currentTarget.value = '';
+          done();
+        }}
+      />
+    </>
+  );
+}

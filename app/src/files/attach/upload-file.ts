@@ -1,0 +1,104 @@
+import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
+import { uploadEnvelopeBlob } from '../../../../lib/files/blossom.ts';
+import { serverHost } from '../../../../lib/files/blossom-address.ts';
+import { type SpooledFile, sealEnvelopeStream } from '../../../../lib/files/envelope-blob.ts';
+import { fileMetadataEvent } from '../../../../lib/files/file-metadata-event.ts';
+import type { UploadSpool } from '../../../../lib/files/upload-spool.ts';
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { NostrEvent, UnsignedEvent } from '../../../../lib/nostr/event.ts';
+import { UPLOADS_OFF_TEXT } from '../storage-plan.ts';
+
+export type UploadProgress = {
+  /** What is being done, in the person's words. */
+  readonly step: string;
+  /** How much of this step is done, from 0 to 1; null where nobody can tell. */
+  readonly done: number | null;
+};
+
+export type UploadNeeds = {
+  readonly clock: Clock;
+  /** Takes from a file what it tells about its sender. */
+  clean(file: File, signal: AbortSignal): Promise<File>;
+  createSpool(): Promise<UploadSpool | null>;
+  /** Gives a `fetch` that tells how many bytes are out. */
+  fetchWithProgress(onSent: (bytes: number) => void): typeof fetch;
+  /** With this device's key for the room. */
+  sign(event: UnsignedEvent): NostrEvent;
+  /** On the relays of the room. */
+  publish(event: NostrEvent): Promise<unknown>;
+  /** Whole seconds; for a room that ends. */
+  readonly endsAt: number | null;
+  /** Whether the person still sends files to this server. */
+  allows(origin: string): boolean;
+  /** So that the file can be deleted from its server one day. */
+  remember(upload: { readonly url: string; readonly sha256: string }): void;
+};
+
+export type UploadOrder = {
+  readonly origin: string;
+  readonly signal: AbortSignal;
+  onProgress(progress: UploadProgress): void;
+};
+
+export type UploadFile = (file: File, order: UploadOrder) => Promise<AttachmentRef>;
+
+/** Brings one file to its server: cleaned, sealed, uploaded, announced. What is given back opens it. */
+export function createUpload(needs: UploadNeeds): UploadFile {
+  const { clock, endsAt, sign } = needs;
+
+  return async function uploadFile(file, { origin, signal, onProgress }) {
+    const progressOf = (step: string, size: number) => (bytes: number) =>
+      onProgress({ step, done: Math.min(1, bytes / size) });
+
+    onProgress({ step: 'Removing file metadata on this device', done: null });
+    const clean = await needs.clean(file, signal);
+    const sealed = await sealEnvelopeStream(clean, clean, {
+      signal,
+      createSpool: needs.createSpool,
+      onProgress: progressOf('Encrypting', clean.size),
+    });
+    try {
+      const upload = await send(sealed);
+      needs.remember(upload);
+      signal.throwIfAborted();
+      const event = await announce(upload);
+      const { name, type, sha256, key } = sealed;
+      return { url: upload.url, sha256, key, name, type, size: sealed.envelope.size, ...(event && { event }) };
+    } finally {
+      await sealed.dispose();
+    }
+
+    async function send({ envelope, sha256 }: SpooledFile) {
+      signal.throwIfAborted();
+      if (!needs.allows(origin)) throw new Error(UPLOADS_OFF_TEXT);
+      const step = `Uploading to ${serverHost(origin)}`;
+      onProgress({ step, done: 0 });
+      return uploadEnvelopeBlob(origin, envelope, sha256, {
+        fetch: needs.fetchWithProgress(progressOf(step, envelope.size)),
+        sign: async (event) => sign(event),
+        now: nowSeconds(clock),
+        expiresAt: endsAt ?? undefined,
+        signal,
+      }).catch((error) => {
+        // whoever stops listening never hears that the server has it all the same
+        if (!error.status) needs.remember({ url: `${origin}/${sha256}`, sha256 });
+        throw error;
+      });
+    }
+
+    /** Gives the id of the file's event. Whoever has the message opens the file without it, too. */
+    async function announce(upload: { url: string; sha256: string; size: number }): Promise<string | null> {
+      onProgress({ step: 'Announcing', done: null });
+      const event = fileMetadataEvent(upload, nowSeconds(clock));
+      const tags = endsAt === null ? event.tags : [...event.tags, ['expiration', String(endsAt)]];
+      const signed = sign({ ...event, tags });
+      try {
+        await needs.publish(signed);
+        return signed.id;
+      } catch (error) {
+        console.warn('A file could not be announced:', error);
+        return null;
+      }
+    }
+  };
+}

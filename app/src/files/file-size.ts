@@ -1,0 +1,9 @@
+const KILOBYTE = 1024;
+const MEGABYTE = 1_048_576;
+
+/** A file's size as people read it. */
+export function formatFileSize(bytes: number): string {
+  if (bytes < KILOBYTE) return `${bytes} B`;
+  if (bytes < MEGABYTE) return `${Math.round(bytes / KILOBYTE)} KB`;
+  return `${(bytes / MEGABYTE).toFixed(1)} MB`;
+}

@@ -1,0 +1,94 @@
+import { Component } from 'preact';
+import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
+import { fileFamilyLabel } from '../../../../lib/files/file-labels.ts';
+import { sanitiseFileName } from '../../../../lib/files/file-names.ts';
+import { formatFileSize } from '../file-size.ts';
+import type { ReceivedFile, ReceivedFileState } from './received-file.ts';
+
+export type SentFile = { readonly attachment: AttachmentRef; readonly sender: string };
+
+/** Gives a file its life on screen. */
+export type ReceiveFile = (file: SentFile, onChange: () => void) => ReceivedFile;
+
+type BlockProps = SentFile & { readonly receive: ReceiveFile };
+
+/** One file of a message. It stays open for as long as the message is on screen. */
+export class AttachmentBlock extends Component<BlockProps> {
+  readonly #file = this.props.receive(this.props, () => this.forceUpdate());
+
+  override componentWillUnmount(): void {
+    this.#file.close();
+  }
+
+  override render({ attachment }: BlockProps) {
+    const file = this.#file;
+    const { state } = file;
+    const { name, meta } = headOf(attachment, state);
+    return (
+      <section class={`attachment ${state.at}`} aria-label={name}>
+        <p class="attachment-name" dir="auto">
+          {name}
+        </p>
+        <p class="attachment-meta">{meta}</p>
+        <div class="attachment-actions">
+          {actionsOf(file).map(({ label, run }, index) => (
+            // the place keeps the focus while the action in it changes
+            <button key={index} type="button" aria-label={`${label} ${name}`} onClick={run}>
+              {label}
+            </button>
+          ))}
+          {state.at === 'opening' && <progress aria-label="Opening" value={state.done ?? undefined} />}
+        </div>
+        <div role="status">
+          {notesOf(state).map((note) => (
+            <p key={note} class="attachment-note">
+              {note}
+            </p>
+          ))}
+        </div>
+        {state.at === 'open' && state.text && (
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
+          <pre class="attachment-text" dir="auto" tabIndex={0}>
+            {state.text.text}
+          </pre>
+        )}
+      </section>
+    );
+  }
+}
+
+function headOf(attachment: AttachmentRef, state: ReceivedFileState) {
+  if (state.at === 'open') {
+    const { decision, source } = state.file;
+    return { name: decision.name, meta: `${decision.family} · ${formatFileSize(source.size)}` };
+  }
+  const { name, ext } = attachment.name ? sanitiseFileName(attachment.name) : { name: 'Encrypted file', ext: '' };
+  const family = fileFamilyLabel({ ext, declaredType: attachment.type ?? '' });
+  return { name, meta: attachment.size ? `${family} · ${formatFileSize(attachment.size)}` : family };
+}
+
+type Action = { readonly label: string; run(): unknown };
+
+function actionsOf(file: ReceivedFile): readonly Action[] {
+  const { state } = file;
+  if (state.at === 'closed') return [{ label: state.problem ? 'Try again' : 'Open', run: file.open }];
+  if (state.at === 'opening') return [{ label: 'Stop', run: file.stop }];
+  return [
+    ...(state.canView ? [{ label: state.file.decision.preview === 'image' ? 'View' : 'Play', run: file.view }] : []),
+    ...(state.file.decision.save === 'block' ? [] : [{ label: 'Save', run: file.save }]),
+    ...(state.text?.canCopy ? [{ label: 'Copy text', run: file.copy }] : []),
+    ...(state.kept && state.kept.status !== 'saved' ? [{ label: `Keep on ${state.kept.host}`, run: file.keep }] : []),
+  ];
+}
+
+const notesOf = (state: ReceivedFileState): readonly string[] =>
+  [saying(state), state.at === 'open' ? state.kept?.detail : null].filter((note) => !!note) as string[];
+
+function saying(state: ReceivedFileState): string | null {
+  if (state.at === 'opening') return null;
+  if (state.at === 'closed' || state.problem) return state.problem;
+  const { decision } = state.file;
+  if ('message' in decision) return decision.message;
+  if (state.text && !state.text.isWhole) return 'This is its beginning. Save the file to read all of it.';
+  return state.canView || state.text ? null : 'This file can be saved, and opened with a program on your computer.';
+}

@@ -1,0 +1,188 @@
+import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
+import { fetchAttachment } from '../../../../lib/files/fetch-attachment.ts';
+import { judgeIncomingFile } from '../../../../lib/files/judge-file.ts';
+import { SNIFFED_BYTES } from '../../../../lib/files/sniff.ts';
+import type { Question } from '../../ui/action-dialog.tsx';
+import { isRetired } from '../storage-plan.ts';
+import { attachmentOpenErrorText } from './open-error.ts';
+import type { AttachmentViewer, OpenedAttachment } from './viewer.ts';
+
+export type ReceivedFileNeeds = {
+  readonly fetch: typeof fetch;
+  readonly viewer: AttachmentViewer;
+  /** False also when the room has closed meanwhile. */
+  confirm(question: Question): Promise<boolean>;
+  /** Lets the person choose a place for it. */
+  save(file: Blob, name: string): void;
+  copy(text: string): void;
+  /** The person's own file server, when they have one. */
+  ownServer(): OwnServer | null;
+};
+
+export type OwnServer = {
+  readonly origin: string;
+  readonly host: string;
+  /** Puts the file there as it is, encrypted. Rejects with the sentence to show. */
+  keep(envelope: Blob, sha256: string): Promise<void>;
+};
+
+export type KeptCopy = {
+  readonly host: string;
+  readonly status: 'ready' | 'saving' | 'saved' | 'error';
+  readonly detail: string;
+};
+
+export type ReceivedFileState =
+  | { readonly at: 'closed'; readonly problem: string | null }
+  /** From 0 to 1; null where the server does not say how much is to come. */
+  | { readonly at: 'opening'; readonly done: number | null }
+  | {
+      readonly at: 'open';
+      readonly file: OpenedAttachment;
+      readonly text: ShownText | null;
+      readonly canView: boolean;
+      readonly kept: KeptCopy | null;
+      readonly problem: string | null;
+    };
+
+export type ShownText = { readonly text: string; readonly isWhole: boolean; readonly canCopy: boolean };
+
+/** A file that somebody sent, from the moment that its message is on screen. */
+export interface ReceivedFile {
+  readonly state: ReceivedFileState;
+  /** Fetches, opens and judges it, and shows it when that is harmless. */
+  open(): Promise<void>;
+  /** Of the opening. */
+  stop(): void;
+  view(): Promise<void>;
+  /** Asks first where the judgement says so. */
+  save(): Promise<void>;
+  /** All of a text. */
+  copy(): Promise<void>;
+  /** On the person's own server. */
+  keep(): Promise<void>;
+  /** Its message has left the screen. */
+  close(): void;
+}
+
+/** More text would be slow to lay out, and nobody reads it in a message. */
+const SHOWN_TEXT_BYTES = 65_536;
+const MOST_COPIED_BYTES = 4 * 1_048_576;
+
+export function createReceivedFile(
+  { fetch, viewer, confirm, save, copy, ownServer }: ReceivedFileNeeds,
+  { attachment, sender }: { readonly attachment: AttachmentRef; readonly sender: string },
+  onChange: () => void,
+): ReceivedFile {
+  const gone = isRetired(attachment.url) ? `This file is no longer on ${hostOf(attachment.url)}.` : null;
+  let state: ReceivedFileState = { at: 'closed', problem: gone };
+  let opening = new AbortController();
+  let isClosed = false;
+
+  function show(next: ReceivedFileState): void {
+    state = next;
+    if (!isClosed) onChange();
+  }
+
+  async function load(signal: AbortSignal): Promise<OpenedAttachment> {
+    const { name, type, source, envelope } = await fetchAttachment(attachment, {
+      fetch,
+      signal,
+      onProgress: (bytes, length) => signal.aborted || show({ at: 'opening', done: length && bytes / length }),
+    });
+    const decision = judgeIncomingFile({
+      bytes: new Uint8Array(await source.slice(0, SNIFFED_BYTES).arrayBuffer()),
+      envelopeName: name,
+      declaredType: type || attachment.type || '',
+      messageName: attachment.name,
+      sender,
+    });
+    return { decision, envelope, source: source.slice(0, source.size, decision.mime) };
+  }
+
+  const received: ReceivedFile = {
+    get state() {
+      return state;
+    },
+    async open() {
+      if (state.at !== 'closed') return;
+      opening = new AbortController();
+      const { signal } = opening;
+      show({ at: 'opening', done: null });
+      try {
+        const file = await load(signal);
+        const text = file.decision.preview === 'text' ? await beginningOf(file.source) : null;
+        if (signal.aborted) return;
+        const own = ownServer();
+        const isElsewhere = own && !attachment.url.startsWith(`${own.origin}/`);
+        const kept = isElsewhere ? ({ host: own.host, status: 'ready', detail: '' } as const) : null;
+        show({ at: 'open', file, text, canView: viewer.canShow(file), kept, problem: null });
+        if (file.decision.tier === 'inline') await received.view();
+      } catch (error) {
+        if (signal.aborted) return;
+        console.warn('A file could not be opened:', error);
+        show({ at: 'closed', problem: attachmentOpenErrorText(error, hostOf(attachment.url)) });
+      }
+    },
+    stop() {
+      if (state.at !== 'opening') return;
+      opening.abort();
+      show({ at: 'closed', problem: null });
+    },
+    async view() {
+      if (state.at !== 'open' || !state.canView) return;
+      const tell = (problem: string | null) => state.at === 'open' && show({ ...state, problem });
+      try {
+        await viewer.open(state.file);
+        if (state.problem) tell(null);
+      } catch (error) {
+        tell(error instanceof Error ? error.message : String(error));
+      }
+    },
+    async save() {
+      if (state.at !== 'open') return;
+      const { decision, source } = state.file;
+      if (decision.save === 'block') return;
+      if (decision.save === 'warn') {
+        const title = `Save ${decision.name}?`;
+        const question = { title, message: decision.confirmation, confirmLabel: 'Save anyway', danger: true };
+        if (!(await confirm(question))) return;
+      }
+      save(source, decision.name);
+    },
+    async keep() {
+      const server = ownServer();
+      if (state.at !== 'open' || state.kept?.status === 'saving' || !server) return;
+      const { host } = server;
+      const tell = (status: KeptCopy['status'], detail: string) =>
+        state.at === 'open' && show({ ...state, kept: { host, status, detail } });
+      tell('saving', `Saving an encrypted copy to ${host}…`);
+      try {
+        await server.keep(state.file.envelope, attachment.sha256);
+        tell('saved', `Saved to ${host}. It stays encrypted with the room’s key.`);
+      } catch (error) {
+        tell('error', error instanceof Error ? error.message : String(error));
+      }
+    },
+    async copy() {
+      if (state.at === 'open' && state.text?.canCopy) copy(await state.file.source.text());
+    },
+    close() {
+      isClosed = true;
+      opening.abort();
+      if (state.at === 'open') viewer.close(state.file);
+      state = { at: 'closed', problem: null };
+    },
+  };
+  return received;
+}
+
+async function beginningOf(source: Blob): Promise<ShownText> {
+  const bytes = await source.slice(0, SHOWN_TEXT_BYTES).arrayBuffer();
+  const isWhole = source.size <= SHOWN_TEXT_BYTES;
+  // as a stream, because the last character may have been cut
+  const text = new TextDecoder().decode(bytes, { stream: !isWhole });
+  return { text, isWhole, canCopy: source.size <= MOST_COPIED_BYTES };
+}
+
+const hostOf = (url: string) => (URL.canParse(url) && new URL(url).hostname) || 'the server';

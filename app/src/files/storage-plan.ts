@@ -1,0 +1,149 @@
+import { isRecord } from '../../../lib/check.ts';
+import { BUILT_IN_ENDPOINTS } from '../../../lib/config/endpoints.ts';
+import { blossomOrigin, originOrNull } from '../../../lib/files/blossom-address.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+
+/** Where the files of a room go. */
+
+export type PublicFileServer = {
+  readonly origin: string;
+  /** As people know it. */
+  readonly operator: string;
+  readonly maxBytes: number;
+  /** The day on which somebody last looked whether this still holds. */
+  readonly checked: string;
+};
+
+export const PUBLIC_FILE_SERVERS: readonly PublicFileServer[] = BUILT_IN_ENDPOINTS.fileServers.map((origin) => ({
+  origin,
+  operator: 'Quendle',
+  maxBytes: 209_715_200,
+  checked: '2026-12-31',
+}));
+
+/** How the person came to the server: typed its address, kept the default one, or uses storage of their own. */
+export type ServerOrigin = 'typed' | 'default' | 'pellowick';
+
+export type FileServerChoice =
+  { readonly mode: 'shared'; readonly origin: string; readonly via: ServerOrigin } | { readonly mode: 'off' };
+
+export type FileDestination<Node = unknown> =
+  | { readonly kind: 'group'; readonly nodes: readonly Node[] }
+  /** The group has taken its storage back. */
+  | { readonly kind: 'withdrawn' }
+  /** The home server's private store. */
+  | { readonly kind: 'yarnel' }
+  | { readonly kind: 'off'; readonly reason: 'chosen' | 'no-default' }
+  | { readonly kind: 'server'; readonly origin: string; readonly via: ServerOrigin }
+  /** Offered, and not yet chosen: nothing goes there before the person has seen where it goes. */
+  | { readonly kind: 'default'; readonly origin: string; readonly maxBytes?: number };
+
+export type StorageTerms<Node> = {
+  /** None when the room names no storage of its own. */
+  readonly roomStorage?: { readonly nodes: readonly Node[] } | null;
+  readonly roomUsesYarnel: boolean;
+  readonly store: KeyValueStore;
+  readonly deployerDefault?: string | undefined;
+  readonly publicServers?: readonly PublicFileServer[];
+};
+
+export const UPLOADS_OFF_TEXT =
+  'File uploads are off on this device. Turn them on in Settings › Privacy › Where files go.';
+export const RETIRED_STORAGE_TEXT = 'Quendle no longer sends files to Tavrick’s storage.';
+
+const CHOICE_KEY = 'quendle.file-storage.v1';
+/** Counts the changes to what people are told about file servers. */
+const DISCLOSURE = 3;
+/** Nobody keeps files there any more, nor on their subdomains. */
+const RETIRED_STORAGE_DOMAINS = ['files-zero.quendle.invalid'];
+
+export function fileStoragePlan<Node>(terms: StorageTerms<Node>): FileDestination<Node> {
+  const { roomStorage, roomUsesYarnel, store, deployerDefault, publicServers = PUBLIC_FILE_SERVERS } = terms;
+  if (roomStorage) {
+    return roomStorage.nodes.length > 0 ? { kind: 'group', nodes: roomStorage.nodes } : { kind: 'withdrawn' };
+  }
+  if (roomUsesYarnel) return { kind: 'yarnel' };
+  const choice = sharedFileServerChoice(store);
+  if (choice?.mode === 'off') return { kind: 'off', reason: 'chosen' };
+  const server = defaultFileServer(deployerDefault, publicServers);
+  // whoever took the default agreed to that one server, not to its successor
+  if (choice && (choice.via !== 'default' || choice.origin === server?.origin)) {
+    return { kind: 'server', origin: choice.origin, via: choice.via };
+  }
+  return server ? { kind: 'default', ...server } : { kind: 'off', reason: 'no-default' };
+}
+
+export function defaultFileServer(
+  deployerDefault: string | undefined,
+  publicServers = PUBLIC_FILE_SERVERS,
+): { readonly origin: string; readonly maxBytes?: number } | null {
+  const named = originOrNull(deployerDefault ?? '');
+  const origin = named && !isRetired(named) ? named : publicServers[0]?.origin;
+  if (!origin) return null;
+  const listed = publicServers.find((server) => server.origin === origin);
+  return { origin, ...(listed && { maxBytes: listed.maxBytes }) };
+}
+
+/** The largest envelope that the server takes, where that is known. Compare `sealedLength` with it, not the file's size. */
+export function fileServerLimit(plan: FileDestination, publicServers = PUBLIC_FILE_SERVERS): number | null {
+  if (plan.kind === 'default') return plan.maxBytes ?? null;
+  if (plan.kind !== 'server') return null;
+  return publicServers.find(({ origin }) => origin === plan.origin)?.maxBytes ?? null;
+}
+
+/** What the person chose on this device; null for nothing yet. */
+export function sharedFileServerChoice(store: KeyValueStore): FileServerChoice | null {
+  const choice = readChoice(store.get(CHOICE_KEY));
+  return choice?.mode === 'shared' && isRetired(choice.origin) ? null : choice;
+}
+
+/** Gives the address as it is kept. Throws the sentence to show when files cannot go there. */
+export function chooseFileServer(store: KeyValueStore, address: string, via: ServerOrigin = 'typed'): string {
+  const origin = blossomOrigin(address);
+  if (isRetired(origin)) throw new Error(RETIRED_STORAGE_TEXT);
+  store.set(CHOICE_KEY, JSON.stringify({ mode: 'shared', disclosure: DISCLOSURE, origin, via }));
+  return origin;
+}
+
+export const turnUploadsOff = (store: KeyValueStore): void =>
+  store.set(CHOICE_KEY, JSON.stringify({ mode: 'off', disclosure: DISCLOSURE }));
+
+/** True when there was one: the person is told that their files go elsewhere now. */
+export function dropRetiredChoice(store: KeyValueStore): boolean {
+  const choice = readChoice(store.get(CHOICE_KEY));
+  if (choice?.mode !== 'shared' || !isRetired(choice.origin)) return false;
+  store.remove(CHOICE_KEY);
+  return true;
+}
+
+const MEGABYTE = 1_048_576;
+
+export function formatMegabytes(bytes: number): string {
+  const megabytes = bytes / MEGABYTE;
+  return `${Number.isInteger(megabytes) ? megabytes : megabytes.toFixed(1)} MB`;
+}
+
+const VIAS: readonly unknown[] = ['typed', 'default', 'pellowick'] satisfies readonly ServerOrigin[];
+
+function readChoice(text: string | null): FileServerChoice | null {
+  try {
+    const value: unknown = JSON.parse(text ?? 'null');
+    if (!isRecord(value)) return null;
+    const { mode, disclosure, origin, via } = value;
+    if (disclosure !== 1 && disclosure !== 2 && disclosure !== DISCLOSURE) return null;
+    if (mode === 'off') return { mode };
+    if (mode !== 'shared' || typeof origin !== 'string' || blossomOrigin(origin) !== origin) return null;
+    // earlier records do not say; people had typed every address then
+    if (disclosure !== DISCLOSURE) return { mode, origin, via: 'typed' };
+    return VIAS.includes(via) ? { mode, origin, via: via as ServerOrigin } : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Whether an address lies where nobody keeps files any more. */
+export function isRetired(address: string): boolean {
+  if (!URL.canParse(address)) return false;
+  const { hostname } = new URL(address);
+  return RETIRED_STORAGE_DOMAINS.some((domain) => hostname === domain || hostname.endsWith(`.${domain}`));
+}

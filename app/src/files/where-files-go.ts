@@ -1,0 +1,38 @@
+import { type FileDestination, PUBLIC_FILE_SERVERS } from './storage-plan.ts';
+
+const COMPANY_FORM = /,? (?:llc|ltd|inc)\.?$/i;
+
+/** What the person should know before a file goes to this server. */
+export function publicServerNotice(origin: string): string {
+  const operator = PUBLIC_FILE_SERVERS.find((server) => server.origin === origin)?.operator;
+  const whose = operator
+    ? `It’s a public server run by ${operator.replace(COMPANY_FORM, '')}.`
+    : 'It’s the server chosen by whoever runs this copy of Quendle.';
+  return (
+    `${whose} Files are encrypted on this device first, so the server can’t open them, but anyone in this chat can. The ` +
+    'server sees your IP address, a key made for this device, when files are sent and opened, and how big they are. It ' +
+    'decides how long to keep them.'
+  );
+}
+
+export type DestinationNotice = {
+  readonly title: string;
+  /** Leads to where the person chooses a server. */
+  readonly action?: string;
+};
+
+/** Why files cannot go, or that they go somewhere of the group's own. Null for an ordinary server. */
+export function fileDestinationNotice(destination: FileDestination): DestinationNotice | null {
+  switch (destination.kind) {
+    case 'off':
+      return destination.reason === 'chosen'
+        ? { title: 'File uploads are off on this device.', action: 'Turn on file uploads' }
+        : { title: 'This app has no file server set. Choose one to send files.', action: 'Choose a server' };
+    case 'withdrawn':
+      return { title: 'This group has no storage right now.' };
+    case 'group':
+      return { title: 'Files in this room go to the group’s own storage.' };
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,38 @@
+import type { Attempt } from '../../../lib/flow/attempt.ts';
+import { requestOwnerApprovedAdmission } from '../../../lib/room/invitations/admission-asker.ts';
+import type { RotatedRoomAccess } from '../room-records/rotated-rooms.ts';
+import type { ApprovedPlace, ApprovedRooms } from './approved-rooms.ts';
+import type { AskToJoin, PersonalLink } from './ask-to-join.ts';
+
+export type AskOwnerNeeds = {
+  readonly approved: ApprovedRooms;
+  readonly askToJoin: AskToJoin;
+  /** As whom the person goes into rooms. */
+  participant(): string;
+};
+
+export type ApprovedAdmission = {
+  readonly access: RotatedRoomAccess;
+  readonly place: ApprovedPlace;
+  /** The person has just been let in. */
+  readonly asked: boolean;
+};
+
+/** For the room of this id, with the link as it was sent. */
+export type AskOwner = (
+  attempt: Attempt,
+  roomId: string,
+  link: PersonalLink & { readonly address: string },
+) => Promise<ApprovedAdmission>;
+
+/** For links by which only the room's owner lets anybody in, each device once. */
+export const createAskOwner =
+  ({ approved, askToJoin, participant: whoAsks }: AskOwnerNeeds): AskOwner =>
+  async (attempt, roomId, { address, ...link }) => {
+    const participant = whoAsks();
+    const known = approved.accessOf(roomId, link.invitation, participant);
+    if (known) return { access: known, place: approved.placeOf(participant, known), asked: false };
+    const admission = await askToJoin(attempt, link, requestOwnerApprovedAdmission);
+    const access = await attempt.step(approved.admitted(roomId, participant, { ...admission, link: address }));
+    return { access, place: approved.placeOf(participant, access), asked: true };
+  };

@@ -1,0 +1,51 @@
+import type { Clock } from '../../../lib/flow/clock.ts';
+import type { Lock } from '../../../lib/storage/sealed-record-store.ts';
+import type { Person } from '../account/person.ts';
+import type { RelayConnections } from '../relays/relay-connections.ts';
+import { signerAtDoor } from '../room/join/who-goes-in.ts';
+import type { RoomContext } from '../room/state/room-context.ts';
+import type { Status } from '../shell/status-line.ts';
+import { answerGuests, type GuestDesk } from './answer-guests.ts';
+import { createApprovedRooms } from './approved-rooms.ts';
+import { type AskToJoin, createAskToJoin } from './ask-to-join.ts';
+
+export type GuestNeeds = {
+  /** `joinRequest` and `knocks` of the page's own markup. */
+  readonly dialog: HTMLDialogElement;
+  readonly knocks: HTMLElement;
+  readonly person: Person;
+  readonly relays: RelayConnections;
+  readonly clock: Clock;
+  readonly lock: Lock;
+  /** Takes the room off the screen. */
+  leave(): void;
+  showStatus(status: Status): void;
+};
+
+/** Both sides of a door that does not open by itself. */
+export interface Guests extends GuestDesk {
+  /** This person asks to be let in. */
+  readonly askToJoin: AskToJoin;
+  /** They are in, and decide about others. */
+  entered(room: RoomContext): void;
+}
+
+export function connectGuests({ dialog, knocks, person, relays, clock, lock, leave, showStatus }: GuestNeeds): Guests {
+  let desk: GuestDesk | null = null;
+  return {
+    askToJoin: createAskToJoin({
+      ...{ dialog, clock, leave },
+      identity: () => signerAtDoor({ account: person.account, store: person.records(), clock }),
+      name: person.name,
+      rename: person.rename,
+      openPool: (named) => relays.pool('lookup', named),
+    }),
+    entered(room) {
+      const { access, joined } = room;
+      const approved = createApprovedRooms({ store: person.records(), clock, lock });
+      const needs = { element: knocks, clock, approved, showStatus };
+      if (access && joined) desk = answerGuests({ room, access, joined }, needs);
+    },
+    unknownAsking: (asking) => desk?.unknownAsking(asking),
+  };
+}

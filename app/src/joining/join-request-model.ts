@@ -1,0 +1,34 @@
+/** How far somebody's request to be let in has come. */
+export type JoinPhase = 'preview' | 'preparing' | 'signing' | 'sending' | 'waiting' | 'reconnecting';
+
+export const PHASE_TEXTS: Readonly<Record<JoinPhase, string>> = {
+  preview: 'Check your name and devices. Nothing is sent to the room until you request to join.',
+  preparing: 'Preparing your request…',
+  signing: 'Waiting for your account to sign the request. You can cancel while your signer is open.',
+  sending: 'Sending your request…',
+  waiting: 'Your request reached a relay. Waiting for a member who can admit guests.',
+  reconnecting: 'Checking the connection and retrying the same request. This does not create another request.',
+};
+
+/** Whoever owns the link could lead people into a room of their own, so with it they are reminded of whose it is. */
+export const LEADS = {
+  member: 'A room member with permission can let you in.',
+  owner:
+    'Ask to join if this invitation came from the host you trust. The host approves each device. Your access is kept here until you forget the room.',
+} as const;
+
+export const DEVICE_FAILURES = {
+  camera: 'Camera preview could not start. Check camera permission; you can still request to join.',
+  microphone: 'Microphone test could not start. Check microphone permission; you can still request to join.',
+} as const;
+
+export class AdmissionCancelledError extends Error {
+  override readonly name = 'AbortError';
+  /** Whether the room may have heard of the request already. */
+  readonly requested: boolean;
+
+  constructor(requested: boolean) {
+    super('Admission cancelled');
+    this.requested = requested;
+  }
+}

@@ -1,0 +1,50 @@
+import { render } from 'preact';
+import type { Knock, KnockAnswer } from './knocks.ts';
+
+const LABELS: Readonly<Record<KnockAnswer, string>> = {
+  letIn: 'Let in',
+  decline: 'Decline',
+  retryDecline: 'Retry decline',
+  dismiss: 'Dismiss',
+};
+
+export function drawKnocks(
+  element: HTMLElement,
+  knocks: readonly Knock[],
+  answer: (id: string, answer: KnockAnswer) => void,
+): void {
+  render(
+    knocks.map((knock) => <Card key={knock.guest.id} {...knock} answer={(by) => answer(knock.guest.id, by)} />),
+    element,
+  );
+}
+
+const Card = ({ name, evidence, status, answers, busy, answer }: Knock & { answer: (by: KnockAnswer) => void }) => (
+  // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a frame and a legend along
+  <div class="knock" role="group" aria-label={`${name}’s join request`}>
+    <div class="knock-words">
+      <p>
+        <strong dir="auto">{name}</strong> wants to join.
+      </p>
+      <p class="hint">{evidence}</p>
+      {status && (
+        <p class="hint" role="status">
+          {status}
+        </p>
+      )}
+    </div>
+    <div class="knock-buttons">
+      {answers.map((each) => (
+        <button
+          key={each}
+          class={each === 'letIn' ? 'primary' : undefined}
+          type="button"
+          disabled={busy}
+          onClick={() => answer(each)}
+        >
+          {LABELS[each]}
+        </button>
+      ))}
+    </div>
+  </div>
+);

@@ -1,0 +1,91 @@
+import { createSearchDialog } from '../chat/conversation-search-dialog.tsx';
+import { createDeliveryChecks } from '../chat/delivery-checks.ts';
+import { createPendingMessageStore } from '../chat/outbox/pending-message-store.ts';
+import { createPageFiles } from '../files/page-files.ts';
+import { type Composer, createComposer } from '../room/composer/composer.ts';
+import { createRoomDetails } from '../room/details/show-details.ts';
+import { createLogScreen } from '../room/log/show-log.ts';
+import { createRoomScreen } from '../room/room-screen.ts';
+import type { JoinedRoom, RoomContext } from '../room/state/room-context.ts';
+import type { ConnectedPerson } from './connect-person.ts';
+import type { ConnectedWaysIn } from './connect-ways-in.ts';
+import { byId } from './page-elements.ts';
+import type { PageWorld } from './page-world.ts';
+
+export type ConnectedRoom = {
+  show(room: RoomContext, joined: JoinedRoom): void;
+  readonly composer: Composer;
+  /** Opens its dialog. */
+  search(): void;
+};
+
+const STORAGE_HOLD =
+  'Your message is held because this browser could not save its state. Check local storage, then retry.';
+
+/** What is written, read and sent in the room on screen. */
+export function connectRoom(world: PageWorld, { person }: ConnectedPerson, waysIn: ConnectedWaysIn): ConnectedRoom {
+  const { store, clock, lock, window, stage, dialogs, linkBase, fileServers, leave, showStatus } = world;
+  const { records } = person;
+  const { invite } = waysIn;
+  const joined = () => stage.shown?.joined ?? null;
+
+  const checks = createDeliveryChecks({
+    clock,
+    relays: () => joined()?.transport ?? null,
+    publish: async (event) => joined()?.session.publish(event),
+  });
+  const outbox = createPendingMessageStore({
+    store: records,
+    lock: (name, work) => lock(name, async () => work()),
+    clock,
+    connected: () => joined()?.transport.connected ?? false,
+    activeRoom: () => joined()?.session.roomId ?? null,
+    onChange: () => stage.shown?.announce('unsent'),
+    onAcknowledged: ({ id, event }) => checks.note(id, event),
+    onStorageHold: () => showStatus({ kind: 'problem', text: STORAGE_HOLD }),
+  });
+  const search = createSearchDialog(byId('chatSearch'), clock);
+  const composer = createComposer(byId('chatForm'));
+  const showLog = createLogScreen({
+    viewport: byId('chatViewport'),
+    log: byId('chatLog'),
+    arrivals: byId('chatArrivals'),
+    clock,
+    invite,
+  });
+  const showDetails = createRoomDetails({
+    dialog: byId('roomDetails'),
+    person,
+    clock,
+    linkBase,
+    confirmInRoom: dialogs.confirmInRoom,
+    invite,
+    showStatus,
+    replaceKey: (room) => waysIn.rooms().replaceKey(room),
+  });
+  const show = createRoomScreen({
+    ...createPageFiles({ store, clock, window, fileServers, records, account: person.account }),
+    bar: byId('roomBar'),
+    outboxElement: byId('outbox'),
+    showLog,
+    composer,
+    outbox,
+    checks,
+    search,
+    store,
+    records,
+    clock,
+    dialogs,
+    showStatus,
+    leave,
+    invite,
+    showDetails,
+  });
+
+  window.addEventListener('online', () => outbox.wake());
+  window.addEventListener('pagehide', () => outbox.close());
+  window.addEventListener('beforeunload', (event) => {
+    if (composer.mayLoseDrafts) event.preventDefault();
+  });
+  return { show, composer, search: search.open };
+}

@@ -1,0 +1,87 @@
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { NEEDS_NOSTR } from '../account-network/account-network.ts';
+import { connectGuests, type Guests } from '../joining/connect-guests.ts';
+import { createNewRoomSheet } from '../room/create/new-room-sheet.tsx';
+import { createInviteDialog } from '../room/invite/invite-dialog.tsx';
+import { createOpenLinkSheet } from '../room/link/open-link-sheet.tsx';
+import { encodeShareFragment } from '../room/link/share-fragment.ts';
+import { createWaysIn, type WaysIn } from '../room/ways-in.ts';
+import type { ConnectedPerson } from './connect-person.ts';
+import { byId } from './page-elements.ts';
+import type { PageWorld } from './page-world.ts';
+
+export type ConnectedWaysIn = {
+  /** For whoever acts here now: ask anew each time. */
+  rooms(): WaysIn;
+  readonly guests: Guests;
+  /** These open their dialogs. */
+  newRoom(): void;
+  openLink(): void;
+  invite(): void;
+};
+
+/** How rooms come on screen, and how others come into them. */
+export function connectWaysIn(world: PageWorld, { person, network, relays }: ConnectedPerson): ConnectedWaysIn {
+  const { stage, clock, lock, linkBase, defaultRelays, leave, showStatus } = world;
+  const guests = connectGuests({
+    dialog: byId('joinRequest'),
+    knocks: byId('knocks'),
+    person,
+    relays,
+    clock,
+    lock,
+    leave,
+    showStatus,
+  });
+
+  // What began for one person is written to that person's records, also when somebody else acts here before it ends.
+  const waysIn = new Map<KeyValueStore, WaysIn>();
+  function rooms(): WaysIn {
+    const store = person.records();
+    const known = waysIn.get(store);
+    if (known) return known;
+    const made = createWaysIn({
+      stage,
+      person,
+      store,
+      clock,
+      lock,
+      relays,
+      defaultRelays,
+      linkBase,
+      showStatus,
+      guests,
+    });
+    waysIn.set(store, made);
+    return made;
+  }
+
+  const newRoom = createNewRoomSheet({
+    dialog: byId('newRoomDialog'),
+    needsName: () => person.name() === null,
+    async start({ roomName, yourName }, signal) {
+      if (!network.nostr) return NEEDS_NOSTR;
+      person.rename(yourName);
+      await rooms().start(roomName, signal);
+      return null;
+    },
+  });
+  const openLink = createOpenLinkSheet({
+    dialog: byId('openLink'),
+    open: (fragment) => rooms().open(`${linkBase}#${fragment}`),
+  });
+  const showInvitation = createInviteDialog(byId('inviteDialog'));
+
+  for (const id of ['newRoom', 'newMenuRoom'] as const) byId(id).addEventListener('click', newRoom);
+  for (const id of ['homeOpenLink', 'newMenuLink'] as const) byId(id).addEventListener('click', openLink);
+  return {
+    rooms,
+    guests,
+    newRoom,
+    openLink,
+    invite() {
+      const access = stage.shown?.access;
+      if (access) showInvitation({ link: `${linkBase}#${encodeShareFragment(access)}`, invitation: access.invitation });
+    },
+  };
+}

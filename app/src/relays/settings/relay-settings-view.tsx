@@ -1,0 +1,152 @@
+import { render } from 'preact';
+import { PUBLIC_WEB_HOST } from '../../../../lib/config/endpoints.ts';
+import type { RelayScope } from '../relay-choices.ts';
+import {
+  AccessChoice,
+  type RelayAccess,
+  RelayRow,
+  type RelayRowActions,
+  RoomRelayRow,
+  type ShownRelay,
+} from './relay-row.tsx';
+
+export type RelaySettingsModel = {
+  readonly scope: RelayScope;
+  /** Of the room on screen, or null. */
+  readonly roomScope: RelayScope | null;
+  /** What the room uses beside the person's own list. */
+  readonly roomRelays: readonly ShownRelay[];
+  readonly relays: readonly ShownRelay[];
+  /** Null when the room is not this person's to decide about. */
+  readonly sharing: 'ready' | 'busy' | null;
+  readonly status: string;
+};
+
+export type RelaySettingsActions = RelayRowActions & {
+  close(): void;
+  choose(scope: RelayScope): void;
+  /** True when the field may be emptied. */
+  add(url: string, access: RelayAccess): boolean;
+  apply(): void;
+  reconnect(): void;
+  share(): void;
+};
+
+/** Null leaves the dialog empty. */
+export function drawRelaySettings(
+  dialog: HTMLDialogElement,
+  model: RelaySettingsModel | null,
+  actions: RelaySettingsActions,
+): void {
+  render(model && <RelaySettings {...model} actions={actions} />, dialog);
+}
+
+type Act = 'up' | 'down' | 'remove';
+
+/** Drawing anew moves rows and disables buttons, which loses the focus. */
+export function focusRow(dialog: HTMLDialogElement, url: string | undefined, acts: readonly Act[]): void {
+  const row = [...dialog.querySelectorAll<HTMLElement>('.relay')].find((each) => each.dataset.url === url);
+  const button = acts.map((act) => row?.querySelector<HTMLElement>(`[data-act="${act}"]:enabled`)).find((each) => each);
+  (button ?? dialog.querySelector<HTMLElement>('#relayUrl'))?.focus();
+}
+
+const OWN_RELAY_HELP = `https://${PUBLIC_WEB_HOST}/docs/own-relay`;
+
+type RelaySettingsProps = RelaySettingsModel & { readonly actions: RelaySettingsActions };
+
+function RelaySettings({ scope, roomScope, roomRelays, relays, sharing, status, actions }: RelaySettingsProps) {
+  const add = (event: SubmitEvent) => {
+    event.preventDefault();
+    const form = event.currentTarget as HTMLFormElement;
+    const { relayUrl, relayMode } = form.elements as unknown as Record<string, HTMLInputElement>;
+    if (relayUrl && relayMode && actions.add(relayUrl.value, relayMode.value as RelayAccess)) relayUrl.value = '';
+  };
+  return (
+    <div class="sheet-body relay-settings">
+      <header class="relay-head">
+        <h2 id="relaySettingsTitle">Nostr relays</h2>
+        <button id="relaySettingsClose" type="button" aria-label="Close relay settings" onClick={actions.close}>
+          Close
+        </button>
+      </header>
+      <div class="field">
+        <label for="relayScope">Configure</label>
+        <select id="relayScope" value={scope} onChange={(event) => actions.choose(event.currentTarget.value)}>
+          {roomScope && <option value={roomScope}>This room</option>}
+          <option value="default">Defaults for new rooms and account sync</option>
+        </select>
+        <p class="hint">
+          Saved on this device. Room choices apply to your connection; other people keep theirs unless the room’s maker
+          shares them.
+        </p>
+      </div>
+      <ul id="relayList" class="relay-list">
+        {roomRelays.map((relay) => (
+          <RoomRelayRow key={relay.url} relay={relay} />
+        ))}
+        {relays.map((relay, index) => (
+          <RelayRow
+            key={relay.url}
+            relay={relay}
+            position={index + 1}
+            isLast={index === relays.length - 1}
+            actions={actions}
+          />
+        ))}
+      </ul>
+      <p class="hint">
+        Move relays up or down to change their order. All relays stay in use according to their access setting; shared
+        room relays stay first. Obrin sign-in uses the first default relay.
+      </p>
+      <form id="relayAddForm" class="relay-add" onSubmit={add}>
+        <div class="field">
+          <label for="relayUrl">Add a relay</label>
+          <input
+            id="relayUrl"
+            required
+            placeholder="wss://relay.example"
+            spellcheck={false}
+            autocomplete="off"
+            inputMode="url"
+          />
+        </div>
+        <div class="field">
+          <label for="relayMode">Access</label>
+          <AccessChoice id="relayMode" />
+        </div>
+        <button type="submit">Add relay</button>
+      </form>
+      {sharing && (
+        <div id="relayShareRow" class="field">
+          <button id="relayShare" type="button" disabled={sharing === 'busy'} onClick={actions.share}>
+            Use these relays for everyone in this room
+          </button>
+          <p class="hint">
+            You made this room, so you can add relays for everyone. Each member's app adds them to its own; nobody loses
+            a relay they already use.
+          </p>
+        </div>
+      )}
+      <p class="hint">
+        Connected means the socket is open. Accepted writes show the latest relay acknowledgement; connection alone does
+        not prove a message was saved.{' '}
+        <a href={OWN_RELAY_HELP} target="_blank" rel="noopener noreferrer">
+          How to run your own relay
+        </a>
+      </p>
+      <footer class="relay-foot">
+        <p id="relaySettingsStatus" class="hint" role="status">
+          {status}
+        </p>
+        <div class="sheet-buttons">
+          <button id="relayReconnect" type="button" onClick={actions.reconnect}>
+            Reconnect
+          </button>
+          <button id="relaySave" class="primary" type="button" onClick={actions.apply}>
+            Apply changes
+          </button>
+        </div>
+      </footer>
+    </div>
+  );
+}

@@ -1,0 +1,226 @@
+import { type Clock, every } from '../../../../lib/flow/clock.ts';
+import { checkRelayList } from '../../../../lib/nostr/relay-url.ts';
+import type { RelayDescription } from '../../../../lib/nostr/transport.ts';
+import type { RelayHint, RelayScope } from '../relay-choices.ts';
+import type { RelayConnections } from '../relay-connections.ts';
+import { type RelayAccess, readsAndWrites, type ShownRelay } from './relay-row.tsx';
+import { drawRelaySettings, focusRow } from './relay-settings-view.tsx';
+
+export type RelaySettingsNeeds = {
+  /** `relaySettings` of the page's own markup. */
+  readonly dialog: HTMLDialogElement;
+  readonly relays: RelayConnections;
+  readonly clock: Clock;
+  /** The room on screen, or null. */
+  room(): { readonly scope: RelayScope; readonly hints: readonly RelayHint[] } | null;
+  /** Whether somebody is signed in who can introduce themselves to a relay. */
+  canIdentify(): boolean;
+  /** Asks the person whether the relay may know who they are. True when it may. */
+  identify(scope: RelayScope, url: string): Promise<boolean>;
+  /** For whoever made the room. `run` gives what to say, or nothing when the person called it off. */
+  readonly share?: { available(scope: RelayScope): boolean; run(urls: readonly string[]): Promise<string> };
+};
+
+const REFRESH_MS = 1_000;
+
+/** No event has this id: the question only keeps the relays connected. */
+const NOTHING = [{ ids: ['0'.repeat(64)], limit: 1 }];
+
+/** Gives what opens the dialog in which a person edits their relays and sees how each of them does. */
+export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelayScope) => void {
+  const { dialog, relays, clock, share } = needs;
+  let room = needs.room();
+  let scope: RelayScope = 'default';
+  /** As it is edited: nothing of it counts before it is applied. */
+  let list: readonly RelayDescription[] = [];
+  let status = '';
+  /** A question about this relay, or the sharing, waits for the person. */
+  let asking: string | null = null;
+  let stopRefresh = () => {};
+  let stopWatching = () => {};
+
+  const hints = () => (room?.scope === scope ? room.hints : []);
+
+  function load(): void {
+    list = relays.personal(scope, hints());
+    status = '';
+    watch();
+    draw();
+  }
+
+  /** Whoever looks at relays wants to know whether they work, also when nothing else needs them now. */
+  function watch(): void {
+    stopWatching();
+    stopWatching = () => {};
+    try {
+      const pool = relays.pool(scope, hints());
+      stopWatching = pool.close;
+      pool.subscribe(NOTHING, () => {});
+    } catch (error) {
+      console.warn('The relays cannot be tried out:', error);
+    }
+  }
+
+  function edit(next: readonly RelayDescription[], text: string): void {
+    list = next;
+    say(text);
+  }
+
+  function say(text: string): void {
+    status = text;
+    draw();
+  }
+
+  /** A refusal stands in the status line, and everything stays as it was typed. */
+  function orSayWhyNot(work: () => void): void {
+    try {
+      work();
+    } catch (error) {
+      say(textOf(error));
+    }
+  }
+
+  /** What waits for the person says nothing any more once they look at other relays. */
+  async function ask(about: string, work: () => Promise<string>): Promise<void> {
+    const asked = scope;
+    const page = dialog.ownerDocument;
+    const pressed = page.activeElement as HTMLElement | null;
+    asking = about;
+    draw();
+    const text = await work().catch(textOf);
+    asking = null;
+    if (!dialog.open) return;
+    if (scope === asked && text) status = text;
+    draw();
+    // the button lost the focus while it was disabled
+    if (page.activeElement === page.body || page.activeElement === dialog) pressed?.focus();
+  }
+
+  const actions = {
+    close: () => dialog.close(),
+    choose(next: RelayScope) {
+      scope = next;
+      load();
+    },
+    move(url: string, by: -1 | 1) {
+      const from = list.findIndex((relay) => relay.url === url);
+      const moved = [...list];
+      moved.splice(from + by, 0, ...moved.splice(from, 1));
+      edit(moved, 'Relay order changed. Apply changes to use it.');
+      focusRow(dialog, url, by < 0 ? ['up', 'down'] : ['down', 'up']);
+    },
+    changeAccess(url: string, access: RelayAccess) {
+      const changed = list.map((relay) => (relay.url === url ? { ...relay, ...readsAndWrites(access) } : relay));
+      edit(changed, 'Access changed. Apply changes to use it.');
+    },
+    remove(url: string) {
+      const next = list[list.findIndex((relay) => relay.url === url) + 1] ?? list.at(-2);
+      const rest = list.filter((relay) => relay.url !== url);
+      edit(rest, 'Relay removed from the list. Apply changes to disconnect.');
+      focusRow(dialog, next?.url, ['remove']);
+    },
+    markCircle: (url: string, on: boolean) =>
+      orSayWhyNot(() => {
+        relays.markCircle(url, on);
+        say(
+          on
+            ? 'Marked as a box of your circle. A message to it alone shows as sheltered.'
+            : 'No longer a box of your circle.',
+        );
+      }),
+    identify: (url: string) =>
+      ask(url, async () => {
+        if (relays.authenticationIdentity(scope, url) !== null) {
+          relays.authenticate(scope, url, null, hints());
+          return 'Identity permission withdrawn. This relay stays disconnected here until you approve it again or remove it.';
+        }
+        const permitted = await needs.identify(scope, url);
+        return permitted
+          ? 'Identity permitted here for this tab. Your signer may ask you to approve authentication.'
+          : '';
+      }),
+    /** True when the field may be emptied. */
+    add(url: string, access: RelayAccess): boolean {
+      try {
+        edit(
+          checkRelayList([...list, { url, ...readsAndWrites(access) }]),
+          'Relay added to the list. Apply changes to connect.',
+        );
+        return true;
+      } catch (error) {
+        say(textOf(error));
+        return false;
+      }
+    },
+    apply: () =>
+      orSayWhyNot(() => {
+        relays.save(scope, list);
+        load();
+        say('Saved on this device. Connections updated.');
+      }),
+    reconnect() {
+      relays.reconnect(scope);
+      say('Retrying the saved relay connections.');
+    },
+    share() {
+      const saved = relays.personal(scope, hints());
+      if (!share) return;
+      if (JSON.stringify(saved) !== JSON.stringify(list)) return say('Apply changes first, then share them.');
+      void ask('share', () => share.run(saved.map(({ url }) => url)));
+    },
+  };
+
+  function draw(): void {
+    const health = new Map(relays.health(scope, hints()).map((relay) => [relay.url, relay]));
+    const show = (relay: RelayDescription): ShownRelay => {
+      const { url } = relay;
+      const isIdentified = relays.authenticationIdentity(scope, url) !== null;
+      return {
+        ...relay,
+        health: health.get(url),
+        isConnectedElsewhere: relays.connectedElsewhere(scope, url),
+        circle: !relays.isCircle(url) ? 'no' : relays.isMarked(url) ? 'marked' : 'verified',
+        isIdentified,
+        identifyProblem: identifyProblem(health.has(url), isIdentified || needs.canIdentify()),
+        isAsking: asking === url,
+      };
+    };
+    const listed = new Set(list.map(({ url }) => url));
+    const shared = relays.roomRelaysFor(scope).filter((url) => !listed.has(url));
+    drawRelaySettings(
+      dialog,
+      {
+        scope,
+        roomScope: room?.scope ?? null,
+        roomRelays: shared.map((url) => show({ url, read: true, write: true })),
+        relays: list.map(show),
+        sharing: share?.available(scope) ? (asking === 'share' ? 'busy' : 'ready') : null,
+        status,
+      },
+      actions,
+    );
+  }
+
+  dialog.addEventListener('close', () => {
+    stopRefresh();
+    stopWatching();
+    drawRelaySettings(dialog, null, actions);
+  });
+
+  return (wanted) => {
+    if (dialog.open) return;
+    room = needs.room();
+    scope = wanted ?? room?.scope ?? 'default';
+    load();
+    dialog.showModal();
+    dialog.querySelector<HTMLElement>('#relayScope')?.focus();
+    stopRefresh = every(clock, REFRESH_MS, draw);
+  };
+}
+
+function identifyProblem(isApplied: boolean, canIdentify: boolean): string | null {
+  if (!isApplied) return 'Apply this relay first';
+  return canIdentify ? null : 'Sign in to choose an authentication identity';
+}
+
+const textOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

@@ -1,0 +1,181 @@
+import { isRecord } from '../../../lib/check.ts';
+import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { isHexKey } from '../../../lib/nostr/event.ts';
+import { type PastEpoch, recentPastEpochs } from '../../../lib/room/epochs/past-epochs.ts';
+import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
+import { deriveRoom, isEpoch } from '../../../lib/room/room-keys.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { readPastEpoch } from './epoch-records.ts';
+import { isPositiveInteger, parseJson, writeRecord } from './records.ts';
+
+/**
+ * Access to a room whose first key is worth nothing any more, since the owner has changed it and lets each device in by hand.
+ * A mistake here would lock a person out or follow a false owner, so nothing damaged is passed over in silence.
+ */
+export type RotatedRoomAccess = {
+  /** Names the room and its owner. */
+  readonly link: string;
+  readonly roomSecret: Uint8Array;
+  readonly epoch: number;
+  readonly epochSecret: Uint8Array;
+  /** When the owner changed the key. Whole seconds. */
+  readonly rotatedAt: number;
+  readonly past: readonly PastEpoch[];
+  /** On the owner's own device. */
+  readonly ownerSk?: Uint8Array | undefined;
+  readonly members?: readonly string[] | undefined;
+  readonly removed?: readonly string[] | undefined;
+  /** The key has changed again, and the owner has to let this device in once more. */
+  readonly needsApproval?: true | undefined;
+};
+
+/** Followed by the room, and for somebody's access by their own key. The caller holds the browser's lock of the room's name. */
+const ROTATED = 'quendle.rotated-room.v1.';
+
+const UNVERIFIED = 'This device could not verify its saved access to the rotated room.';
+const OTHER_OWNER = 'This invitation does not match the owner already kept for this room.';
+const OTHER_CHANGE = 'This invitation does not match the owner and key change already kept for this room.';
+const OTHER_KEY = 'This invitation does not match the latest room key this device holds.';
+
+/** Also when this device's access to it is over. */
+export const hasRotatedRoom = (store: KeyValueStore, roomId: string): boolean =>
+  store.get(ROTATED + roomId) !== null || participantsOf(store, roomId).length > 0;
+
+/** Throws when the record is damaged. */
+export function readRotatedRoomAccess(
+  store: KeyValueStore,
+  roomId: string,
+  participant: string,
+): RotatedRoomAccess | null {
+  const text = store.get(keyOf(roomId, participant));
+  return text === null ? null : parseRotatedRoomAccess(text, roomId);
+}
+
+export function parseRotatedRoomAccess(text: string, roomId: string): RotatedRoomAccess {
+  const access = readAccess(parseJson(text));
+  if (!access || !isSound(access, roomId)) throw new Error(UNVERIFIED);
+  return access;
+}
+
+/** Throws when this device has followed another owner of the room, also one whose access is over. */
+export function checkRotatedRoomOwner(store: KeyValueStore, roomId: string, owner: string): void {
+  const retired = store.get(ROTATED + roomId);
+  const owners = accessesOf(store, roomId).map(({ link }) => ownerOf(link, roomId));
+  if ([...owners, ...(retired === null ? [] : [retired])].some((each) => each !== owner)) throw new Error(OTHER_OWNER);
+}
+
+/** Throws rather than let an older or a foreign key take the place of the one that is kept. */
+export function keepRotatedRoomAccess(
+  store: KeyValueStore,
+  roomId: string,
+  participant: string,
+  access: RotatedRoomAccess,
+  now: number,
+): void {
+  const owner = ownerOf(access.link, roomId);
+  if (!isHexKey(participant) || owner === null || access.rotatedAt > now) throw new Error(UNVERIFIED);
+  checkRotatedRoomOwner(store, roomId, owner);
+  for (const other of accessesOf(store, roomId)) {
+    if (other.rotatedAt !== access.rotatedAt) throw new Error(OTHER_CHANGE);
+    if (other.epoch === access.epoch && !isSame(other.epochSecret, access.epochSecret)) throw new Error(OTHER_KEY);
+  }
+  const own = readRotatedRoomAccess(store, roomId, participant);
+  const isOlder = own && (access.epoch < own.epoch || (access.epoch === own.epoch && isApprovalSkipped(own, access)));
+  if (isOlder) throw new Error(OTHER_KEY);
+
+  const ownerSk = access.ownerSk ?? own?.ownerSk;
+  const past = recentPastEpochs(
+    access.past.filter(({ epoch }) => epoch > 0),
+    now,
+  );
+  const record = {
+    ...access,
+    roomSecret: toHex(access.roomSecret),
+    epochSecret: toHex(access.epochSecret),
+    ownerSk: ownerSk && toHex(ownerSk),
+    past: past.map((each) => ({ ...each, secret: toHex(each.secret) })),
+  };
+  // what could not be read again must not take the place of what can
+  parseRotatedRoomAccess(JSON.stringify(record), roomId);
+  writeRecord(store, keyOf(roomId, participant), record);
+}
+
+/** Forgets the keys, and remembers whose room it was: nobody else may take it over with another link. */
+export function retireRotatedAccess(store: KeyValueStore, roomId: string, participant: string): void {
+  const access = readRotatedRoomAccess(store, roomId, participant);
+  const owner = access && ownerOf(access.link, roomId);
+  if (owner) store.set(ROTATED + roomId, owner);
+  store.remove(keyOf(roomId, participant));
+}
+
+/** With the room's first key, for the messages from before the change. */
+export const rotatedPastEpochs = (
+  { past, roomSecret, rotatedAt }: RotatedRoomAccess,
+  now: number,
+): readonly PastEpoch[] => recentPastEpochs([...past, { epoch: 0, secret: roomSecret, leftAt: rotatedAt }], now);
+
+const keyOf = (roomId: string, participant: string) => `${ROTATED}${roomId}.${participant}`;
+
+function participantsOf(store: KeyValueStore, roomId: string): readonly string[] {
+  const prefix = keyOf(roomId, '');
+  return store
+    .keys()
+    .filter((key) => key.startsWith(prefix))
+    .map((key) => key.slice(prefix.length));
+}
+
+const accessesOf = (store: KeyValueStore, roomId: string): readonly RotatedRoomAccess[] =>
+  participantsOf(store, roomId).flatMap((participant) => readRotatedRoomAccess(store, roomId, participant) ?? []);
+
+/** Null for a link that leads elsewhere. */
+function ownerOf(link: string, roomId: string): string | null {
+  try {
+    const { invitation } = parseRoomLink(link);
+    return invitation?.ownerApprovedRoom === roomId ? invitation.inviter : null;
+  } catch {
+    return null;
+  }
+}
+
+const isApprovalSkipped = (own: RotatedRoomAccess, access: RotatedRoomAccess) =>
+  own.needsApproval === true && access.needsApproval !== true;
+
+function readAccess(value: unknown): RotatedRoomAccess | null {
+  if (!isRecord(value) || typeof value.link !== 'string' || !Array.isArray(value.past)) return null;
+  const { link, roomSecret, epochSecret, epoch, rotatedAt, ownerSk, members, removed } = value;
+  if (!isHexKey(roomSecret) || !isHexKey(epochSecret) || !isEpoch(epoch) || !isPositiveInteger(rotatedAt)) return null;
+  const past = value.past.map(readPastEpoch);
+  if (!past.every((each) => each !== null)) return null;
+  const people = [members, removed].map((list) => (list === undefined ? undefined : readPeople(list)));
+  if (people.includes(null) || (ownerSk !== undefined && !isHexKey(ownerSk))) return null;
+  return {
+    link,
+    roomSecret: fromHex(roomSecret),
+    epochSecret: fromHex(epochSecret),
+    epoch,
+    rotatedAt,
+    past,
+    ownerSk: ownerSk === undefined ? undefined : fromHex(ownerSk),
+    members: people[0] ?? undefined,
+    removed: people[1] ?? undefined,
+    needsApproval: value.needsApproval === true || undefined,
+  };
+}
+
+function isSound(access: RotatedRoomAccess, roomId: string): boolean {
+  const { link, roomSecret, epochSecret, epoch, rotatedAt, past, ownerSk } = access;
+  const owner = ownerOf(link, roomId);
+  if (owner === null || epoch < 1 || deriveRoom(roomSecret).roomId !== roomId || isSame(roomSecret, epochSecret)) {
+    return false;
+  }
+  if (ownerSk && publicKeyOf(ownerSk) !== owner) return false;
+  const isEarlier = ({ epoch: left, secret, leftAt }: PastEpoch) =>
+    left >= 1 && left < epoch && leftAt >= rotatedAt && !isSame(secret, roomSecret) && !isSame(secret, epochSecret);
+  return past.every(isEarlier) && new Set(past.map((each) => each.epoch)).size === past.length;
+}
+
+const readPeople = (value: unknown): readonly string[] | null =>
+  Array.isArray(value) && value.every(isHexKey) ? [...new Set(value)] : null;
+
+const isSame = (a: Uint8Array, b: Uint8Array): boolean => toHex(a) === toHex(b);

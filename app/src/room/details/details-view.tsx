@@ -1,0 +1,143 @@
+import { render } from 'preact';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { drawQrCanvas } from '../../../../lib/qr/draw-qr-canvas.ts';
+import { encodeQr } from '../../../../lib/qr/encode-qr.ts';
+import { copyField } from '../../../../lib/ui/copy-field.ts';
+import { PersonAvatar } from '../../profiles/person-avatar.tsx';
+import type { DeviceAdder } from './device-adder.ts';
+import type { PersonRow } from './people-rows.ts';
+
+export type Details = {
+  readonly title: string;
+  readonly people: readonly PersonRow[];
+  /** Whose removal is under way. */
+  readonly removing: string | null;
+  /** How the last removal went. */
+  readonly status: string;
+  /** Null where this device cannot add others. */
+  readonly devices: DeviceAdder | null;
+  readonly canReplaceKey: boolean;
+};
+
+export type DetailsActions = { remove(person: PersonRow): void; replaceKey(): void; close(): void };
+
+export const drawDetails = (dialog: HTMLDialogElement, details: Details, actions: DetailsActions): void =>
+  render(<RoomDetails {...details} {...actions} />, dialog);
+
+const RoomDetails = ({ title, people, removing, status, devices, ...rest }: Details & DetailsActions) => (
+  <div class="sheet-body">
+    <h2 id="roomDetailsTitle" dir="auto" tabIndex={-1}>
+      {title}
+    </h2>
+    <ul class="people" aria-label="People in this room">
+      {people.map((person) => (
+        <li key={person.participant} class="persona">
+          <PersonAvatar pubkey={person.participant} name={person.name} picture={null} />
+          <div class="persona-name">
+            <strong dir="auto">{person.name}</strong>
+            <span>{person.notes.join(' · ')}</span>
+          </div>
+          {person.canBeRemoved && (
+            <button
+              type="button"
+              aria-label={`Remove ${person.name}`}
+              disabled={removing !== null}
+              onClick={() => rest.remove(person)}
+            >
+              {removing === person.participant ? 'Removing…' : 'Remove'}
+            </button>
+          )}
+        </li>
+      ))}
+    </ul>
+    {status && (
+      <p class="hint" role="status">
+        {status}
+      </p>
+    )}
+    {devices && <OtherDevices devices={devices} />}
+    {rest.canReplaceKey && (
+      <section class="details-part" aria-labelledby="sharedKeyTitle">
+        <h3 id="sharedKeyTitle">Did the link reach somebody it should not?</h3>
+        <button id="recoverExposedLink" type="button" onClick={rest.replaceKey}>
+          Recover from a shared room key
+        </button>
+      </section>
+    )}
+    <div class="sheet-buttons">
+      <button type="button" onClick={rest.close}>
+        Close
+      </button>
+    </div>
+  </div>
+);
+
+const COPIED = 'Link copied. Open it on your other device.';
+const NOT_COPIED = 'Select the link and copy it with your keyboard or touch menu.';
+
+function OtherDevices({ devices }: { readonly devices: DeviceAdder }) {
+  const add = useRef<HTMLButtonElement>(null);
+  const stop = () => {
+    devices.stop();
+    add.current?.focus();
+  };
+  return (
+    <section class="details-part" aria-labelledby="otherDevicesTitle">
+      <h3 id="otherDevicesTitle">Use your phone here too</h3>
+      {devices.link ? (
+        <PairingLink key={devices.link} link={devices.link} stop={stop} />
+      ) : (
+        <button id="addDevice" ref={add} type="button" onClick={devices.start}>
+          Add my phone or another device
+        </button>
+      )}
+      <p class="hint" role="status">
+        {devices.status || 'It joins as you for twelve hours, once you have approved it here.'}
+      </p>
+    </section>
+  );
+}
+
+function PairingLink({ link, stop }: { readonly link: string; readonly stop: () => void }) {
+  const field = useRef<HTMLInputElement>(null);
+  const [note, say] = useState('');
+  const copy = async () => {
+    if (field.current) say((await copyField(field.current)) ? COPIED : NOT_COPIED);
+  };
+  // the button that brought it is gone
+  useLayoutEffect(() => field.current?.focus(), []);
+
+  return (
+    <>
+      <canvas class="pairing-code" ref={drawCode(link)} role="img" aria-label="The link as a code to scan" />
+      <div class="field">
+        <label for="pairUrl">Link for your other device</label>
+        <div class="with-button">
+          <input id="pairUrl" ref={field} value={link} readOnly onFocus={(event) => event.currentTarget.select()} />
+          <button type="button" onClick={copy}>
+            Copy
+          </button>
+        </div>
+        {note && (
+          <p class="hint" role="status">
+            {note}
+          </p>
+        )}
+      </div>
+      <button type="button" onClick={stop}>
+        Stop adding
+      </button>
+    </>
+  );
+}
+
+const drawCode = (link: string) => (canvas: HTMLCanvasElement | null) => {
+  if (!canvas) return;
+  try {
+    drawQrCanvas(canvas, encodeQr(link, 'L'));
+  } catch (error) {
+    // the link stands beside it
+    console.warn('The pairing link could not be drawn as a code:', error);
+    canvas.hidden = true;
+  }
+};

@@ -1,0 +1,109 @@
+import { wipe } from '../../../../lib/crypto/bytes.ts';
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { EventSigner } from '../../../../lib/nostr/event.ts';
+import { hostDevicePairing } from '../../../../lib/room/pairing/pairing-host.ts';
+import { newPairingCode } from '../../../../lib/room/pairing/pairing-wire.ts';
+import { deriveRoom } from '../../../../lib/room/room-keys.ts';
+import type { Person } from '../../account/person.ts';
+import { roomDeviceKey } from '../../room-records/device-records.ts';
+import type { DialogQueue } from '../../ui/dialog-queue.ts';
+import { signerOf } from '../join/who-goes-in.ts';
+import { encodeShareFragment } from '../link/share-fragment.ts';
+import type { JoinedRoom, RoomAccess, RoomContext } from '../state/room-context.ts';
+
+export type DeviceAdderNeeds = {
+  readonly clock: Clock;
+  /** What stands before the "#" of a link. */
+  readonly linkBase: string;
+  readonly confirmInRoom: DialogQueue['confirmInRoom'];
+  readonly person: Pick<Person, 'account' | 'records'>;
+};
+
+/** Lets the person's other devices into a room as the same person, from the first press until it is stopped. */
+export type DeviceAdder = {
+  /** For the other device. Null while none is let in. */
+  readonly link: string | null;
+  readonly status: string;
+  /** Each start makes another link, and the one before is worth nothing any more. */
+  start(): void;
+  stop(): void;
+};
+
+const WAITING = 'Waiting for your other device. Keep this room open.';
+
+/** Null when the person's key is on another device: only that one can add more. */
+export function createDeviceAdder(
+  { room, access, joined }: { room: RoomContext; access: RoomAccess; joined: JoinedRoom },
+  { person, clock, linkBase, confirmInRoom, onChange }: DeviceAdderNeeds & { onChange(): void },
+): DeviceAdder | null {
+  const { session, transport } = joined;
+  const store = person.records();
+  const identity = signerOf({ account: person.account, store, clock }, session.participant);
+  if (!identity) return null;
+  let link: string | null = null;
+  let status = '';
+  let end = () => {};
+  const say = (text: string) => {
+    status = text;
+    onChange();
+  };
+
+  function begin(identity: EventSigner): void {
+    const code = newPairingCode();
+    const { roomId, roomKey } = deriveRoom(access.secret);
+    const fragment = encodeShareFragment(access, { pairingCode: code, pairingPerson: session.participant });
+    const deviceSk = roomDeviceKey(store, roomId, nowSeconds(clock));
+    const ended = new AbortController();
+    const owner = {
+      current: () => !ended.signal.aborted && room.current(),
+      signal: AbortSignal.any([ended.signal, room.signal]),
+    };
+    const host = hostDevicePairing({
+      ...{ transport, clock, roomId, roomKey, code, deviceSk, identity, endsAt: access.endsAt ?? undefined },
+      approve: (device) => confirmInRoom(owner, question(device)),
+      onPaired: (device) => say(`Added ${short(device)} to this room.`),
+      onFailed: (_device, error) =>
+        say(`The device could not be added yet: ${error instanceof Error ? error.message : String(error)}`),
+    });
+    link = `${linkBase}#${fragment}`;
+    end = () => {
+      host.close();
+      ended.abort();
+      wipe(deviceSk);
+      wipe(roomKey);
+      link = null;
+      end = () => {};
+    };
+  }
+
+  room.onClose(() => end());
+  return {
+    get link() {
+      return link;
+    },
+    get status() {
+      return status;
+    },
+    start() {
+      end();
+      try {
+        begin(identity);
+        say(WAITING);
+      } catch (error) {
+        say(error instanceof Error ? error.message : String(error));
+      }
+    },
+    stop() {
+      end();
+      say('Pairing link retired.');
+    },
+  };
+}
+
+const short = (device: string) => `${device.slice(0, 12)}…`;
+
+const question = (device: string) => ({
+  title: 'Add this device?',
+  message: `Device ${short(device)} will join this room as you for the next 12 hours. Only approve a device you are pairing.`,
+  confirmLabel: 'Add device',
+});

@@ -1,0 +1,46 @@
+import { everybodyIn } from '../../../../lib/room/session/people-view.ts';
+import type { RoomSession } from '../../../../lib/room/session/room-session.ts';
+import { labelPeople } from '../log/person-label.ts';
+
+export type PersonRow = {
+  readonly participant: string;
+  readonly name: string;
+  /** Such as "You". */
+  readonly notes: readonly string[];
+  readonly canBeRemoved: boolean;
+};
+
+type Room = Pick<RoomSession, 'participant' | 'participants' | 'keepsRoom' | 'isRemoved'> & {
+  readonly chat: Pick<RoomSession['chat'], 'messages'>;
+};
+
+/** Everybody who belongs to the room, as far as this device knows: first this person, then who is here, programs last, then the others. */
+export function peopleRows({ participant: own, participants, chat, keepsRoom, isRemoved }: Room): readonly PersonRow[] {
+  const here = new Map(participants().map((person) => [person.participant, person]));
+  const everybody = everybodyIn([...here.values()], chat.messages());
+  const nameOf = labelPeople(everybody);
+  const place = (participant: string) => {
+    const person = here.get(participant);
+    if (participant === own) return 0;
+    if (!person) return 3;
+    return person.agent ? 2 : 1;
+  };
+  return everybody
+    .filter(({ participant }) => !isRemoved(participant))
+    .map(({ participant }) => {
+      const person = here.get(participant);
+      const notes = [
+        participant === own && 'You',
+        !person && 'Not here now',
+        person?.agent && 'Agent',
+        person && person.devices.length > 1 && `${person.devices.length} devices`,
+      ];
+      return {
+        participant,
+        name: nameOf(participant),
+        notes: notes.filter((note) => typeof note === 'string'),
+        canBeRemoved: keepsRoom && participant !== own,
+      };
+    })
+    .sort((a, b) => place(a.participant) - place(b.participant));
+}

@@ -1,0 +1,123 @@
+import { Component } from 'preact';
+import { QUICK_REACTIONS } from '../../../../lib/chat/reactions.ts';
+import type { MessageActions } from '../send/message-actions.ts';
+import type { MessageRow } from './log-model.ts';
+
+export type PanelPlace = {
+  /** What it stands beside, unless it was asked for with the pointer. */
+  readonly anchor: HTMLElement;
+  readonly pointer?: { readonly x: number; readonly y: number };
+  readonly isForReaction: boolean;
+};
+
+type PanelProps = {
+  readonly row: MessageRow;
+  readonly place: PanelPlace;
+  readonly actions: MessageActions;
+  copy(): void;
+  onClose(): void;
+};
+
+type ControlsProps = {
+  readonly name: string;
+  /** The pointer alone must not put them into the way of the Tab key. */
+  readonly hasFocus: boolean;
+  readonly isOpen: boolean;
+  open(place: PanelPlace): void;
+};
+
+/** Beside a message, while the pointer or the focus is on it. */
+export function Controls({ name, hasFocus, isOpen, open }: ControlsProps) {
+  const control = (isForReaction: boolean, tip: string, label: string, picture: string) => (
+    <button
+      class="icon-button"
+      type="button"
+      tabIndex={hasFocus ? 0 : -1}
+      title={tip}
+      aria-label={`${label} message from ${name}`}
+      aria-haspopup="dialog"
+      aria-expanded={isOpen}
+      // the press itself closes an open panel, and its end must not open it again
+      onPointerDown={({ currentTarget }) => currentTarget.toggleAttribute('data-closes', isOpen)}
+      onClick={({ currentTarget }) =>
+        currentTarget.hasAttribute('data-closes') || open({ anchor: currentTarget, isForReaction })
+      }
+    >
+      <svg viewBox="0 0 16 16" aria-hidden="true">
+        <path d={picture} />
+      </svg>
+    </button>
+  );
+  return (
+    <div class="message-controls">
+      {control(
+        true,
+        'Add a reaction',
+        'React to',
+        'M8 2a6 6 0 1 0 0 12A6 6 0 0 0 8 2M6 6.5v.2M10 6.5v.2M5.5 9.5a3 3 0 0 0 5 0',
+      )}
+      {control(false, 'Reply, react and more', 'Actions for', 'M3.5 8h.1M8 8h.1M12.5 8h.1')}
+    </div>
+  );
+}
+
+/** What can be done with one message. Escape and a press beside it close it. */
+export class MessagePanel extends Component<PanelProps> {
+  #element: HTMLElement | null = null;
+
+  override componentDidMount(): void {
+    this.#element?.showPopover({ source: this.props.place.anchor });
+    this.#element?.querySelector('button')?.focus({ preventScroll: true });
+  }
+
+  override render({ row, place, actions, copy, onClose }: PanelProps) {
+    const { pointer, isForReaction } = place;
+    const { key, name, mine, reactions } = row;
+    const pressed = new Set(reactions.filter((mark) => mark.mine).map(({ emoji }) => emoji));
+    const item = (shown: string, label: string, run: () => void, danger = false) => (
+      <button type="button" aria-label={label} class={danger ? 'danger' : undefined} onClick={() => this.#run(run)}>
+        {shown}
+      </button>
+    );
+    return (
+      <div
+        class={pointer ? 'menu message-panel at-pointer' : 'menu message-panel'}
+        style={pointer && { '--x': `${pointer.x}px`, '--y': `${pointer.y}px` }}
+        popover="auto"
+        role="dialog"
+        aria-label={`Message from ${name}`}
+        ref={(element) => {
+          this.#element = element;
+        }}
+        onToggle={({ newState }) => newState === 'closed' && onClose()}
+      >
+        <fieldset class="reaction-choices" aria-label="Reactions">
+          {QUICK_REACTIONS.map((emoji) => (
+            <button
+              type="button"
+              aria-pressed={pressed.has(emoji)}
+              aria-label={`${pressed.has(emoji) ? 'Remove' : 'Add'} ${emoji} reaction`}
+              onClick={() => this.#run(() => actions.react(key, emoji))}
+            >
+              {emoji}
+            </button>
+          ))}
+        </fieldset>
+        {!isForReaction && (
+          <>
+            {item('Reply', `Reply to ${name}`, () => actions.reply(key))}
+            {item('Copy text', 'Copy text', copy)}
+            {mine && item('Edit message', 'Edit this message', () => actions.edit(key))}
+            {mine && item('Retract message', 'Retract this message', () => actions.retract(key), true)}
+          </>
+        )}
+      </div>
+    );
+  }
+
+  /** Closed first, since it gives the focus back, and what was chosen may want it. */
+  #run(action: () => void): void {
+    this.#element?.hidePopover();
+    action();
+  }
+}

@@ -1,0 +1,103 @@
+import { isRecord } from '../check.ts';
+import { concatBytes, toBase64 } from '../crypto/bytes.ts';
+import { fromBase64 } from './base64.ts';
+
+/** One piece of what happened on a board. It is larger than a message may be, so it travels in several. */
+export type BoardChunk = {
+  readonly v: 1;
+  readonly kind: 'update' | 'snapshot';
+  /** The same for all pieces of one change: 32 hex digits. */
+  readonly blob: string;
+  readonly index: number;
+  readonly count: number;
+  /** Base64. */
+  readonly data: string;
+};
+
+export type BoardBlob = { readonly kind: BoardChunk['kind']; readonly bytes: Uint8Array };
+
+/** Puts pieces together again, in whatever order and however often they come. */
+export type BoardChunkAssembler = {
+  /** The whole, when this was its last missing piece. */
+  add(sender: string, chunk: BoardChunk): BoardBlob | null;
+  clear(): void;
+};
+
+export const BOARD_CHANNEL = 'board';
+
+const MOST_CHUNKS = 96;
+const CHUNK_BYTES = 22_528;
+const LONGEST_DATA = 30_040;
+const KEYS = ['v', 'kind', 'blob', 'index', 'count', 'data'];
+const BLOB_ID = /^[0-9a-f]{32}$/;
+
+/** Anybody in the room can begin changes and never end them. */
+const MOST_BLOBS_HELD = 32;
+const MOST_BYTES_HELD = 8 * 1024 * 1024;
+
+export function readBoardChunk(value: unknown): BoardChunk | null {
+  if (!isRecord(value) || Object.keys(value).length !== KEYS.length || !KEYS.every((key) => key in value)) return null;
+  const { v, kind, blob, index, count, data } = value;
+  if (v !== 1 || (kind !== 'update' && kind !== 'snapshot')) return null;
+  if (typeof blob !== 'string' || !BLOB_ID.test(blob)) return null;
+  if (!isWhole(count) || count < 1 || count > MOST_CHUNKS || !isWhole(index) || index < 0 || index >= count)
+    return null;
+  if (typeof data !== 'string' || !data || data.length > LONGEST_DATA || !fromBase64(data)) return null;
+  return { v, kind, blob, index, count, data };
+}
+
+/** `blobId` is new for each change. */
+export function splitBoardBlob(kind: BoardChunk['kind'], bytes: Uint8Array, blobId: string): readonly BoardChunk[] {
+  if (!BLOB_ID.test(blobId)) throw new Error('Invalid board blob id');
+  if (bytes.length === 0) throw new Error('An empty board change carries nothing');
+  const count = Math.ceil(bytes.length / CHUNK_BYTES);
+  if (count > MOST_CHUNKS) throw new Error('This board is too large to share in one piece');
+  return Array.from({ length: count }, (_, index) => {
+    const piece = bytes.subarray(index * CHUNK_BYTES, (index + 1) * CHUNK_BYTES);
+    return { v: 1, kind, blob: blobId, index, count, data: toBase64(piece) };
+  });
+}
+
+type Held = Pick<BoardChunk, 'kind' | 'count'> & { readonly pieces: Map<number, Uint8Array> };
+
+export function createBoardChunkAssembler(): BoardChunkAssembler {
+  /** The oldest first. */
+  const blobs = new Map<string, Held>();
+
+  function trim(): void {
+    let bytes = 0;
+    for (const { pieces } of blobs.values()) for (const piece of pieces.values()) bytes += piece.length;
+    for (const [key, { pieces }] of blobs) {
+      if (blobs.size <= MOST_BLOBS_HELD && bytes <= MOST_BYTES_HELD) return;
+      for (const piece of pieces.values()) bytes -= piece.length;
+      blobs.delete(key);
+    }
+  }
+
+  return {
+    add(sender, { kind, blob, index, count, data }) {
+      const piece = fromBase64(data);
+      if (!piece?.length || piece.length > CHUNK_BYTES) return null;
+      if (count === 1) return { kind, bytes: piece };
+
+      const key = `${sender}:${blob}`;
+      const held = blobs.get(key) ?? { kind, count, pieces: new Map() };
+      if (held.kind !== kind || held.count !== count) {
+        blobs.delete(key);
+        return null;
+      }
+      blobs.set(key, held);
+      if (!held.pieces.has(index)) held.pieces.set(index, piece);
+      if (held.pieces.size < count) {
+        trim();
+        return null;
+      }
+      blobs.delete(key);
+      const inOrder = [...held.pieces].sort(([a], [b]) => a - b).map(([, bytes]) => bytes);
+      return { kind, bytes: concatBytes(...inOrder) };
+    },
+    clear: () => blobs.clear(),
+  };
+}
+
+const isWhole = (value: unknown): value is number => Number.isSafeInteger(value);

@@ -1,0 +1,60 @@
+import { wipe } from '../crypto/bytes.ts';
+import { type Clock, nowSeconds } from '../flow/clock.ts';
+import { type Filter, type NostrEvent, tagValue } from '../nostr/event.ts';
+import type { PastScope } from '../room/epochs/past-epochs.ts';
+import { KINDS } from '../room/kinds.ts';
+import { deriveChannel, type ScopeKey } from '../room/room-keys.ts';
+
+/** What relays know of one conversation: a stream for each key that the room had. */
+export type ChatStreams = {
+  /** Where this device speaks. */
+  readonly current: ScopeKey;
+  /** The one to which an event belongs. */
+  of(event: NostrEvent): ScopeKey | null;
+  /** Asks for the newest messages of all. */
+  recent(since: number, limit: number): readonly Filter[];
+  /** Asks for any message. */
+  all(): Filter;
+  /** The room has moved to another key. */
+  move(epoch: ScopeKey, past: readonly PastScope[]): void;
+  wipe(): void;
+};
+
+const KEPT_SECONDS = 30 * 24 * 60 * 60;
+const MOST_PAST = 16;
+/** Each of the latest gets its full share of an answer. */
+const MOST_ASKED_APART = 4;
+const kinds = [KINDS.CHAT];
+
+export function createChatStreams(clock: Clock, channel: string | undefined): ChatStreams {
+  /** The current one first, then the latest that was left. */
+  let streams: readonly ScopeKey[] = [];
+
+  const forget = () => {
+    for (const { key } of streams) wipe(key);
+  };
+
+  return {
+    get current() {
+      return streams[0] as ScopeKey;
+    },
+    of: (event) => streams.find(({ id }) => id === tagValue(event, 'd')?.toLowerCase()) ?? null,
+    recent(since, limit) {
+      const ids = streams.map(({ id }) => id);
+      const apart = ids.slice(0, 1 + MOST_ASKED_APART).map((id) => [id]);
+      const together = ids.slice(apart.length);
+      return [...apart, ...(together.length > 0 ? [together] : [])].map((d) => ({ kinds, '#d': d, since, limit }));
+    },
+    all: () => ({ kinds, '#d': streams.map(({ id }) => id) }),
+    move(epoch, past) {
+      forget();
+      const since = nowSeconds(clock) - KEPT_SECONDS;
+      const kept = past
+        .filter(({ id, leftAt }) => id !== epoch.id && leftAt >= since)
+        .toSorted((a, b) => b.leftAt - a.leftAt)
+        .slice(0, MOST_PAST);
+      streams = [epoch, ...kept].map((keys) => deriveChannel(keys, channel));
+    },
+    wipe: forget,
+  };
+}

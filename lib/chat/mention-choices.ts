@@ -1,0 +1,49 @@
+import { EVERYONE, isCallToAll, type NamedMember, plainName } from './mentions.ts';
+
+/** Somebody whom the writer of a message can call, or everybody. */
+export type MentionChoice = {
+  /** What stands after the "@". */
+  readonly name: string;
+  /** Null for everybody. */
+  readonly participant: string | null;
+  readonly agent: boolean;
+  /** Others have the same name, so it does not tell who is meant. */
+  readonly isShared: boolean;
+};
+
+/** The name that is being written at the caret, and where its "@" stands. */
+export type BegunMention = { readonly start: number; readonly query: string };
+
+const LONGEST_QUERY = 48;
+const TO_ALL = { participant: null, agent: false, isShared: false };
+
+/** Null when no name is being written there. */
+export function begunMention(beforeCaret: string): BegunMention | null {
+  const start = beforeCaret.lastIndexOf('@');
+  const query = beforeCaret.slice(start + 1);
+  // an address has a letter before it
+  if (start < 0 || /[\p{L}\p{N}_]$/u.test(beforeCaret.slice(0, start))) return null;
+  return query.length > LONGEST_QUERY || /^\s|[\r\n]/.test(query) ? null : { start, query };
+}
+
+/** Who may be meant: first those whose names begin like this. */
+export function mentionChoices(query: string, others: readonly NamedMember[]): readonly MentionChoice[] {
+  const wanted = query.toLowerCase();
+  const named = others.flatMap(({ participant, name, agent = false }) => {
+    const plain = plainName(name ?? '');
+    return !name || plain === '' || isCallToAll(plain) ? [] : [{ participant, name: name.trim(), plain, agent }];
+  });
+  const people = named.map(({ plain, ...person }) => ({
+    ...person,
+    isShared: named.filter((each) => each.plain === plain).length > 1,
+  }));
+  // they mean the same, so one is enough until somebody writes the other
+  const calls = wanted !== '' && EVERYONE.startsWith(wanted) ? ['all', EVERYONE] : ['all'];
+  const all = [...people, ...calls.map((name) => ({ ...TO_ALL, name }))];
+  const holds = (begins: boolean) =>
+    all.filter(({ name }) => {
+      const at = name.toLowerCase().indexOf(wanted);
+      return begins ? at === 0 : at > 0;
+    });
+  return [...holds(true), ...holds(false)];
+}

@@ -1,0 +1,86 @@
+import { type Clock, nowSeconds } from '../flow/clock.ts';
+import type { Transport } from '../nostr/transport.ts';
+import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
+import type { ChatStreams } from './chat-streams.ts';
+import type { ConversationLogOptions, Writer } from './conversation-log.ts';
+import { buildDeliveryReceipt, type DeliveryReceipt, openDeliveryReceipt } from './delivery-receipt.ts';
+
+/** How the devices in a conversation tell each other what has reached them. */
+export type ReceiptExchange = {
+  /** Hears what others have received, also what they said since `since` (whole seconds). Gives the end. */
+  follow(since: number, listener: (receipt: DeliveryReceipt) => void): () => void;
+  /** Tells everybody that these messages are here. `index` counts the receipts of one second, from 0. */
+  confirm(messageIds: readonly string[], createdAt: number, index: number): Promise<void>;
+};
+
+export type ReceiptExchangeNeeds = Pick<ConversationLogOptions, 'roomId' | 'policy' | 'expiresAt'> & {
+  readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
+  readonly clock: Clock;
+  readonly streams: ChatStreams;
+  /** Null while nothing can be sent. */
+  writer(): Writer | null;
+  /** Blocked or removed. */
+  isLeftOut(participant: string): boolean;
+  /** Aborts when the log closes. */
+  readonly signal: AbortSignal;
+};
+
+const MOST_STORED = 1000;
+const MOST_SEEN = 4000;
+
+/** `move`: the room has another key now. */
+type Managed = ReceiptExchange & { move(): void; close(): void };
+
+export function createReceiptExchange(needs: ReceiptExchangeNeeds): Managed {
+  const { transport, clock, streams, roomId, policy, expiresAt, signal } = needs;
+  const followers = new Set<{ readonly subscribe: () => void; readonly end: () => void }>();
+
+  return {
+    follow(since, listener) {
+      const seen = new Set<string>();
+      let unsubscribe = () => {};
+
+      function subscribe(): void {
+        unsubscribe();
+        const filter = { ...streams.all(), kinds: [ROOM_EVENT_KINDS.DELIVERY_RECEIPT], since, limit: MOST_STORED };
+        unsubscribe = transport.subscribe([filter], (event) => {
+          const stream = streams.of(event);
+          if (signal.aborted || !stream || seen.has(event.id)) return;
+          seen.add(event.id);
+          if (seen.size > MOST_SEEN) seen.delete(seen.values().next().value ?? '');
+          // the transport has verified the event
+          const verify = () => true;
+          const receipt = openDeliveryReceipt(event, { roomId, stream, now: nowSeconds(clock), policy, verify });
+          if (receipt && !needs.isLeftOut(receipt.participant)) listener(receipt);
+        });
+      }
+
+      const follower = { subscribe, end: () => unsubscribe() };
+      if (!signal.aborted) {
+        followers.add(follower);
+        subscribe();
+      }
+      return () => {
+        followers.delete(follower);
+        unsubscribe();
+      };
+    },
+    async confirm(messageIds, createdAt, index) {
+      const writer = signal.aborted ? null : needs.writer();
+      if (!writer) throw new Error('this conversation takes no receipts now');
+      if (policy?.quiet) throw new Error('quiet rooms send no delivery receipts');
+      const { credential, deviceSk, proof } = writer;
+      // under the key of today, also for what was said before: whoever had to leave does not learn who reads on
+      const stream = streams.current;
+      const sealing = { roomId, stream, deviceSk, credential, proof, createdAt, index, expiresAt };
+      await transport.publish(buildDeliveryReceipt(messageIds, sealing));
+    },
+    move() {
+      for (const { subscribe } of followers) subscribe();
+    },
+    close() {
+      for (const { end } of followers) end();
+      followers.clear();
+    },
+  };
+}

@@ -1,0 +1,126 @@
+import { describe, expect, test, vi } from 'vitest';
+import type { RoomSession } from '../room/session/room-session.ts';
+import { authoritySk, createWorld, openSession, type World } from '../room/session/session-fixture.ts';
+import { createChangeHistory, type RoomChange } from './change-history.ts';
+import { encodeControlMessage } from './control-message.ts';
+import { makeLogoRecord } from './logo-image.ts';
+import { type RoomLogo, watchRoomLogo } from './room-logo.ts';
+import { type RoomName, watchRoomName } from './room-name.ts';
+
+const DAY_MS = 86_400_000;
+const id = 'cd'.repeat(16);
+const GREY_DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNgAAAAAgABSK+kcQAAAABJRU5ErkJggg==';
+
+async function come(world: World, name: string, random = 0, kept?: unknown) {
+  const session = openSession(world, name, name === 'Ann' ? { authoritySk } : {});
+  await session.join();
+  const onChange = vi.fn<(change: RoomName) => void>();
+  const watch = watchRoomName(session, { clock: world.clock, random: () => random, kept, onChange });
+  await world.clock.pass(5);
+  const leave = async () => {
+    watch.close();
+    await session.leave();
+  };
+  return { session, watch, onChange, leave, name: () => watch.current()?.name ?? null };
+}
+const control = (session: RoomSession) => session.channel('control');
+
+describe('a room name', () => {
+  test('is changed for everybody, and the last word holds on every device', async () => {
+    const world = createWorld();
+    const [ann, ben] = [await come(world, 'Ann'), await come(world, 'Ben')];
+    expect(await ann.watch.rename('  Choir\n')).toMatchObject({ name: 'Choir' });
+    await world.clock.pass(5);
+    expect(ben.onChange).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ name: 'Choir' }));
+
+    await Promise.all([ann.watch.rename('Altos'), ben.watch.rename('Basses')]);
+    await world.clock.pass(5);
+    const carol = await come(world, 'Carol');
+    expect(carol.name()).toMatch(/Altos|Basses/);
+    expect([ann.name(), ben.name()]).toEqual([carol.name(), carol.name()]);
+    await expect(ann.watch.rename('\u200b')).rejects.toThrow('a room name cannot be empty');
+  });
+
+  test('cannot be fixed for the days to come', async () => {
+    const world = createWorld();
+    const [ann, eve] = [await come(world, 'Ann'), await come(world, 'Eve')];
+    const at = world.clock.nowMs() + DAY_MS;
+    await control(eve.session).send(encodeControlMessage({ op: 'name', name: 'Mine', id, at }));
+    await world.clock.pass(5);
+    expect(ann.name()).toBeNull();
+  });
+
+  test('is said again under a new key, for those who will never have the old one', async () => {
+    const world = createWorld();
+    const ann = await come(world, 'Ann');
+    await ann.watch.rename('Choir');
+    await world.clock.pass(70_000);
+    expect(control(ann.session).messages()).toHaveLength(1);
+    await ann.session.rekey({ scheduled: true });
+    await world.clock.pass(70_000);
+    expect([ann.session.epoch, control(ann.session).messages().length, ann.name()]).toEqual([1, 2, 'Choir']);
+  });
+
+  test('is said again before the relays forget it, by one device', async () => {
+    const world = createWorld();
+    const ann = await come(world, 'Ann');
+    const choir = await ann.watch.rename('Choir');
+    await ann.leave();
+
+    await world.clock.sleep(25 * DAY_MS);
+    const others = [await come(world, 'Ben', 0), await come(world, 'Carol', 0.5)];
+    await world.clock.pass(120_000);
+    const told = others.map(({ session }) => control(session).messages().length);
+    expect(told).toEqual([2, 2]);
+    for (const other of others) await other.leave();
+
+    await world.clock.sleep(10 * DAY_MS);
+    const dan = await come(world, 'Dan');
+    expect(dan.watch.current()).toMatchObject({ name: 'Choir', id: choir.id, at: choir.at });
+    await dan.leave();
+
+    // when everybody stayed away for too long, whoever knows the name brings it back
+    await world.clock.sleep(90 * DAY_MS);
+    const back = await come(world, 'Ann', 0, JSON.parse(JSON.stringify(choir)));
+    const eve = await come(world, 'Eve');
+    expect([back.name(), eve.name()]).toEqual(['Choir', null]);
+    await world.clock.pass(60_000);
+    expect(eve.name()).toBe('Choir');
+  });
+});
+
+test('a room logo comes with its picture, and can be taken away', async () => {
+  const world = createWorld();
+  const [ann, ben] = [openSession(world, 'Ann'), openSession(world, 'Ben')];
+  for (const session of [ann, ben]) await session.join();
+  const onChange = vi.fn<(change: RoomLogo) => void>();
+  const options = { clock: world.clock, random: () => 0, onChange: () => {} };
+  const annsWatch = watchRoomLogo(ann, options);
+  const bensWatch = watchRoomLogo(ben, { ...options, onChange });
+  const image = makeLogoRecord(Buffer.from(GREY_DOT, 'base64'), 'image/png');
+  await annsWatch.replace(image);
+  await world.clock.pass(5);
+  expect(bensWatch.current()?.image).toEqual(image);
+  await bensWatch.replace(null);
+  await world.clock.pass(5);
+  expect([annsWatch.current()?.image, onChange.mock.calls.length]).toEqual([null, 2]);
+  await expect(annsWatch.replace({ ...image, width: 9 })).rejects.toThrow('Invalid room logo image');
+  annsWatch.close();
+  await expect(annsWatch.replace(null)).rejects.toThrow('This room logo has closed');
+});
+
+test('whoever has only the old key does not have the last word', () => {
+  const history = createChangeHistory<RoomChange & { readonly text: string }>(({ text }) => text);
+  const leftAt = (epoch: number) => (epoch === 1 ? 1000 : null);
+  const current = (epoch: number) => history.current({ epoch, leftAt })?.text;
+  const add = (text: string, sentAt: number, epoch: number | null) =>
+    history.add({ text, id, at: sentAt * 1000, sentAt }, epoch);
+  add('kept', 1, null);
+  expect(current(2)).toBe('kept');
+  add('late', 1301, 1);
+  expect([current(1), current(2)]).toEqual(['late', 'kept']);
+  add('on its way', 1300, 1);
+  expect(current(2)).toBe('on its way');
+  add('new', 1400, 2);
+  expect([current(1), current(2)]).toEqual(['late', 'new']);
+});

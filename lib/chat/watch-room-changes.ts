@@ -1,0 +1,144 @@
+import { type Clock, every, nowSeconds } from '../flow/clock.ts';
+import { createChangeHistory, type RoomChange, type RoomKeysTold } from './change-history.ts';
+import type { MessageOptions } from './compose-message.ts';
+import { type ControlOperation, encodeControlMessage } from './control-message.ts';
+import type { ConversationLog } from './conversation-log.ts';
+import { CONTROL_CHANNEL } from './logo-image.ts';
+import { type ChatMessage, messageKey, refOf } from './message.ts';
+
+/** A room session, or what watches a room in the background. */
+export type ChangingRoom = RoomKeysTold & { channel(name: string): ConversationLog };
+
+export type WatchOptions<Change> = {
+  readonly clock: Clock;
+  /** From 0 to below 1. */
+  readonly random: () => number;
+  /** What `onChange` gave on the last visit. Checked anew. */
+  readonly kept?: unknown;
+  /** Another change holds now. To be kept for the next visit. */
+  onChange(change: Change): void;
+};
+
+/** One of the things that can be changed. */
+export type ChangeKind<Change extends RoomChange> = {
+  read(message: ChatMessage): Change | null;
+  readKept(value: unknown): Change | null;
+  textOf(change: Change): string;
+  /** What tells the room of it. */
+  operation(change: Change): ControlOperation;
+  readonly options?: (change: Change) => MessageOptions;
+};
+
+export type ChangeWatch<Change extends RoomChange> = {
+  readonly closed: boolean;
+  current(): Change | null;
+  /** Tells the room. */
+  make(change: Omit<Change, 'at' | 'sentAt'>): Promise<Change>;
+  close(): void;
+};
+
+/** Relays forget, and whoever joins under a new key cannot read what was said under the old one: so it is said again. */
+const REPEAT_AFTER_SECONDS = 20 * 24 * 60 * 60;
+/** Each device looks at a moment of its own; what one has repeated, the others need not. */
+const LOOK_EVERY_MS = 30_000;
+
+export function watchRoomChanges<Change extends RoomChange>(
+  room: ChangingRoom,
+  kind: ChangeKind<Change>,
+  { clock, random, kept, onChange }: WatchOptions<Change>,
+): ChangeWatch<Change> {
+  const log = room.channel(CONTROL_CHANNEL);
+  const history = createChangeHistory(kind.textOf);
+  const known = kind.readKept(kept);
+  if (known) history.add(known, null);
+
+  let told = known;
+  let read: ReadonlySet<string> = new Set();
+  let isClosed = false;
+  let isRepeating = false;
+  const current = () => history.current(room);
+
+  function tell(): void {
+    const change = current();
+    if (!change || (told && change.id === told.id && kind.textOf(change) === kind.textOf(told))) return;
+    told = change;
+    onChange(change);
+  }
+
+  /** Each message once: it belongs to the key under which it arrived. */
+  function readNew(messages: readonly ChatMessage[]): void {
+    const keys = new Map(messages.map((message) => [messageKey(refOf(message)), message]));
+    for (const [key, message] of keys) {
+      const change = read.has(key) ? null : kind.read(message);
+      // nobody can claim the last word for days to come
+      if (change && Math.floor(change.at / 1000) <= message.sentAt) history.add(change, room.epoch);
+    }
+    read = new Set(keys.keys());
+    tell();
+  }
+
+  const say = (change: Change, carried?: true) =>
+    log.send(
+      encodeControlMessage({ ...kind.operation(change), ...(carried && { carried }) } as ControlOperation),
+      kind.options?.(change),
+    );
+
+  async function repeatIfDue(): Promise<void> {
+    const change = current();
+    const keyFrom = room.epoch > 0 ? (room.leftAt(room.epoch - 1) ?? 0) : 0;
+    const since = Math.max(keyFrom, nowSeconds(clock) - REPEAT_AFTER_SECONDS);
+    if (!change || isRepeating || log.readOnly || history.wasTold(change, since)) return;
+    isRepeating = true;
+    try {
+      await say(change, true);
+    } catch (error) {
+      console.warn('The room could not be reminded of its name or logo:', error);
+    } finally {
+      isRepeating = false;
+    }
+  }
+
+  function look(): void {
+    tell();
+    void repeatIfDue();
+  }
+
+  const ends = [log.onChange(readNew)];
+  void log.firstAnswer.then(() => {
+    if (isClosed) return;
+    ends.push(
+      clock.later(
+        () => {
+          look();
+          ends.push(every(clock, LOOK_EVERY_MS, look));
+        },
+        LOOK_EVERY_MS * (1 + random()),
+      ),
+    );
+  });
+  readNew(log.messages());
+
+  return {
+    get closed() {
+      return isClosed;
+    },
+    current,
+    async make(terms) {
+      const at = clock.nowMs();
+      if ((current()?.at ?? 0) >= at) {
+        throw new Error(
+          'Somebody has just changed this from a device whose clock is ahead. Try again in a few minutes.',
+        );
+      }
+      const change = { ...terms, at, sentAt: nowSeconds(clock) } as Change;
+      await say(change);
+      history.add(change, room.epoch);
+      tell();
+      return change;
+    },
+    close() {
+      isClosed = true;
+      for (const end of ends) end();
+    },
+  };
+}

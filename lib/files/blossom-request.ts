@@ -1,0 +1,27 @@
+import { toBase64, utf8 } from '../crypto/bytes.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+
+/** Signed for one action on one blob. */
+export const BLOSSOM_AUTH_KIND = 24242;
+
+const MAX_REASON_LENGTH = 200;
+
+export const blossomAuthorizationHeader = (event: NostrEvent): string =>
+  `Nostr ${toBase64(utf8(JSON.stringify(event)))}`;
+
+/** A file server learns as little as can be about who asks, and nobody else gets the authorisation. */
+export const serverRequest = (signal: AbortSignal | undefined) =>
+  ({
+    credentials: 'omit',
+    referrerPolicy: 'no-referrer',
+    cache: 'no-store',
+    redirect: 'error',
+    signal: signal ?? null,
+  }) as const satisfies RequestInit;
+
+/** What the server says about its refusal, fit to be shown; may be empty. */
+export const serverReason = ({ headers }: Response): string =>
+  (headers.get('X-Reason') ?? '')
+    .replace(/\p{Cc}/gu, ' ')
+    .trim()
+    .slice(0, MAX_REASON_LENGTH);

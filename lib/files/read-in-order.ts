@@ -1,0 +1,29 @@
+type Memory = Uint8Array<ArrayBuffer>;
+
+export type OrderedReader = {
+  /**
+   * Fills `memory` between the two places with what comes next. The engine takes the memory away while it writes to it,
+   * so the caller goes on with what comes back.
+   */
+  fill(memory: Memory, start: number, end: number): Promise<Memory>;
+  /** Ends the reading, also in the middle. */
+  close(): void;
+};
+
+/** Reads a file from front to back into memory that is used again and again: new memory costs more than the reading. */
+export function readInOrder(file: Blob): OrderedReader {
+  const reader = file.stream().getReader({ mode: 'byob' });
+  return {
+    async fill(memory, start, end) {
+      let filled = memory;
+      for (let at = start; at < end; ) {
+        const { value, done } = await reader.read(new Uint8Array(filled.buffer, at, end - at));
+        if (done || !value) throw new Error('The file ended before it was read whole.');
+        filled = new Uint8Array(value.buffer);
+        at += value.length;
+      }
+      return filled;
+    },
+    close: () => void reader.cancel().catch(() => {}),
+  };
+}

@@ -1,0 +1,187 @@
+import { type Clock, nowSeconds } from '../flow/clock.ts';
+import { type EventSigner, type NostrEvent, readEvent, type UnsignedEvent } from './event.ts';
+import { verifyEventUncached } from './event-verifier.ts';
+import type { OpenSocket, RelaySocket } from './relay-client.ts';
+import { normalizeRelayUrl } from './relay-url.ts';
+import { readFrame } from './sockets/frame.ts';
+import { CLOSED, LOST, OPEN, OwnSocket } from './sockets/own-socket.ts';
+
+/** Who this device is to one relay. */
+export type RelayIdentity = EventSigner & {
+  /** For the relay of a home node: the room, and whether the device belongs to it or asks to be let in. */
+  readonly node?: { readonly room: string; readonly mode: 'room' | 'ask' };
+};
+
+export type AuthenticationNeeds = {
+  readonly openSocket: OpenSocket;
+  readonly clock: Clock;
+  /** Covers everything from the connection to the relay's yes, also the time in which a person approves. */
+  readonly deadlineMs: number;
+  /** The same object for as long as the identity is the same; null for a relay to which nobody authenticates. */
+  identityFor(url: string): RelayIdentity | null;
+  /** Whether the connection is still wanted. */
+  isCurrent(url: string): boolean;
+  /** Told the sentence that is shown for the relay. */
+  onFailure(url: string, text: string): void;
+};
+
+const RELAY_AUTHENTICATION = 22242;
+const LONGEST_CHALLENGE = 1024;
+const LONGEST_MESSAGE = 264_192;
+const AUTHENTICATION_FAILED = 4003;
+
+/**
+ * A connection that counts as open only once the relay knows who is there (NIP-42): until then it has seen no request.
+ * Without an identity for the relay it is an ordinary connection.
+ */
+export class AuthenticatingRelaySocket extends OwnSocket {
+  readonly url: string;
+  readonly #needs: AuthenticationNeeds;
+  readonly #identity: RelayIdentity | null;
+  #socket: RelaySocket | null = null;
+  #challenge: string | null = null;
+  /** The id of the event that answers the challenge, once it is sent. */
+  #answer: string | null = null;
+  #stopDeadline = () => {};
+
+  constructor(url: string, needs: AuthenticationNeeds) {
+    super();
+    this.url = normalizeRelayUrl(url);
+    this.#needs = needs;
+    this.#identity = needs.identityFor(this.url);
+    if (!needs.isCurrent(this.url)) {
+      queueMicrotask(() => this.#finish('Connection cancelled'));
+      return;
+    }
+    try {
+      this.#socket = needs.openSocket(url);
+    } catch {
+      queueMicrotask(() => this.#finish('Connection failed'));
+      return;
+    }
+    this.#listen(this.#socket);
+  }
+
+  send(frame: string): void {
+    if (!this.#current) this.close();
+    else if (this.readyState !== OPEN) throw new Error('Relay is not authenticated or connected');
+    else this.#socket?.send(frame);
+  }
+
+  close(code?: number, reason?: string): void {
+    this.#finish(reason || 'Connection cancelled', code ?? 1000);
+    this.#socket?.close(code, reason);
+  }
+
+  get #current(): boolean {
+    const { identityFor, isCurrent } = this.#needs;
+    return this.readyState !== CLOSED && isCurrent(this.url) && identityFor(this.url) === this.#identity;
+  }
+
+  #listen(socket: RelaySocket): void {
+    socket.onopen = () => {
+      if (!this.#current) this.close();
+      else if (!this.#identity) this.#open();
+      else this.#startDeadline();
+    };
+    socket.onmessage = ({ data }) => {
+      if (!this.#current) this.close();
+      else if (!this.#identity) this.tell('message', { data });
+      else this.#receive(data, this.#identity);
+    };
+    socket.onerror = () => {
+      if (this.readyState !== CLOSED) this.tell('error');
+    };
+    socket.onclose = ({ code, reason }) => this.#finish(reason || 'Connection closed', code);
+  }
+
+  #startDeadline(): void {
+    const { clock, deadlineMs } = this.#needs;
+    const late = () => this.#fail('Relay authentication timed out; retry to try again');
+    this.#stopDeadline = clock.later(late, deadlineMs);
+  }
+
+  #open(): void {
+    this.#stopDeadline();
+    this.readyState = OPEN;
+    this.tell('open');
+  }
+
+  #receive(data: unknown, identity: RelayIdentity): void {
+    if (typeof data !== 'string' || data.length > LONGEST_MESSAGE) {
+      this.#fail('Invalid relay authentication response');
+      return;
+    }
+    const frame = readFrame(data);
+    if (!frame) this.#fail('Invalid relay response');
+    else if (frame[0] === 'AUTH') this.#challenged(frame, identity);
+    else if (this.readyState === OPEN) this.tell('message', { data });
+    else if (frame[0] === 'OK' && this.#answer !== null && frame[1] === this.#answer) this.#judged(frame);
+  }
+
+  #challenged(frame: readonly unknown[], identity: RelayIdentity): void {
+    const challenge = frame[1];
+    if (frame.length !== 2 || typeof challenge !== 'string' || !challenge || challenge.length > LONGEST_CHALLENGE) {
+      this.#fail('Invalid relay authentication challenge');
+    } else if (this.#challenge === null) {
+      this.#challenge = challenge;
+      void this.#authenticate(challenge, identity);
+    } else if (this.#challenge !== challenge || this.readyState === OPEN) {
+      this.#fail('Relay authentication challenge changed; reconnect to try again');
+    }
+  }
+
+  async #authenticate(challenge: string, identity: RelayIdentity): Promise<void> {
+    const template = this.#template(challenge, identity);
+    let signed: unknown;
+    try {
+      signed = await identity.signEvent(structuredClone(template)); // signers may write into what they are given
+    } catch {
+      if (this.#current) this.#fail('Relay authentication was not approved; retry to try again');
+      return;
+    }
+    if (!this.#current) return;
+    const event = completed(template, signed, identity.pubkey);
+    if (!event) {
+      this.#fail('Signer returned an invalid relay authentication event');
+      return;
+    }
+    this.#answer = event.id;
+    this.#socket?.send(JSON.stringify(['AUTH', event]));
+  }
+
+  #template(challenge: string, { node }: RelayIdentity): UnsignedEvent {
+    const tags = [
+      ['relay', this.url],
+      ['challenge', challenge],
+    ];
+    if (node) tags.push(['room', node.room], ['mode', node.mode]);
+    return { kind: RELAY_AUTHENTICATION, created_at: nowSeconds(this.#needs.clock), tags, content: '' };
+  }
+
+  #judged(frame: readonly unknown[]): void {
+    if (frame.length === 4 && frame[2] === true && typeof frame[3] === 'string') this.#open();
+    else this.#fail('Relay refused this authentication key');
+  }
+
+  #fail(text: string): void {
+    if (this.readyState === CLOSED) return;
+    this.#needs.onFailure(this.url, text);
+    this.#finish(text, AUTHENTICATION_FAILED);
+    this.#socket?.close();
+  }
+
+  #finish(reason: string, code = LOST): void {
+    if (this.readyState === CLOSED) return;
+    this.readyState = CLOSED;
+    this.#stopDeadline();
+    this.tellClose(code, reason);
+  }
+}
+
+/** The template with the signer's signature, or null. The id covers every field and the key: whoever changed one is found out. */
+function completed(template: UnsignedEvent, signed: unknown, pubkey: string): NostrEvent | null {
+  const read = readEvent(signed);
+  const event = read && { ...template, id: read.id, pubkey, sig: read.sig };
+  return event && verifyEventUncached(event) ? event : null;
+}

@@ -1,0 +1,73 @@
+import { AuthenticatingRelaySocket } from './auth-socket.ts';
+import type { OpenSocket } from './relay-client.ts';
+import { type RelayIdentities, WITHDRAWN } from './relay-identities.ts';
+import { RelayLink, type RelayLinkNeeds, type RelayNeeds, type SharedSockets } from './relay-link.ts';
+import type { RelayDescription } from './transport.ts';
+
+/** The connections of a pool, from one choice of relays to the next. */
+export type PoolLinks = ReadonlyMap<string, RelayLink>;
+
+export type PoolLinkNeeds = RelayNeeds & {
+  /** Used in place of connections of its own while the pool authenticates to nobody. */
+  readonly sharedSockets?: SharedSockets;
+  /** For one authentication, with the time in which a person approves it. */
+  readonly authenticationTimeoutMs?: number;
+  /** Whether anybody reads from the relay. */
+  wanted(url: string): boolean;
+  readonly onChange: RelayLinkNeeds['onChange'];
+};
+
+const AUTHENTICATION_MS = 30_000;
+const SHORTEST_AUTHENTICATION_MS = 100;
+const LONGEST_AUTHENTICATION_MS = 120_000;
+/** What a connection that waits for a person's approval gets on top. */
+const CONNECT_ALLOWANCE_MS = 8_000;
+
+/** Throws when one of a pool's waits makes no sense. */
+export function checkWaits(reconnectJitterMs = 0, probeQuietMs = 0, authenticationMs = AUTHENTICATION_MS): void {
+  const isWait = (value: number) => Number.isFinite(value) && value >= 0;
+  if (!isWait(reconnectJitterMs)) throw new Error('Invalid reconnect jitter');
+  if (!isWait(probeQuietMs)) throw new Error('Invalid probe quiet period');
+  const isDeadline = authenticationMs >= SHORTEST_AUTHENTICATION_MS && authenticationMs <= LONGEST_AUTHENTICATION_MS;
+  if (!Number.isSafeInteger(authenticationMs) || !isDeadline) throw new Error('Invalid relay authentication deadline');
+}
+
+export function createLinks(
+  relays: readonly RelayDescription[],
+  identities: RelayIdentities,
+  { sharedSockets, authenticationTimeoutMs: deadlineMs = AUTHENTICATION_MS, ...needs }: PoolLinkNeeds,
+): PoolLinks {
+  const shared = identities.size === 0 ? sharedSockets : undefined;
+  const links = new Map<string, RelayLink>();
+  for (const { url, read } of relays) {
+    const identity = identities.get(url);
+    const openSocket = identity ? authenticating(() => links.get(url)) : (shared?.openSocket ?? needs.openSocket);
+    const link = new RelayLink({
+      ...needs,
+      ...{ url, openSocket, sharedSockets: shared },
+      approvalMs: identity ? deadlineMs + CONNECT_ALLOWANCE_MS : undefined,
+      wanted: () => read && needs.wanted(url),
+    });
+    links.set(url, link);
+  }
+  return links;
+
+  function authenticating(linkOf: () => RelayLink | undefined): OpenSocket {
+    const isCurrent = () => {
+      const link = linkOf();
+      return !!link && !link.closed && !link.barred;
+    };
+    return (url) =>
+      new AuthenticatingRelaySocket(url, {
+        ...{ openSocket: needs.openSocket, clock: needs.clock, deadlineMs, isCurrent },
+        identityFor: (relay) => identities.get(relay) ?? null,
+        // asking again would bother the person again: the relay stays away until the pool reconnects
+        onFailure: (_url, text) => linkOf()?.bar(text),
+      });
+  }
+}
+
+/** Only once the pool knows the links: what a barred link tells it concerns the new ones. */
+export function barWithdrawn(links: PoolLinks, identities: RelayIdentities): void {
+  for (const [url, identity] of identities) if (identity === null) links.get(url)?.bar(WITHDRAWN);
+}

@@ -1,0 +1,133 @@
+import { DeliveryEvidence, type PublishEvidence } from './delivery-evidence.ts';
+import type { NostrEvent } from './event.ts';
+import { type GuardedNeeds, publishOnCarrier } from './guarded-publication.ts';
+import { askOnce, type OneTimeNeeds } from './one-time-request.ts';
+import { RelayFailure } from './relay-client.ts';
+import type { RelayLink } from './relay-link.ts';
+import { nobodyTook, type Publication, publishToRelays } from './relay-publisher.ts';
+import { PAUSED } from './relay-texts.ts';
+import type { RelayDescription } from './transport.ts';
+
+export type PoolPublisherNeeds = OneTimeNeeds & {
+  relays(): readonly RelayDescription[];
+  /** The link of the moment; none once the relay was removed or everything closed. */
+  link(url: string): RelayLink | undefined;
+};
+
+/** `held`: nothing was sent, because every relay asked for a pause, and the event would be stale after it. */
+export type Published = { readonly held: boolean };
+
+const CONNECT_MS = 3_000;
+const READ_BACK_MS = 8_000;
+
+const isEphemeralKind = (kind: number): boolean => kind >= 20_000 && kind < 30_000;
+
+/** The writing half of a relay pool. */
+export class PoolPublisher {
+  readonly #needs: PoolPublisherNeeds;
+  readonly #running = new Set<Omit<Publication, 'taken'>>();
+  #evidence: DeliveryEvidence;
+
+  constructor(needs: PoolPublisherNeeds) {
+    this.#needs = needs;
+    this.#evidence = this.#newEvidence();
+  }
+
+  /** What is known of deliveries belongs to the relays of one time. */
+  forget(): void {
+    this.#evidence.end();
+    this.#evidence = this.#newEvidence();
+  }
+
+  get publishing(): boolean {
+    return this.#running.size > 0;
+  }
+
+  settled(timeoutMs: number): Promise<void> {
+    return new Promise((resolve) => {
+      const stopWaiting = this.#needs.clock.later(resolve, timeoutMs);
+      const check = async (): Promise<void> => {
+        while (this.publishing) await Promise.all([...this.#running].map(({ over }) => over));
+        stopWaiting();
+        resolve();
+      };
+      void check();
+    });
+  }
+
+  /** Resolves with the first relay that takes the event; the others are still tried. */
+  async publish(event: NostrEvent): Promise<Published> {
+    const { clock, link } = this.#needs;
+    const writable = this.#writable();
+    if (writable.length === 0) throw new Error('no writable relay is configured');
+    const held = writable.filter((url) => link(url)?.backoff.writeHeld(url));
+    for (const url of held) link(url)?.note({ lastError: PAUSED });
+    if (held.length === writable.length) {
+      if (isEphemeralKind(event.kind)) return { held: true };
+      throw nobodyTook(
+        held,
+        held.map(() => new RelayFailure('held')),
+      );
+    }
+    const open = writable.filter((url) => !held.includes(url));
+    const onTaken = (url: string) => this.#evidence.acknowledged(url, event);
+    const publication = publishToRelays(event, open, { clock, link, onTaken });
+    this.#track(publication);
+    await publication.taken;
+    return { held: false };
+  }
+
+  /** One attempt at one relay, of which nothing is remembered. */
+  async publishQuietly(url: string, event: NostrEvent): Promise<void> {
+    const link = this.#writable().includes(url) ? this.#needs.link(url) : undefined;
+    if (!link) throw new Error('not a writable relay of this pool');
+    if (link.backoff.writeHeld(url)) throw new RelayFailure('held');
+    const client = link.client ?? (await link.reach(this.#needs.clock.nowMs() + CONNECT_MS));
+    await client.publish(event);
+  }
+
+  async publishGuarded(event: NostrEvent, needs: Omit<GuardedNeeds, 'clock'>): Promise<void> {
+    const carried = publishOnCarrier(event, { ...needs, clock: this.#needs.clock });
+    this.#track({ id: event.id, pending: new Set(), over: carried.catch(() => {}) });
+    for (const { url, lastPublishedAt, publishLatencyMs } of await carried) {
+      if (lastPublishedAt === undefined) continue;
+      this.#needs.link(url)?.note({ lastPublishedAt, publishLatencyMs, lastError: undefined });
+      this.#evidence.acknowledged(url, event);
+    }
+    this.#evidence.unacknowledged(this.#writable(), event);
+  }
+
+  publishEvidence(id: string): PublishEvidence | null {
+    const pending = [...this.#running].flatMap((each) => (each.id === id ? [...each.pending] : []));
+    return this.#evidence.view(id, new Set(pending).size);
+  }
+
+  askBack(id: string): void {
+    this.#evidence.askBack(id);
+  }
+
+  #track(publication: Omit<Publication, 'taken'>): void {
+    this.#running.add(publication);
+    void publication.over.then(() => this.#running.delete(publication));
+  }
+
+  #writable(): readonly string[] {
+    return this.#needs
+      .relays()
+      .filter(({ write }) => write)
+      .map(({ url }) => url);
+  }
+
+  #newEvidence(): DeliveryEvidence {
+    const { clock, relays, link } = this.#needs;
+    return new DeliveryEvidence({
+      clock,
+      readable: (url) => (relays().some((relay) => relay.url === url && relay.read) ? link(url) : undefined),
+      holds: async ({ client, backoff, url }, id) => {
+        if (!client || backoff.readHeld(url)) return null;
+        const { events, end } = await askOnce(client, [{ ids: [id] }], READ_BACK_MS, this.#needs);
+        return end === 'complete' ? events.length > 0 : null;
+      },
+    });
+  }
+}

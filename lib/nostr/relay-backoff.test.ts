@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import { type DialLease, RelayBackoff } from './relay-backoff.ts';
+
+const A = 'wss://a.example/';
+
+function setUp() {
+  const clock = { now: 1_000_000, nowMs: () => clock.now };
+  return { clock, backoff: new RelayBackoff(clock) };
+}
+
+test('a relay that goes on failing is left alone for longer and longer', () => {
+  const { clock, backoff } = setUp();
+  const pauses = Array.from({ length: 5 }, () => {
+    backoff.failedDial(A);
+    backoff.failedDial(A); // another pool noticed the same
+    const pause = backoff.retryAt(A) - clock.now;
+    clock.now += pause - 1;
+    expect(backoff.reserve(A)).toBeNull();
+    clock.now += 1;
+    return pause;
+  });
+  expect(pauses).toEqual([1000, 2000, 4000, 8000, 8000]);
+  backoff.answered(A);
+  backoff.failedDial(A);
+  expect(backoff.retryAt(A)).toBe(clock.now + 1000);
+});
+
+test('one at a time dials a relay that has failed', () => {
+  const { clock, backoff } = setUp();
+  expect([backoff.reserve(A), backoff.reserve(A)]).not.toContain(null);
+  backoff.failedDial(A);
+  clock.now += 1000;
+  const first = backoff.reserve(A) as DialLease;
+  expect(backoff.reserve(A)).toBeNull();
+  backoff.failedDial(A); // by somebody who dials without asking: the lease holds
+  expect(backoff.release(first)).toBe(true);
+  expect(backoff.release(first)).toBe(false);
+  clock.now += 2000;
+
+  const forgotten = backoff.reserve(A) as DialLease;
+  clock.now += 29_999;
+  expect(backoff.open(A)).toBe(false);
+  clock.now += 1;
+  expect(backoff.reserve(A)).not.toBeNull();
+  expect(backoff.release(forgotten)).toBe(false);
+  backoff.answered(A);
+  expect(backoff.open(A)).toBe(true);
+});
+
+test('pauses that a relay asks for grow while they follow each other', () => {
+  const { clock, backoff } = setUp();
+  const pause = () => {
+    backoff.throttled(A);
+    backoff.throttled(A);
+    return backoff.writeHeldUntil(A) - clock.now;
+  };
+  expect(pause()).toBe(5000);
+  expect([backoff.writeHeld(A), backoff.readHeld(A)]).toEqual([true, false]);
+  clock.now += 5000;
+  expect(backoff.writeHeld(A)).toBe(false);
+  expect(pause()).toBe(10_000);
+  clock.now += 70_000;
+  expect(pause()).toBe(5000);
+});
+
+test('a relay that lets nobody in is not dialled before its pause is over', () => {
+  const { clock, backoff } = setUp();
+  backoff.refusedUpgrade(A);
+  expect([backoff.failing(A), backoff.retryAt(A)]).toEqual([true, clock.now + 5000]);
+});

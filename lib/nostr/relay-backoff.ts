@@ -1,0 +1,185 @@
+import type { Clock } from '../flow/clock.ts';
+
+/** The right to dial a relay that has failed. One at a time tries it. */
+export type DialLease = { readonly url: string };
+
+type DialRecord = {
+  failures: number;
+  /** Milliseconds since 1970, before which nobody dials. */
+  after: number;
+  /** Until then the owner's dial keeps the others waiting. */
+  lease: number;
+  owner: DialLease | null;
+};
+
+const FIRST_DIAL_PAUSE_MS = 1_000;
+const LONGEST_DIAL_PAUSE_MS = 8_000;
+const LEASE_MS = 30_000;
+
+/** Short, because a relay that has too many questions to answer holds back writes as well. */
+const FIRST_HOLD_MS = 5_000;
+const LONGEST_HOLD_MS = 60_000;
+
+/** Doubles with each strike, from the first on. */
+export const backoffDelay = (strikes: number, base: number, ceiling: number): number =>
+  Math.min(ceiling, base * 2 ** Math.min(30, Math.max(0, strikes - 1)));
+
+/**
+ * What the whole page remembers of relays that fail or ask to be left alone, by their one spelling. All pools share it, so
+ * that a relay is spared by every one of them when one of them has noticed.
+ */
+export class RelayBackoff {
+  readonly #clock: Pick<Clock, 'nowMs'>;
+  readonly #dials = new Map<string, DialRecord>();
+  /** The record that a lease was given for: a relay that has answered since is no longer that lease's business. */
+  readonly #leases = new WeakMap<DialLease, DialRecord>();
+  readonly #writes: Holds;
+  readonly #reads: Holds;
+
+  constructor(clock: Pick<Clock, 'nowMs'>) {
+    this.#clock = clock;
+    this.#writes = new Holds(clock);
+    this.#reads = new Holds(clock);
+  }
+
+  /** Null while the relay is left in peace or somebody else tries it. One that never failed is open to all at once. */
+  reserve(url: string): DialLease | null {
+    if (!this.open(url)) return null;
+    const lease = { url };
+    const record = this.#dials.get(url);
+    if (record) {
+      record.lease = this.#clock.nowMs() + LEASE_MS;
+      record.owner = lease;
+      this.#leases.set(lease, record);
+    }
+    return lease;
+  }
+
+  /** For a dial that ended without saying anything about the relay. */
+  release(lease: DialLease): boolean {
+    const record = this.#leases.get(lease);
+    this.#leases.delete(lease);
+    if (!record || record.owner !== lease || this.#dials.get(lease.url) !== record) return false;
+    endLease(record);
+    return true;
+  }
+
+  open(url: string): boolean {
+    const record = this.#dials.get(url);
+    const now = this.#clock.nowMs();
+    return !record || (now >= record.after && now >= record.lease);
+  }
+
+  retryAt(url: string): number {
+    return this.#dials.get(url)?.after ?? 0;
+  }
+
+  failing(url: string): boolean {
+    return this.#dials.has(url);
+  }
+
+  /** The relay stays silent on a connection that it has. */
+  failed(url: string): void {
+    const record = this.#dials.get(url);
+    if (record) endLease(record);
+    this.#count(url);
+  }
+
+  failedDial(url: string, lease?: DialLease): void {
+    if (lease?.url === url) this.release(lease);
+    this.#count(url);
+  }
+
+  connected(url: string): void {
+    const record = this.#dials.get(url);
+    if (record) endLease(record);
+  }
+
+  answered(url: string): void {
+    this.#dials.delete(url);
+  }
+
+  throttled(url: string): void {
+    this.#writes.strike(url);
+  }
+
+  writeHeld(url: string): boolean {
+    return this.writeHeldUntil(url) > this.#clock.nowMs();
+  }
+
+  writeHeldUntil(url: string): number {
+    return this.#writes.until(url);
+  }
+
+  readRateLimited(url: string): void {
+    this.#reads.strike(url);
+  }
+
+  readHeld(url: string): boolean {
+    return this.readHeldUntil(url) > this.#clock.nowMs();
+  }
+
+  readHeldUntil(url: string): number {
+    return this.#reads.until(url);
+  }
+
+  /** The relay did not even let the connection be made: it answered with HTTP 429 or 503. */
+  refusedUpgrade(url: string): void {
+    this.throttled(url);
+    const record = this.#recordOf(url);
+    record.failures = Math.max(1, record.failures);
+    record.after = Math.max(record.after, this.writeHeldUntil(url));
+  }
+
+  clear(): void {
+    this.#dials.clear();
+    this.#writes.clear();
+    this.#reads.clear();
+  }
+
+  /** What is reported while the relay is left in peace anyway belongs to the failure before. */
+  #count(url: string): void {
+    const record = this.#recordOf(url);
+    const now = this.#clock.nowMs();
+    if (now < record.after) return;
+    record.failures += 1;
+    record.after = now + backoffDelay(record.failures, FIRST_DIAL_PAUSE_MS, LONGEST_DIAL_PAUSE_MS);
+  }
+
+  #recordOf(url: string): DialRecord {
+    const record = this.#dials.get(url) ?? { failures: 0, after: 0, lease: 0, owner: null };
+    this.#dials.set(url, record);
+    return record;
+  }
+}
+
+function endLease(record: DialRecord): void {
+  record.lease = 0;
+  record.owner = null;
+}
+
+/** Pauses that relays asked for. They grow while one soon follows the other. */
+class Holds {
+  readonly #clock: Pick<Clock, 'nowMs'>;
+  readonly #held = new Map<string, { readonly strikes: number; readonly until: number }>();
+
+  constructor(clock: Pick<Clock, 'nowMs'>) {
+    this.#clock = clock;
+  }
+
+  strike(url: string): void {
+    const now = this.#clock.nowMs();
+    const { strikes, until } = this.#held.get(url) ?? { strikes: 0, until: 0 };
+    if (now < until) return;
+    const next = now - until < LONGEST_HOLD_MS ? strikes + 1 : 1;
+    this.#held.set(url, { strikes: next, until: now + backoffDelay(next, FIRST_HOLD_MS, LONGEST_HOLD_MS) });
+  }
+
+  until(url: string): number {
+    return this.#held.get(url)?.until ?? 0;
+  }
+
+  clear(): void {
+    this.#held.clear();
+  }
+}

@@ -1,0 +1,38 @@
+import type { RelayIdentity } from './auth-socket.ts';
+import type { RelayLink, RelayRecord, RelayState } from './relay-link.ts';
+import { READ_EVIDENCE_RANK, type ReadEvidence } from './relay-texts.ts';
+import type { RelayDescription } from './transport.ts';
+
+/** One relay as a pool sees it, for the person who looks at it. */
+export type RelayHealth = RelayDescription &
+  RelayRecord & {
+    readonly state: RelayState | 'closed';
+    /** Only for relays to which the pool authenticates. */
+    readonly authentication?: 'allowed' | 'authenticated' | 'failed' | 'withdrawn' | undefined;
+    /** The worst of what the relay last answered to the pool's subscriptions. */
+    readonly readEvidence?: ReadEvidence | undefined;
+  };
+
+export function relayHealth(
+  relay: RelayDescription,
+  link: RelayLink | undefined,
+  identity: RelayIdentity | null | undefined,
+  answers: readonly (ReadEvidence | null)[],
+): RelayHealth {
+  return {
+    ...link?.record,
+    ...relay,
+    state: link?.state ?? 'closed',
+    authentication: identity === undefined ? undefined : authenticationState(link, identity),
+    readEvidence: worst(answers),
+  };
+}
+
+function authenticationState(link: RelayLink | undefined, identity: RelayIdentity | null) {
+  if (!identity) return 'withdrawn';
+  if (link?.barred) return 'failed';
+  return link?.state === 'connected' ? 'authenticated' : 'allowed';
+}
+
+const worst = (answers: readonly (ReadEvidence | null)[]): ReadEvidence | undefined =>
+  answers.filter((answer) => answer !== null).sort((a, b) => READ_EVIDENCE_RANK[a] - READ_EVIDENCE_RANK[b])[0];

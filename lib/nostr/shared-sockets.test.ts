@@ -1,0 +1,241 @@
+import { expect, inject, onTestFinished, test } from 'vitest';
+import { createFakeClock } from '../../testing/fake-clock.ts';
+import { listenTo, type ScriptedSocket, scriptedSockets } from '../../testing/scripted-socket.ts';
+import { nowSeconds, systemClock } from '../flow/clock.ts';
+import { signEvent } from './event.ts';
+import { RelayPool } from './relay-pool.ts';
+import { SocketMultiplexer } from './shared-sockets.ts';
+
+const RELAY = 'ws://127.0.0.1:7777';
+const EVENT_ID = 'ab'.repeat(32);
+const CHAT = { kinds: [1] };
+const SECRET = new Uint8Array(32).fill(1);
+const LOOKUP = { ids: [EVENT_ID] };
+
+function setUp() {
+  const clock = createFakeClock();
+  const { opened, openSocket } = scriptedSockets();
+  const sockets = new SocketMultiplexer({ openSocket, clock });
+  const openLane = (url = RELAY) => {
+    const lane = sockets.openSocket(url);
+    const told = listenTo(lane);
+    const send = (...frame: unknown[]) => lane.send(JSON.stringify(frame));
+    const ask = (count: number, name: string, filter: object = CHAT) => {
+      for (let index = 0; index < count; index++) send('REQ', `${name}${index}`, filter);
+    };
+    return { lane, told, send, ask };
+  };
+  const socket = (index: number) => opened[index] as ScriptedSocket;
+  return { clock, opened, socket, sockets, openLane };
+}
+
+test('two pools use one connection, and each hears only its own answers', async () => {
+  const { clock, opened, socket, openLane } = setUp();
+  const ann = openLane(RELAY);
+  const bob = openLane(`${RELAY}/`);
+  expect(() => ann.send('REQ', 'sub', CHAT)).toThrow('Shared relay socket is still connecting');
+  socket(0).open();
+  const late = openLane();
+  expect(late.told).toEqual([]);
+  await clock.pass(0);
+  expect([ann.told, bob.told, late.told]).toEqual([[['open']], [['open']], [['open']]]);
+
+  ann.send('REQ', 'sub', CHAT);
+  bob.send('REQ', 'sub', CHAT, LOOKUP);
+  bob.send('REQ', 'sub', CHAT); // asks anew under the same name
+  socket(0).sayText(' [ "EVENT" , "k2" , {"content": "[\\"k1\\"]"} ]');
+  socket(0).say('EOSE', 'k1');
+  socket(0).say('EVENT', 'k9', {});
+  socket(0).say('CLOSED', 'k1', 'error: bye');
+  ann.send('CLOSE', 'sub'); // ended already
+  ann.send('REQ', 'sub', CHAT);
+  expect(opened).toHaveLength(1);
+  expect(socket(0).sent).toEqual([
+    ['REQ', 'k1', CHAT],
+    ['REQ', 'k2', CHAT, LOOKUP],
+    ['REQ', 'k2', CHAT],
+    ['REQ', 'k3', CHAT],
+  ]);
+  expect(ann.told.slice(1)).toEqual([
+    ['message', '["EOSE","sub"]'],
+    ['message', '["CLOSED","sub","error: bye"]'],
+  ]);
+  expect(bob.told.slice(1)).toEqual([['message', ' [ "EVENT" , "sub" , {"content": "[\\"k1\\"]"} ]']]);
+  expect(late.told).toHaveLength(1);
+});
+
+test('one answer to an event reaches everybody who published it, and nobody else', () => {
+  const { socket, openLane } = setUp();
+  const [ann, bob, other] = [openLane(), openLane(), openLane()];
+  socket(0).open();
+  ann.send('EVENT', { id: EVENT_ID });
+  bob.send('EVENT', { id: EVENT_ID });
+  socket(0).say('OK', EVENT_ID, true, '');
+  socket(0).say('OK', EVENT_ID, true, 'duplicate:'); // the answer to the second copy
+  socket(0).say('NOTICE', 'hello');
+  const [ok, notice] = [
+    ['message', `["OK","${EVENT_ID}",true,""]`],
+    ['message', '["NOTICE","hello"]'],
+  ];
+  expect(ann.told).toEqual([['open'], ok, notice]);
+  expect(bob.told).toEqual([['open'], ok, notice]);
+  expect(other.told).toEqual([['open'], notice]);
+});
+
+test('subscriptions that do not fit open a second connection, which ends soon after them', async () => {
+  const { clock, opened, socket, openLane } = setUp();
+  const lane = openLane();
+  socket(0).open();
+  lane.ask(16, 'chat');
+  expect(
+    socket(0)
+      .sent.map(([, id]) => id)
+      .slice(8, 11),
+  ).toEqual(['k9', 'ka', 'kb']);
+  lane.ask(3, 'lookup', LOOKUP); // short: they may crowd in
+  expect(opened).toHaveLength(1);
+  lane.send('REQ', 'too many', CHAT);
+  expect(opened).toHaveLength(2);
+  socket(1).open();
+  expect(socket(1).sent).toEqual([['REQ', 'k1', CHAT]]);
+  expect(lane.told).toEqual([['open']]);
+
+  lane.send('CLOSE', 'too many');
+  expect(socket(1).sent.at(-1)).toEqual(['CLOSE', 'k1']);
+  await clock.pass(2_999);
+  expect(socket(1).readyState).toBe(1);
+  await clock.pass(1);
+  expect(socket(1).readyState).toBe(3);
+  expect(socket(0).readyState).toBe(1);
+});
+
+test('a pool stays on the connection that it has, as long as that has room', () => {
+  const { opened, socket, openLane } = setUp();
+  const ann = openLane();
+  socket(0).open();
+  ann.ask(16, 'chat');
+  const bob = openLane();
+  socket(1).open();
+  ann.send('CLOSE', 'chat0');
+  bob.ask(1, 'chat');
+  expect(socket(1).sent).toEqual([['REQ', 'k1', CHAT]]);
+  expect(opened).toHaveLength(2);
+});
+
+test('a relay that says it has too many subscriptions gets fewer on one connection', () => {
+  const { opened, socket, openLane } = setUp();
+  const lane = openLane();
+  socket(0).open();
+  lane.ask(10, 'chat');
+  socket(0).say('NOTICE', 'ERROR: too many concurrent REQs');
+  lane.send('CLOSE', 'chat0');
+  lane.send('REQ', 'more', CHAT);
+  expect(opened).toHaveLength(2);
+});
+
+test('a connection that nobody uses waits a moment for the next pool', async () => {
+  const { clock, opened, socket, openLane } = setUp();
+  const first = openLane();
+  socket(0).open();
+  first.send('REQ', 'sub', CHAT);
+  first.lane.close();
+  expect(socket(0).sent.at(-1)).toEqual(['CLOSE', 'k1']);
+  await clock.pass(2_000);
+  expect(first.told).toEqual([['open'], ['close', 1000, '', true]]);
+  const second = openLane();
+  await clock.pass(0);
+  second.send('REQ', 'sub', CHAT);
+  second.send('CLOSE', 'sub');
+  await clock.pass(10_000);
+  expect(second.told).toEqual([['open']]);
+  expect(opened).toHaveLength(1);
+
+  second.lane.close();
+  const unused = openLane('wss://slow.example');
+  unused.lane.close();
+  await clock.pass(3_000);
+  expect(unused.told).toEqual([['close', 1006, 'closed before open', false]]);
+  expect(opened.map(({ readyState }) => readyState)).toEqual([3, 3]);
+});
+
+test('whoever loses one of its connections loses all, and leaves the others tidy', async () => {
+  const { clock, socket, sockets, openLane } = setUp();
+  const [ann, bob] = [openLane(), openLane()];
+  socket(0).open();
+  ann.ask(17, 'chat');
+  socket(1).cut();
+  expect(ann.told).toEqual([['open'], ['close', 1006, 'relay connection closed', false]]);
+  expect(
+    socket(0)
+      .sent.slice(17)
+      .map(([type]) => type),
+  ).toEqual(Array(15).fill('CLOSE'));
+  expect(bob.told).toEqual([['open']]);
+
+  socket(0).say('NOTICE', 'here');
+  const heardAt = clock.nowMs();
+  expect(sockets.lastHeard(`${RELAY}/`)).toBe(heardAt);
+  sockets.condemnQuiet(RELAY, heardAt);
+  expect(socket(0).readyState).toBe(1);
+  await clock.pass(1_000);
+  const waiting = openLane();
+  sockets.condemnQuiet(RELAY, clock.nowMs());
+  expect(waiting.told).toEqual([['error'], ['close', 1006, 'relay stopped answering', false]]);
+  expect(sockets.lastHeard(RELAY)).toBe(0);
+});
+
+test('nobody joins a dial that leads nowhere, or a connection of the network before', async () => {
+  const { clock, opened, socket, sockets, openLane } = setUp();
+  const first = openLane();
+  await clock.pass(6_000);
+  first.lane.close(); // it gave up, and dials again soon after
+  const second = openLane();
+  await clock.pass(1_000);
+  expect(second.told).toEqual([['error'], ['close', 1006, 'connection failed', false]]);
+  const third = openLane();
+  socket(1).open();
+  await clock.pass(60_000);
+  expect(third.told).toEqual([['open']]);
+
+  sockets.closeAll();
+  expect(third.told.at(-1)).toEqual(['close', 1006, 'network changed', false]);
+  openLane();
+  expect(opened).toHaveLength(3);
+});
+
+test('an address that the page may not dial fails as any other', async () => {
+  const clock = createFakeClock();
+  const openSocket = () => {
+    throw new Error('not allowed');
+  };
+  const told = listenTo(new SocketMultiplexer({ openSocket, clock }).openSocket(RELAY));
+  expect(told).toEqual([]);
+  await clock.pass(0);
+  expect(told).toEqual([['error'], ['close', 1006, 'connection failed', false]]);
+});
+
+test('pools that share a connection write to each other over it', async () => {
+  let opened = 0;
+  const openSocket = (url: string) => {
+    opened += 1;
+    return new WebSocket(url);
+  };
+  const sharedSockets = new SocketMultiplexer({ openSocket, clock: systemClock });
+  const [one, other] = [0, 1].map(() => {
+    const pool = new RelayPool([inject('relay')], {
+      clock: systemClock,
+      openSocket,
+      sharedSockets,
+      random: () => 0,
+    });
+    onTestFinished(() => pool.close());
+    return pool;
+  }) as [RelayPool, RelayPool];
+  const kind = 20_106;
+  const event = signEvent({ kind, created_at: nowSeconds(systemClock), tags: [], content: 'hello' }, SECRET);
+  const heard: string[] = [];
+  await new Promise<void>((asked) => one.subscribe([{ kinds: [kind] }], ({ id }) => heard.push(id), asked));
+  await Promise.all([other.publish(event), one.publish(event)]);
+  await expect.poll(() => heard).toEqual([event.id]);
+  expect(opened).toBe(1);
+});

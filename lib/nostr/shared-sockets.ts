@@ -1,0 +1,61 @@
+import type { Clock } from '../flow/clock.ts';
+import type { OpenSocket } from './relay-client.ts';
+import type { SharedSockets } from './relay-link.ts';
+import { normalizeRelayUrlOrText } from './relay-url.ts';
+import { RelayLane } from './sockets/relay-lane.ts';
+import { SharedRelaySocket } from './sockets/shared-relay-socket.ts';
+
+export type SharedSocketNeeds = { readonly openSocket: OpenSocket; readonly clock: Clock };
+
+/**
+ * Lets many pools use one connection to a relay. Each gets a lane, which looks like a socket of its own. There are more
+ * connections to one relay only when its subscriptions don't fit on the first.
+ */
+export class SocketMultiplexer implements SharedSockets {
+  readonly #needs: SharedSocketNeeds;
+  /** By the relay's one spelling, oldest first. */
+  readonly #sockets = new Map<string, readonly SharedRelaySocket[]>();
+
+  constructor(needs: SharedSocketNeeds) {
+    this.#needs = needs;
+  }
+
+  readonly openSocket: OpenSocket = (url) =>
+    new RelayLane({ clock: this.#needs.clock, place: (preferred = []) => this.#place(url, preferred) });
+
+  lastHeard(url: string): number {
+    return Math.max(0, ...this.#socketsTo(url).map(({ heardAt }) => heardAt));
+  }
+
+  condemnQuiet(url: string, sinceMs: number): void {
+    for (const socket of this.#socketsTo(url)) if (socket.heardAt < sinceMs) socket.close('relay stopped answering');
+  }
+
+  /** For a network that changed under the sockets: some of them are dead and don't know it. */
+  closeAll(): void {
+    for (const socket of [...this.#sockets.values()].flat()) socket.close('network changed');
+  }
+
+  #socketsTo(url: string): readonly SharedRelaySocket[] {
+    return this.#sockets.get(normalizeRelayUrlOrText(url)) ?? [];
+  }
+
+  #place(url: string, preferred: readonly SharedRelaySocket[]): SharedRelaySocket {
+    return [...preferred, ...this.#socketsTo(url)].find((socket) => socket.hasRoom()) ?? this.#open(url);
+  }
+
+  #open(url: string): SharedRelaySocket {
+    const key = normalizeRelayUrlOrText(url);
+    const socket = new SharedRelaySocket({
+      ...this.#needs,
+      url,
+      onClosed: () => {
+        const others = this.#socketsTo(url).filter((each) => each !== socket);
+        if (others.length > 0) this.#sockets.set(key, others);
+        else this.#sockets.delete(key);
+      },
+    });
+    this.#sockets.set(key, [...this.#socketsTo(url), socket]);
+    return socket;
+  }
+}

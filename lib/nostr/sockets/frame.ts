@@ -1,0 +1,10 @@
+/** A frame of NIP-01, or null for what is none. */
+export function readFrame(data: unknown): readonly unknown[] | null {
+  if (typeof data !== 'string') return null;
+  try {
+    const frame: unknown = JSON.parse(data);
+    return Array.isArray(frame) ? frame : null;
+  } catch {
+    return null;
+  }
+}

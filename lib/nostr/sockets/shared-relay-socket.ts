@@ -1,0 +1,170 @@
+import type { Clock } from '../../flow/clock.ts';
+import type { OpenSocket, RelaySocket } from '../relay-client.ts';
+import { tooManySubscriptions } from '../relay-texts.ts';
+
+/** What a shared connection tells those who use it. */
+export type Carried = {
+  carrierOpened(): void;
+  carrierLost(reason: string): void;
+  deliver(frame: string): void;
+  /** The relay ended this subscription. */
+  forget(subscriptionId: string): void;
+};
+
+export type SharedRelaySocketNeeds = {
+  readonly url: string;
+  readonly openSocket: OpenSocket;
+  readonly clock: Clock;
+  onClosed(): void;
+};
+
+type Subscription = { readonly lane: Carried; readonly id: string };
+type Acknowledgement = { readonly lanes: Set<Carried>; at: number };
+
+const SUBSCRIPTIONS_PER_SOCKET = 16;
+const LINGER_MS = 3_000;
+/** The platform may dial for minutes. Whoever gave up and dials again would only join the old attempt. */
+const LONGEST_DIAL_MS = 7_000;
+const MOST_PENDING = 256;
+const LONGEST_PENDING_MS = 60_000;
+
+/** Frames are told apart by their beginning: nobody needs to parse a large event only to see whose it is. */
+const ABOUT_SUBSCRIPTION = /^\s*\[\s*"(EVENT|EOSE|CLOSED)"\s*,\s*"([^"\\]*)"/;
+const ABOUT_PUBLICATION = /^\s*\[\s*"OK"\s*,\s*"([0-9a-f]{64})"/;
+const NOTICE = /^\s*\[\s*"NOTICE"/;
+
+/** One real connection, on which the subscriptions of many lanes live under ids of its own. */
+export class SharedRelaySocket {
+  state: 'connecting' | 'open' | 'closed' = 'connecting';
+  /** Milliseconds since 1970; 0 before the first frame. */
+  heardAt = 0;
+
+  readonly #needs: SharedRelaySocketNeeds;
+  readonly #members = new Set<Carried>();
+  readonly #subscriptions = new Map<string, Subscription>();
+  /** By event id: who waits for the relay's answer. */
+  readonly #pending = new Map<string, Acknowledgement>();
+  #queue: string[] = [];
+  #socket: RelaySocket | null = null;
+  #budget = SUBSCRIPTIONS_PER_SOCKET;
+  #lastId = 0;
+  #stopLinger = () => {};
+  readonly #stopDialling: () => void;
+
+  constructor(needs: SharedRelaySocketNeeds) {
+    this.#needs = needs;
+    this.#stopDialling = needs.clock.later(() => this.close('connection failed'), LONGEST_DIAL_MS);
+    try {
+      this.#socket = needs.openSocket(needs.url);
+    } catch {
+      needs.clock.later(() => this.close('connection failed'), 0); // when somebody listens
+      return;
+    }
+    this.#listen(this.#socket);
+  }
+
+  hasRoom(allowance = 0): boolean {
+    return this.state !== 'closed' && this.#subscriptions.size < this.#budget + allowance;
+  }
+
+  join(lane: Carried): void {
+    this.#stopLinger();
+    this.#members.add(lane);
+  }
+
+  leave(lane: Carried): void {
+    if (this.#members.delete(lane)) this.#lingerWhenUnused();
+  }
+
+  /** Gives the id by which the relay will know the lane's subscription. */
+  carry(lane: Carried, id: string): string {
+    const wireId = `k${(++this.#lastId).toString(36)}`;
+    this.#subscriptions.set(wireId, { lane, id });
+    return wireId;
+  }
+
+  drop(wireId: string): void {
+    if (this.#subscriptions.delete(wireId)) this.write(JSON.stringify(['CLOSE', wireId]));
+  }
+
+  /** The relay's answer on this event goes to the lane. */
+  awaitOk(eventId: string, lane: Carried): void {
+    const now = this.#needs.clock.nowMs();
+    if (this.#pending.size > MOST_PENDING) {
+      for (const [id, { at }] of this.#pending) if (now - at > LONGEST_PENDING_MS) this.#pending.delete(id);
+    }
+    const known = this.#pending.get(eventId);
+    this.#pending.set(eventId, { lanes: (known?.lanes ?? new Set()).add(lane), at: now });
+  }
+
+  write(frame: string): void {
+    if (this.state === 'connecting') this.#queue.push(frame);
+    else if (this.state === 'open') this.#socket?.send(frame);
+  }
+
+  close(reason: string): void {
+    if (this.state === 'closed') return;
+    this.state = 'closed';
+    this.#stopDialling();
+    this.#stopLinger();
+    this.#needs.onClosed();
+    if (this.#socket) {
+      this.#socket.onopen = this.#socket.onmessage = this.#socket.onclose = null;
+      this.#socket.onerror = () => {}; // some sockets throw an error to which nobody listens
+      this.#socket.close();
+    }
+    const members = [...this.#members];
+    this.#members.clear();
+    this.#subscriptions.clear();
+    this.#pending.clear();
+    this.#queue = [];
+    for (const lane of members) lane.carrierLost(reason);
+  }
+
+  #listen(socket: RelaySocket): void {
+    socket.onopen = () => {
+      this.state = 'open';
+      this.#stopDialling();
+      for (const frame of this.#queue) socket.send(frame);
+      this.#queue = [];
+      for (const lane of [...this.#members]) lane.carrierOpened();
+    };
+    socket.onmessage = ({ data }) => {
+      this.heardAt = this.#needs.clock.nowMs();
+      if (typeof data === 'string') this.#receive(data);
+    };
+    socket.onerror = () => this.close('connection failed');
+    socket.onclose = () => this.close('relay connection closed');
+  }
+
+  #receive(frame: string): void {
+    const [start, type, wireId] = ABOUT_SUBSCRIPTION.exec(frame) ?? [];
+    if (start !== undefined && wireId !== undefined) {
+      const subscription = this.#subscriptions.get(wireId);
+      if (!subscription) return;
+      const { lane, id } = subscription;
+      if (type === 'CLOSED') {
+        this.#subscriptions.delete(wireId);
+        lane.forget(id);
+      }
+      const beforeId = start.slice(0, -wireId.length - 2);
+      lane.deliver(beforeId + JSON.stringify(id) + frame.slice(start.length));
+      return;
+    }
+    const eventId = ABOUT_PUBLICATION.exec(frame)?.[1];
+    if (eventId !== undefined) {
+      const waiting = this.#pending.get(eventId)?.lanes ?? [];
+      this.#pending.delete(eventId);
+      for (const lane of waiting) lane.deliver(frame);
+      return;
+    }
+    if (NOTICE.test(frame) && tooManySubscriptions(frame)) this.#budget = Math.max(1, this.#subscriptions.size - 1);
+    for (const lane of [...this.#members]) lane.deliver(frame);
+  }
+
+  #lingerWhenUnused(): void {
+    if (this.#members.size > 0 || this.state === 'closed') return;
+    this.#stopLinger();
+    this.#stopLinger = this.#needs.clock.later(() => this.close('idle'), LINGER_MS);
+  }
+}

@@ -1,0 +1,117 @@
+import { expect, test, vi } from 'vitest';
+import { A, B, CHAT, scriptedPool } from '../../testing/scripted-pool.ts';
+
+const CHATS = [{ kinds: [CHAT] }];
+const PAUSED = 'Writes paused: the relay asked this device to slow down';
+
+test('a relay that asks this device to slow down is left alone by the whole page', async () => {
+  const { clock, pool, another, latest, event } = scriptedPool();
+  pool.subscribe(CHATS, () => {});
+  latest().open();
+  latest().say('NOTICE', 'ERROR: too many concurrent REQs');
+  expect(pool.health()).toMatchObject([{ state: 'connected', lastError: PAUSED }]);
+
+  const other = another();
+  other.subscribe(CHATS, () => {});
+  latest().open();
+  expect(latest().all('REQ')).toEqual([]);
+  await expect(other.query(A, CHATS)).resolves.toEqual({ events: [], complete: false });
+  await expect(other.publish(event('hello'))).rejects.toMatchObject({
+    name: 'NoRelayReachedError',
+    message: `no relay could be reached in time (${A}: held: this relay asked this device to slow down)`,
+  });
+  await expect(other.publishQuietly(A, event('hello'))).rejects.toThrow('held: this relay');
+  // somebody is typing: that is no news any more after the pause
+  await expect(other.publish(event('', undefined, 20_001))).resolves.toEqual({ held: true });
+  expect(latest().sent).toEqual([]);
+
+  await clock.pass(5_000);
+  expect(latest().all('REQ')).toHaveLength(1);
+});
+
+test.each([
+  ['blocked: not for you', 'refused', [0, 0, 0]],
+  ['auth-required: who are you?', 'authentication-required', [0, 0, 0]],
+  ['error: shutting down', undefined, [15, 30, 60]],
+  ['rate-limited: not so fast', 'refused', [5, 10, 20]],
+])('after "%s" a relay is asked again only when that makes sense', async (reason, readEvidence, pauses) => {
+  const { clock, pool, latest } = scriptedPool([A, B]);
+  const ended = vi.fn();
+  pool.subscribe(CHATS, () => {}, ended);
+  for (const url of [A, B]) latest(url).open();
+  latest(B).say('EOSE', latest(B).request);
+  let asked = 1;
+  for (const seconds of pauses) {
+    latest().say('CLOSED', latest().request, reason);
+    expect(ended).toHaveBeenCalledOnce(); // there is nothing to wait for
+    expect(pool.health()[0]?.readEvidence).toBe(readEvidence);
+    await clock.pass(seconds * 1_000 - 1);
+    expect(latest().all('REQ')).toHaveLength(asked);
+    await clock.pass(1);
+    if (seconds > 0) asked += 1;
+    expect(latest().all('REQ')).toHaveLength(asked);
+  }
+  await clock.pass(600_000);
+  pool.reconnect();
+  latest().open();
+  expect(latest().all('REQ')).toHaveLength(1);
+});
+
+test('a connection on which the relay has fallen silent is found out and replaced', async () => {
+  const { clock, pool, sockets, latest } = scriptedPool([A, B]);
+  pool.subscribe(CHATS, () => {});
+  for (const url of [A, B]) {
+    latest(url).open();
+    latest(url).say('EOSE', latest(url).request);
+  }
+  await pool.probe(); // just heard
+  expect(latest(A).all('REQ')).toHaveLength(1);
+
+  await clock.pass(30_000);
+  const probed = pool.probe();
+  latest(B).say('CLOSED', latest(B).request, 'error: busy'); // alive
+  await clock.pass(3_000);
+  await probed;
+  expect(pool.health()).toMatchObject([{ state: 'disconnected' }, { state: 'connected' }]);
+  await clock.pass(2_500);
+  expect(sockets.map(({ url }) => url)).toEqual([A, B, A]);
+});
+
+test('a relay is asked once for what it holds', async () => {
+  const readOnly = { url: B, read: false, write: true };
+  const { clock, pool, latest, event } = scriptedPool([A, readOnly]);
+  await expect(pool.query(B, CHATS)).rejects.toThrow('not a readable relay of this pool');
+  await expect(pool.query(A, CHATS, 8_000, 0)).rejects.toThrow('invalid query event limit');
+
+  const events = ['a', 'b', 'c', 'd'].map((text) => event(text));
+  const ask = async (limit: number | undefined, ...last: unknown[]) => {
+    const answer = pool.query(A, CHATS, 8_000, limit);
+    if (latest().readyState === 0) latest().open();
+    await clock.pass(0);
+    const { request } = latest();
+    latest().say('EVENT', request, { ...events[0], content: 'forged' });
+    for (const each of [...events, ...events]) latest().say('EVENT', request, each);
+    if (last.length > 0) latest().say(last[0], request, ...last.slice(1));
+    else await clock.pass(8_000);
+    return answer;
+  };
+  expect(await ask(undefined, 'EOSE')).toEqual({ events, complete: true });
+  expect(await ask(4, 'EOSE')).toEqual({ events, complete: true });
+  expect(await ask(3, 'EOSE')).toEqual({ events: events.slice(0, 3), complete: false });
+  expect(await ask(undefined)).toEqual({ events, complete: false });
+  expect(latest().all('CLOSE')).toHaveLength(4);
+  expect(await ask(undefined, 'CLOSED', 'error: no')).toEqual({ events, complete: false });
+});
+
+test('two pools do not dial a failing relay side by side', async () => {
+  const { clock, pool, another, sockets, latest } = scriptedPool();
+  for (const each of [pool, another()]) each.subscribe(CHATS, () => {});
+  for (const socket of [...sockets]) socket.cut();
+  expect(pool.health()).toMatchObject([{ state: 'disconnected', lastError: 'Connection failed' }]);
+  await clock.pass(6_000);
+  expect(sockets).toHaveLength(3);
+  latest().open();
+  latest().say('EOSE', latest().request);
+  await clock.pass(5_000);
+  expect(sockets).toHaveLength(4);
+});

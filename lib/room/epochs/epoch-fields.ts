@@ -1,0 +1,50 @@
+import { isRecord } from '../../check.ts';
+import { fromBase64url } from '../../crypto/bytes.ts';
+import type { NostrEvent } from '../../nostr/event.ts';
+import { isHex32 } from '../hex.ts';
+
+/** What rekeys, requests and grants have in common. Writers throw, readers give null. */
+
+const SECRET_BYTES = 32;
+/** Requests and grants answer to the moment. Older ones, and those of clocks that far ahead, could be replayed. */
+const MOST_SECONDS_APART = 90;
+
+export function requireSecret(bytes: Uint8Array, what: string): void {
+  if (bytes.length !== SECRET_BYTES) throw new Error(`${what} must be 32 bytes`);
+}
+
+export function requireKey(key: string, what: string): string {
+  if (!isHex32(key)) throw new Error(`${what} must be 32-byte hex`);
+  return key.toLowerCase();
+}
+
+/** In lower case, each once, in order. */
+export const requireKeys = (keys: Iterable<string>, what: string): string[] =>
+  sortKeys([...keys].map((key) => requireKey(key, what)));
+
+export const readKeys = (value: unknown): string[] | null =>
+  Array.isArray(value) && value.every(isHex32) ? sortKeys(value.map((key) => key.toLowerCase())) : null;
+
+export const sortKeys = (keys: Iterable<string>): string[] => [...new Set(keys)].sort();
+
+export function readSecret(value: unknown): Uint8Array | null {
+  try {
+    const bytes = typeof value === 'string' ? fromBase64url(value) : null;
+    return bytes?.length === SECRET_BYTES ? bytes : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Opens a sealed text and reads the version 1 object in it. */
+export function openBody(decrypt: () => string): Readonly<Record<string, unknown>> | null {
+  try {
+    const body: unknown = JSON.parse(decrypt());
+    return isRecord(body) && body.v === 1 ? body : null;
+  } catch {
+    return null;
+  }
+}
+
+export const isTimely = ({ created_at }: NostrEvent, now: number): boolean =>
+  Math.abs(now - created_at) <= MOST_SECONDS_APART;

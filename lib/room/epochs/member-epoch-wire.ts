@@ -1,0 +1,172 @@
+import { toBase64url, wipe } from '../../crypto/bytes.ts';
+import { decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
+import { newSecretKey, publicKeyOf } from '../../crypto/nostr-keys.ts';
+import { type NostrEvent, readEvent, signEvent, tagValue } from '../../nostr/event.ts';
+import { verifyEventUncached } from '../../nostr/event-verifier.ts';
+import { decryptFromSender, encryptToDevice } from '../credentials/seal-keys.ts';
+import { capExpirationTag, type Expiry } from '../events/expiration.ts';
+import { constantTimeHexEquals, hexEquals } from '../hex.ts';
+import { ROOM_EVENT_KINDS as KINDS } from '../kinds.ts';
+import { deriveEpoch, deriveMemberEpochRequestKey, type EpochKey, epochCommitment, isEpoch } from '../room-keys.ts';
+import { isTimely, openBody, readSecret, requireKey, requireSecret, sortKeys } from './epoch-fields.ts';
+import type { EpochGrant } from './epoch-request-wire.ts';
+import { bytesLeft } from './frame-size.ts';
+import {
+  type AskingDevice,
+  type Introduction,
+  type IntroductionCheck,
+  introduce,
+  readIntroduction,
+} from './introduction.ts';
+import { decodeRekeyNotice, type RekeyNotice, type RekeySource } from './rekey-reader.ts';
+
+/**
+ * Any member can hand on the epochs that a device missed: each secret with the rekey by which the authority opened its epoch.
+ * The device checks them against each other, so it needs to trust nobody but the authority.
+ */
+
+/** A device that asks, and the epoch that it has. */
+export type MemberEpochRequest = AskingDevice & { readonly have: number };
+
+/** One epoch: its secret and the rekey that opened it. */
+export type EpochLink = { readonly epoch: number; readonly secret: Uint8Array; readonly rekey: NostrEvent };
+
+export const MOST_EPOCHS_GRANTED = 32;
+
+export function encodeMemberEpochRequest(
+  request: Introduction & { readonly have: number; readonly expiresAt?: Expiry | undefined },
+): NostrEvent {
+  const { roomId, roomKey, deviceSk, have, now, expiresAt } = request;
+  if (!isEpoch(have)) throw new Error('have must be a small non-negative integer');
+  const content = JSON.stringify({ ...introduce(request), have });
+  const unsigned = {
+    kind: KINDS.MEMBER_EPOCH_REQUEST,
+    created_at: now,
+    tags: capExpirationTag([['d', roomId]], expiresAt),
+    content: encryptNip44(content, deriveMemberEpochRequestKey(roomKey)),
+  };
+  return signEvent(unsigned, deviceSk);
+}
+
+export function decodeMemberEpochRequest(
+  event: NostrEvent,
+  check: Omit<IntroductionCheck, 'legacyParticipants'>,
+): MemberEpochRequest | null {
+  if (event.kind !== KINDS.MEMBER_EPOCH_REQUEST || !hexEquals(tagValue(event, 'd') ?? '', check.roomId)) return null;
+  if (!isTimely(event, check.now) || !verifyEventUncached(event)) return null;
+  const body = openBody(() => decryptNip44(event.content, deriveMemberEpochRequestKey(check.roomKey)));
+  if (!body || !isEpoch(body.have)) return null;
+  const asking = readIntroduction(event, body, check);
+  return asking && { ...asking, have: body.have };
+}
+
+/** Null when it is more than a relay takes at once: then only the authority can help. */
+export function encodeMemberEpochGrant(grant: {
+  readonly roomId: string;
+  readonly device: string;
+  /** The event that asked. */
+  readonly request: string;
+  /** One after the other, from the one after that which the device has. */
+  readonly links: readonly EpochLink[];
+  readonly credential?: NostrEvent | undefined;
+  readonly now: number;
+  readonly expiresAt?: Expiry | undefined;
+}): NostrEvent | null {
+  const { request, links, credential, now, expiresAt } = grant;
+  const [first] = links;
+  if (!first || links.length > MOST_EPOCHS_GRANTED) throw new Error('a member grant carries 1 to 32 epochs');
+  if (first.epoch < 1) throw new Error('a member grant never carries epoch 0');
+  for (const [index, { epoch, secret }] of links.entries()) {
+    requireSecret(secret, 'epoch secret');
+    if (epoch !== first.epoch + index) throw new Error('epochs must be consecutive');
+  }
+  const body = {
+    v: 1,
+    request,
+    epoch: first.epoch + links.length - 1,
+    secrets: links.map(({ secret }) => toBase64url(secret)),
+    rekeys: links.map(({ rekey }) => readEvent(rekey)),
+  };
+  if (bytesLeft(body) < 0) return null;
+
+  const device = requireKey(grant.device, 'device pubkey');
+  const tags = [
+    ['d', requireKey(grant.roomId, 'room id')],
+    ['p', device],
+  ];
+  // a key for this grant alone, so that nobody learns who answered
+  const senderSk = newSecretKey();
+  try {
+    const unsigned = {
+      kind: KINDS.MEMBER_EPOCH_GRANT,
+      created_at: now,
+      tags: capExpirationTag(tags, expiresAt),
+      content: encryptToDevice(JSON.stringify(body), senderSk, device, credential),
+    };
+    return signEvent(unsigned, senderSk);
+  } finally {
+    wipe(senderSk);
+  }
+}
+
+export type ExpectedMemberGrant = RekeySource & {
+  readonly deviceSk: Uint8Array;
+  readonly sealSks: readonly Uint8Array[];
+  readonly participant: string;
+  /** The latest requests of this device. */
+  readonly requests: readonly string[];
+  readonly current: EpochKey;
+  /** People who are known to be removed already. */
+  readonly removed: Iterable<string>;
+  /** The highest epoch that is known to exist: a member that is behind itself does not help. */
+  readonly expected: number;
+  readonly now: number;
+};
+
+export function decodeMemberEpochGrant(event: NostrEvent, expected: ExpectedMemberGrant): EpochGrant | null {
+  const { roomId, deviceSk, sealSks, requests, current, now } = expected;
+  if (event.kind !== KINDS.MEMBER_EPOCH_GRANT || !hexEquals(tagValue(event, 'd') ?? '', roomId)) return null;
+  if (!hexEquals(tagValue(event, 'p') ?? '', publicKeyOf(deviceSk))) return null;
+  if (!isTimely(event, now) || !verifyEventUncached(event)) return null;
+
+  const body = openBody(() => decryptFromSender(event.content, event.pubkey, deviceSk, sealSks));
+  if (!body || !requests.some((id) => id === body.request)) return null;
+  const { epoch, secrets, rekeys } = body;
+  if (!Array.isArray(secrets) || !Array.isArray(rekeys) || secrets.length !== rekeys.length) return null;
+  if (secrets.length < 1 || secrets.length > MOST_EPOCHS_GRANTED) return null;
+  if (!isEpoch(epoch) || epoch !== current.epoch + secrets.length || epoch < expected.expected) return null;
+  return followRekeys(secrets, rekeys, expected);
+}
+
+/** Each rekey opens only under the key of the epoch before, and the last secret must match what the authority promised. */
+function followRekeys(
+  secrets: readonly unknown[],
+  rekeys: readonly unknown[],
+  { roomId, authority, participant, current, removed }: ExpectedMemberGrant,
+): EpochGrant | null {
+  const steps: { readonly notice: RekeyNotice; readonly secret: Uint8Array }[] = [];
+  let previous: EpochKey = current;
+  for (const [index, value] of rekeys.entries()) {
+    const rekey = readEvent(value);
+    const notice = rekey && decodeRekeyNotice(rekey, { roomId, authority }, previous);
+    const secret = readSecret(secrets[index]);
+    if (!notice || !secret || notice.closed || notice.removed.includes(participant)) return null;
+    steps.push({ notice, secret });
+    previous = deriveEpoch({ secret, epoch: notice.epoch });
+  }
+
+  const last = steps.at(-1);
+  if (!last?.notice.commit) return null;
+  const { epoch, commit } = last.notice;
+  if (!constantTimeHexEquals(commit, epochCommitment(roomId, epoch, last.secret))) return null;
+  return {
+    epoch,
+    secret: last.secret,
+    removed: sortKeys([...removed, ...steps.flatMap(({ notice }) => notice.removed)]),
+    members: steps.findLast(({ notice }) => notice.members)?.notice.members ?? null,
+    passed: steps.flatMap(({ notice, secret }, index) => {
+      const next = steps[index + 1];
+      return next ? [{ epoch: notice.epoch, secret, leftAt: next.notice.at }] : [];
+    }),
+  };
+}

@@ -1,0 +1,204 @@
+import { expect, test } from 'vitest';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { createMemoryRelay } from '../../../testing/memory-relay.ts';
+import { nowSeconds } from '../../flow/clock.ts';
+import { ROOM_EVENT_KINDS as KINDS } from '../kinds.ts';
+import type { EpochKey } from '../room-keys.ts';
+import { requestRoomEpoch } from './epoch-asker.ts';
+import {
+  authority,
+  authorityKeys,
+  bytesFrom,
+  createMember,
+  type Epochs,
+  type Member,
+  openEpochs,
+  roomId,
+  roomKey,
+} from './epochs-fixture.ts';
+import { requestMemberEpochs } from './member-epoch-asker.ts';
+import { hostMemberEpochs, type MemberEpochDeskOptions } from './member-epoch-desk.ts';
+import { decodeMemberEpochGrant, type EpochLink, encodeMemberEpochGrant } from './member-epoch-wire.ts';
+import { encodeRekeyEvent, type Rekey } from './rekey-writer.ts';
+
+const dan = 'dd'.repeat(32);
+
+function createRoom(changes: readonly Partial<Rekey>[] = [{}, { removed: [dan], members: [authority] }, {}]) {
+  const clock = createFakeClock();
+  const relay = createMemoryRelay();
+  const epochs = openEpochs(nowSeconds(clock) - 3600, changes);
+
+  /** A member that is up to date, but for `has`. */
+  function openDesk(
+    { device }: Member,
+    random: number,
+    has: Epochs = epochs,
+    more: Partial<MemberEpochDeskOptions> = {},
+  ) {
+    const linkAt = (epoch: number) => has.links.find((link) => link.epoch === epoch);
+    return hostMemberEpochs({
+      transport: relay.connect(),
+      clock,
+      random: () => random,
+      roomId,
+      roomKey,
+      authority,
+      deviceSk: device.secretKey,
+      current: () => has.links.at(-1) ?? null,
+      secretAt: (epoch) => linkAt(epoch)?.secret,
+      rekeyAt: (epoch) => linkAt(epoch)?.rekey,
+      removed: () => new Set(),
+      known: () => true,
+      closed: () => false,
+      credentialFor: () => null,
+      ...more,
+    });
+  }
+
+  function request(
+    { device, seal, credential }: Member,
+    current = epochs.keys[0] as EpochKey,
+    expected = 0,
+    timeoutMs = 30_000,
+  ) {
+    const common = { transport: relay.connect(), clock, roomId, roomKey, authority, credential };
+    const keys = { deviceSk: device.secretKey, sealSks: () => [seal.secretKey] };
+    const options = { ...common, ...keys, current: () => current, expected: () => expected, removed: () => [] };
+    const answer = requestRoomEpoch({ ...options, timeoutMs, members: requestMemberEpochs(options) });
+    answer.catch(() => {}); // looked at only after time has passed
+    return answer;
+  }
+  const grants = () => relay.events.filter(({ kind }) => kind === KINDS.MEMBER_EPOCH_GRANT);
+  const member = () => createMember(nowSeconds(clock));
+  return { clock, relay, epochs, openDesk, request, grants, member };
+}
+
+test('any member brings a device up to date while the authority is away', async () => {
+  const { clock, epochs, openDesk, request, grants, member } = createRoom();
+  const [ann, ben, cat] = [await member(), await member(), await member()];
+  openDesk(ben, 0.1);
+  openDesk(cat, 0.9);
+  openDesk(ann, 0);
+  const answer = request(ann);
+  await clock.pass(3000);
+  const [one, two, three] = epochs.links as [EpochLink, EpochLink, EpochLink];
+  expect(await answer).toEqual({
+    epoch: 3,
+    secret: three.secret,
+    removed: [dan],
+    members: [authority],
+    passed: [
+      { epoch: 1, secret: one.secret, leftAt: two.rekey.created_at },
+      { epoch: 2, secret: two.secret, leftAt: three.rekey.created_at },
+    ],
+  });
+  // the slower member saw the answer and held back
+  expect(grants()).toHaveLength(1);
+});
+
+test('a member answers at the second request, whoever claims to have answered', async () => {
+  const { clock, relay, epochs, openDesk, request, grants, member } = createRoom();
+  const [ann, ben] = [await member(), await member()];
+  openDesk(ben, 0.5);
+  const answer = request(ann);
+  await clock.pass(500);
+  const useless = { roomId, device: ann.device.pubkey, request: dan, links: epochs.links, now: nowSeconds(clock) };
+  await relay.connect().publish(encodeMemberEpochGrant(useless) ?? expect.fail());
+  await clock.pass(3000);
+  expect(grants()).toHaveLength(1);
+  await clock.pass(4000);
+  expect((await answer).epoch).toBe(3);
+});
+
+test('a member hands on only what the one who asks will accept', async () => {
+  const room = createRoom();
+  const { clock, epochs, openDesk, request, grants, member } = room;
+  const [ann, ben, cat] = [await member(), await member(), await member()];
+  // the authority sent two rekeys for epoch 3, and this member followed the other one
+  const last = epochs.links[2] as EpochLink;
+  openDesk(ben, 0, { ...epochs, links: [...epochs.links.slice(0, 2), { ...last, secret: bytesFrom(9) }] });
+  // this one must not help people whom nobody has let in
+  openDesk(cat, 0, epochs, { removed: () => new Set([dan]), known: () => false });
+  const answer = request(ann);
+  await clock.pass(30_000);
+  await expect(answer).rejects.toThrow('its keeper is not answering');
+  expect(grants()).toHaveLength(0);
+});
+
+test('a grant spans at most 32 epochs', async () => {
+  const { clock, epochs, openDesk, request, member } = createRoom(Array.from({ length: 33 }, () => ({})));
+  const [ann, ben, cat] = [await member(), await member(), await member()];
+  openDesk(cat, 0);
+  const [answer, none] = [request(ann, epochs.keys[1]), request(ben, epochs.keys[0])];
+  await clock.pass(30_000);
+  expect(await answer).toMatchObject({ epoch: 33 });
+  await expect(none).rejects.toThrow();
+});
+
+test('a device trusts no member: whatever does not follow from the rekeys of the authority is refused', async () => {
+  const { clock, epochs, member } = createRoom();
+  const now = nowSeconds(clock);
+  const ann = await member();
+  const [one, two, three] = epochs.links as [EpochLink, EpochLink, EpochLink];
+  const [zero, , before] = epochs.keys as [EpochKey, EpochKey, EpochKey];
+  const request = 'ab'.repeat(32);
+  const last = (changes: Partial<Rekey>): EpochLink => {
+    const { epoch, secret } = three;
+    const common = { roomId, authoritySk: authorityKeys.secretKey, recipients: [], removed: [], commit: true };
+    const rekey = encodeRekeyEvent({ ...common, current: before, next: { epoch, secret }, now, ...changes });
+    return { epoch, secret, rekey };
+  };
+  const read = (links: readonly EpochLink[], changes: object = {}, from = request) => {
+    const grant = encodeMemberEpochGrant({ roomId, device: ann.device.pubkey, request: from, links, now });
+    return decodeMemberEpochGrant(grant ?? expect.fail(), {
+      roomId,
+      authority,
+      deviceSk: ann.device.secretKey,
+      sealSks: [],
+      participant: ann.participant,
+      requests: [request],
+      current: zero,
+      removed: [],
+      expected: 3,
+      now,
+      ...changes,
+    });
+  };
+  expect(read(epochs.links)?.epoch).toBe(3);
+  expect(read([one, two, last({})])?.epoch).toBe(3);
+  const large = { ...one, rekey: { ...one.rekey, content: 'A'.repeat(41_000) } };
+  expect(encodeMemberEpochGrant({ roomId, device: ann.device.pubkey, request, links: [large], now })).toBeNull();
+
+  const wrong: [string, ReturnType<typeof read>][] = [
+    ['a wrong secret in the middle', read([one, { ...two, secret: bytesFrom(9) }, three])],
+    ['a wrong last secret', read([one, two, { ...three, secret: bytesFrom(9) }])],
+    ['a last rekey that promises nothing', read([one, two, last({ commit: false })])],
+    ['a rekey that removes the one who asks', read([one, two, last({ removed: [ann.participant] })])],
+    ['a rekey that closes the room', read([one, two, last({ closed: true })])],
+    ['a rekey of somebody else', read(epochs.links, { authority: dan })],
+    ['a newer rekey was seen', read(epochs.links, { expected: 4 })],
+    ['not from the epoch that the device has', read([two, three])],
+    ['an answer to another request', read(epochs.links, {}, dan)],
+    ['an old answer', read(epochs.links, { now: now + 91 })],
+  ];
+  for (const [name, grant] of wrong) expect(grant, name).toBeNull();
+});
+
+test('an answer counts for the latest sixteen requests', async () => {
+  const { clock, relay, epochs, request, member } = createRoom();
+  const ann = await member();
+  let epoch = 0;
+  void request(ann, epochs.keys[0], 0, 90_000).then((grant) => {
+    epoch = grant.epoch;
+  });
+  await clock.pass(66_000);
+  const requests = relay.events.filter(({ kind }) => kind === KINDS.MEMBER_EPOCH_REQUEST);
+  expect(requests).toHaveLength(17);
+  for (const [index, answered] of [0, 3].entries()) {
+    const terms = { roomId, device: ann.device.pubkey, links: epochs.links, now: nowSeconds(clock) };
+    const grant = encodeMemberEpochGrant({ ...terms, request: requests[index]?.id ?? '' });
+    await relay.connect().publish(grant ?? expect.fail());
+    await clock.pass(1);
+    expect(epoch).toBe(answered);
+  }
+});

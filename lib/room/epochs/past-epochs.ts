@@ -1,0 +1,27 @@
+import type { ScopeKey } from '../room-keys.ts';
+
+/** An epoch that the room has left. Its secret opens what was said in it. */
+export type PastEpoch = {
+  readonly epoch: number;
+  readonly secret: Uint8Array;
+  /** Whole seconds. */
+  readonly leftAt: number;
+};
+
+/** Keys that the room has left. What was said under them stays readable. */
+export type PastScope = ScopeKey & { readonly leftAt: number };
+
+/** So many are handed to a device that comes back or joins. */
+export const MOST_PAST_EPOCHS = 16;
+
+const KEPT_SECONDS = 30 * 24 * 60 * 60;
+
+/** Those worth handing on: the newest first, each once. The entries may come from storage. */
+export function recentPastEpochs(entries: readonly PastEpoch[], now: number): PastEpoch[] {
+  const byEpoch = new Map<number, PastEpoch>();
+  for (const entry of entries) {
+    const isWhole = Number.isSafeInteger(entry.epoch) && entry.epoch >= 0 && Number.isSafeInteger(entry.leftAt);
+    if (isWhole && entry.leftAt >= now - KEPT_SECONDS && !byEpoch.has(entry.epoch)) byEpoch.set(entry.epoch, entry);
+  }
+  return [...byEpoch.values()].sort((a, b) => b.epoch - a.epoch).slice(0, MOST_PAST_EPOCHS);
+}

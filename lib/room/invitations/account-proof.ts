@@ -1,0 +1,56 @@
+import { type EventSigner, type NostrEvent, readEvent } from '../../nostr/event.ts';
+import { verifyEventUncached } from '../../nostr/event-verifier.ts';
+import { isTimely } from '../epochs/epoch-fields.ts';
+import { hexEquals } from '../hex.ts';
+import { KINDS } from '../kinds.ts';
+import { LABELS } from '../labels.ts';
+import type { RoomInvitation } from './invitation.ts';
+import { deriveInvitationId } from './invitation-keys.ts';
+
+/** The person's own word that the device which asks to join is theirs. It travels only inside the sealed request. */
+type ProvedDevice = {
+  readonly invitation: RoomInvitation;
+  readonly device: string;
+  /** Whole seconds. */
+  readonly now: number;
+};
+
+/** The request must then carry the proof's own time: some signers set the time themselves. */
+export async function createInvitationAccountProof(
+  proved: ProvedDevice & { readonly identity: EventSigner; readonly signal?: AbortSignal | undefined },
+): Promise<NostrEvent> {
+  const { identity, now, signal } = proved;
+  const unsigned = { kind: KINDS.INVITATION_REQUEST, created_at: now, ...provedFields(proved) };
+  const proof = readEvent(await identity.signEvent(unsigned, signal));
+  const isSound =
+    proof &&
+    isTimely(proof, now) &&
+    verifyInvitationAccountProof(proof, { ...proved, now: proof.created_at, participant: identity.pubkey });
+  if (!isSound) throw new Error('invalid invitation account proof from signer');
+  return proof;
+}
+
+/** `now` is the time of the request that carries the proof. */
+export function verifyInvitationAccountProof(
+  proof: NostrEvent,
+  expected: ProvedDevice & { readonly participant: string },
+): boolean {
+  const { tags, content } = provedFields(expected);
+  return (
+    proof.kind === KINDS.INVITATION_REQUEST &&
+    proof.created_at === expected.now &&
+    hexEquals(proof.pubkey, expected.participant) &&
+    proof.content === content &&
+    JSON.stringify(proof.tags) === JSON.stringify(tags) &&
+    verifyEventUncached(proof)
+  );
+}
+
+const provedFields = ({ invitation, device }: ProvedDevice) => ({
+  tags: [
+    ['t', LABELS.invitationAccountProof],
+    ['d', deriveInvitationId(invitation)],
+    ['p', invitation.inviter],
+  ],
+  content: JSON.stringify({ v: 1, device }),
+});

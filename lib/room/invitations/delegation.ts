@@ -1,0 +1,102 @@
+import { isRecord } from '../../check.ts';
+import { sha256 } from '../../crypto/hash.ts';
+import { publicKeyOf, signDigest, verifyDigest } from '../../crypto/nostr-keys.ts';
+import { isHex32 } from '../hex.ts';
+import { LABELS } from '../labels.ts';
+import type { RoomInvitation } from './invitation.ts';
+import { deriveInvitationId } from './invitation-keys.ts';
+
+/** Whoever was let in may let others in, so that an invitation works while the person who made it is away. */
+export type InvitationDelegation = {
+  /** The invitation's id. */
+  readonly invitation: string;
+  readonly room: string;
+  /** The inviter, or the delegate of the link before. */
+  readonly issuer: string;
+  /** The device that may answer from now on. */
+  readonly delegate: string;
+  /** Whole seconds. */
+  readonly expiresAt: number;
+  readonly sig: string;
+};
+
+/** From the inviter to the device that answers, oldest first. The inviter needs none. */
+export type DelegationChain = readonly InvitationDelegation[];
+
+const MAX_DEPTH = 16;
+const LIFE_SECONDS = 12 * 60 * 60;
+
+/** The device that may answer, in lower case; null when the chain does not hold. */
+export function verifyInvitationDelegation(
+  invitation: RoomInvitation,
+  chain: DelegationChain,
+  now: number,
+): string | null {
+  if (chain.length > MAX_DEPTH) return null;
+  const id = deriveInvitationId(invitation);
+  let responder = invitation.inviter;
+  for (const link of chain) {
+    if (link.invitation !== id || link.room !== chain[0]?.room || link.issuer !== responder) return null;
+    if (link.expiresAt <= now || !verifyDigest(link.sig, digestOf(link), link.issuer)) return null;
+    responder = link.delegate;
+  }
+  return responder;
+}
+
+/** Throws unless the device may hand out this room's secret. */
+export function requireResponder(
+  invitation: RoomInvitation,
+  {
+    responder,
+    roomId,
+    chain,
+  }: { readonly responder: string; readonly roomId: string; readonly chain: DelegationChain },
+  now: number,
+): void {
+  if (verifyInvitationDelegation(invitation, chain, now) !== responder) throw notDelegated();
+  if (chain.some(({ room }) => room !== roomId)) throw new Error('delegation names another room');
+  if (chain.length === MAX_DEPTH) throw new Error('invitation delegation is at maximum depth');
+}
+
+export const notDelegated = (): Error => new Error('responder is not delegated for invitation');
+
+/** Whole seconds. Nobody hands on more time than they have. */
+export const delegationEnd = (chain: DelegationChain): number =>
+  Math.min(...chain.map(({ expiresAt }) => expiresAt), Number.POSITIVE_INFINITY);
+
+export function extendDelegation(
+  chain: DelegationChain,
+  terms: Pick<InvitationDelegation, 'invitation' | 'room' | 'delegate'>,
+  issuerSk: Uint8Array,
+  now: number,
+): DelegationChain {
+  const { invitation, room, delegate } = terms;
+  const expiresAt = Math.min(delegationEnd(chain), now + LIFE_SECONDS);
+  const link = { invitation, room, issuer: publicKeyOf(issuerSk), delegate, expiresAt };
+  return [...chain, { ...link, sig: signDigest(digestOf(link), issuerSk) }];
+}
+
+/** The shape alone, in lower case. Also for what this device has stored. */
+export function readDelegationChain(value: unknown): DelegationChain | null {
+  if (!Array.isArray(value) || value.length > MAX_DEPTH) return null;
+  const chain = value.map(readLink);
+  return chain.includes(null) ? null : (chain as InvitationDelegation[]);
+}
+
+function readLink(value: unknown): InvitationDelegation | null {
+  if (!isRecord(value)) return null;
+  const { invitation, room, issuer, delegate, expiresAt, sig } = value;
+  if (!isHex32(invitation) || !isHex32(room) || !isHex32(issuer) || !isHex32(delegate)) return null;
+  if (!Number.isSafeInteger(expiresAt) || typeof sig !== 'string') return null;
+  return {
+    invitation: invitation.toLowerCase(),
+    room: room.toLowerCase(),
+    issuer: issuer.toLowerCase(),
+    delegate: delegate.toLowerCase(),
+    expiresAt: expiresAt as number,
+    sig: sig.toLowerCase(),
+  };
+}
+
+const digestOf = ({ invitation, room, issuer, delegate, expiresAt }: Omit<InvitationDelegation, 'sig'>): Uint8Array =>
+  sha256([LABELS.invitationDelegation, invitation, room, issuer, delegate, expiresAt].join(':'));

@@ -1,0 +1,182 @@
+import { expect, test, vi } from 'vitest';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { createMemoryRelay } from '../../../testing/memory-relay.ts';
+import { newSecretKey, publicKeyOf } from '../../crypto/nostr-keys.ts';
+import { nowSeconds } from '../../flow/clock.ts';
+import { type EventSigner, signEvent } from '../../nostr/event.ts';
+import { localIdentity } from '../credentials/local-identity.ts';
+import { KINDS } from '../kinds.ts';
+import { deriveRoom, generateRoomSecret } from '../room-keys.ts';
+import { type AdmissionOptions, requestDelegatedAdmission, requestOwnerApprovedAdmission } from './admission-asker.ts';
+import { encodeInvitationDecline } from './decline.ts';
+import { createRoomInvitation } from './invitation.ts';
+import { hostRoomInvitation, type InvitationHostOptions } from './invitation-host.ts';
+import { encodeInvitationRetirement } from './retirement.ts';
+
+function createRoom(ownerApproved = false) {
+  const relay = createMemoryRelay();
+  const clock = createFakeClock();
+  const roomSecret = generateRoomSecret();
+  const { invitation: plain, inviterSk } = createRoomInvitation();
+  const { roomId } = deriveRoom(roomSecret);
+  const invitation = ownerApproved ? { ...plain, ownerApprovedRoom: roomId } : plain;
+  const heard = { onGrantPublished: vi.fn(), onGrantFailed: vi.fn(), onRetired: vi.fn() };
+  const host = (options: Partial<InvitationHostOptions> = {}) =>
+    hostRoomInvitation({
+      ...{ transport: relay.connect(), clock, invitation, responderSk: inviterSk, roomSecret },
+      ...heard,
+      ...options,
+    });
+  const asking = (options: Partial<AdmissionOptions> = {}): AdmissionOptions => ({
+    ...{ transport: relay.connect(), clock, invitation },
+    ...options,
+  });
+  const grants = () => relay.events.filter(({ kind }) => kind === KINDS.INVITATION_GRANT);
+  return { relay, clock, roomSecret, invitation, inviterSk, heard, host, asking, grants };
+}
+
+test('a repeated request is decided once, and whoever came in lets in the next one', async () => {
+  const { relay, clock, roomSecret, heard, host, asking, grants } = createRoom();
+  let letIn = (_yes: boolean) => {};
+  const admit = vi.fn(
+    () =>
+      new Promise<boolean>((resolve) => {
+        letIn = resolve;
+      }),
+  );
+  const home = host({ admit, epoch: () => 2 });
+  const entered = requestDelegatedAdmission(asking({ name: ' Ben\u200b ' }));
+  await clock.pass(8000);
+  expect(admit).toHaveBeenCalledOnce();
+  expect(admit.mock.lastCall).toMatchObject([{ name: 'Ben', participant: null, verifiedParticipant: null }]);
+  letIn(true);
+  const ben = await entered;
+  expect(ben).toMatchObject({ secret: roomSecret, epoch: 2 });
+  // what the relay still repeats changes nothing
+  const [request] = relay.events;
+  if (request) await relay.connect().publish(request);
+  expect([grants().length, heard.onGrantPublished.mock.calls.length]).toEqual([1, 1]);
+
+  home.close();
+  const { delegateSk, chain } = ben.delegate;
+  host({ responderSk: delegateSk, delegation: chain });
+  const { delegate } = await requestDelegatedAdmission(asking());
+  expect(delegate.chain.map((link) => link.issuer)).toEqual([expect.any(String), publicKeyOf(delegateSk)]);
+});
+
+test('a guest learns that they were declined, that the link has ended, or that nobody answers', async () => {
+  const { relay, clock, invitation, inviterSk, heard, host, asking } = createRoom();
+  const answer = { invitation, responderSk: inviterSk, inviterSk };
+  host({
+    admit: async ({ device, id }) => {
+      const decline = encodeInvitationDecline({ ...answer, requester: device, request: id, now: nowSeconds(clock) });
+      await relay.connect().publish(decline);
+      return false;
+    },
+  });
+  await expect(requestDelegatedAdmission(asking())).rejects.toThrow(
+    'Someone in the room declined your request to join.',
+  );
+
+  const stop = new AbortController();
+  const stopped = requestDelegatedAdmission(asking({ transport: createMemoryRelay().connect(), signal: stop.signal }));
+  const unheard = requestDelegatedAdmission(asking({ transport: createMemoryRelay().connect(), timeoutMs: 200_000 }));
+  const failures = Promise.all([
+    expect(stopped).rejects.toMatchObject({ name: 'AbortError', message: 'invitation request cancelled' }),
+    expect(unheard).rejects.toThrow('the room is not answering this invitation'),
+  ]);
+  stop.abort();
+  await clock.pass(90_000);
+  await failures;
+
+  const foreign = createRoomInvitation();
+  await relay.connect().publish(encodeInvitationRetirement({ ...foreign, now: nowSeconds(clock) }));
+  await clock.pass(0);
+  expect(heard.onRetired).not.toHaveBeenCalled();
+  await relay.connect().publish(encodeInvitationRetirement({ ...answer, now: nowSeconds(clock), ended: true }));
+  await expect(requestDelegatedAdmission(asking())).rejects.toThrow('this room was ended by the person who started it');
+  expect(heard.onRetired).toHaveBeenCalledOnce();
+});
+
+test('a key that moves during an approval costs that guest their answer, and nobody else', async () => {
+  const { clock, roomSecret, heard, host, asking } = createRoom(true);
+  const epoch = { epoch: 1, secret: generateRoomSecret(), rotatedAt: nowSeconds(clock) };
+  const moved = new Error('The host’s room key changed while sending this approval.');
+  const approvedEpoch = vi
+    .fn(() => epoch)
+    .mockImplementationOnce(() => {
+      throw moved;
+    });
+  host({ admit: async () => true, approvedEpoch });
+  const first = requestOwnerApprovedAdmission(asking()).catch((error: Error) => error.message);
+  await clock.pass(60_000);
+  expect(await first).toBe('the room is not answering this invitation');
+  expect(heard.onGrantFailed.mock.calls).toEqual([[expect.anything(), moved]]);
+  expect(await requestOwnerApprovedAdmission(asking())).toEqual({ secret: roomSecret, epoch });
+});
+
+test('an answer counts as sent only when it has left', async () => {
+  const { relay, clock, heard, host, asking } = createRoom();
+  const open = relay.connect();
+  let isHeld = true;
+  const publish = async (event: Parameters<typeof open.publish>[0]) => (isHeld ? { held: true } : open.publish(event));
+  host({ transport: { ...open, publish } });
+  const entered = requestDelegatedAdmission(asking());
+  await clock.pass(6000);
+  expect([heard.onGrantFailed.mock.calls.length, heard.onGrantPublished.mock.calls.length]).toEqual([1, 0]);
+  isHeld = false;
+  await clock.pass(5000);
+  await entered;
+  expect([heard.onGrantFailed.mock.calls.length, heard.onGrantPublished.mock.calls.length]).toEqual([1, 1]);
+});
+
+test('a room with a members list opens to nobody else, and asks nobody about them', async () => {
+  const { clock, host, asking, grants } = createRoom();
+  const [ben, cem] = [newSecretKey(), newSecretKey()];
+  const members = [publicKeyOf(ben).toUpperCase()];
+  const admit = vi.fn(async () => true);
+  host({ policy: { tier: 'open', members }, admit });
+  const turnedAway = [{ identity: localIdentity(cem) }, { participant: publicKeyOf(ben) }, {}].map((who) =>
+    expect(requestDelegatedAdmission(asking(who))).rejects.toThrow('the room is not answering'),
+  );
+  await clock.pass(60_000);
+  await Promise.all(turnedAway);
+  expect([grants().length, admit.mock.calls.length]).toEqual([0, 0]);
+
+  // remote signers date what they sign themselves
+  const restamping: EventSigner = {
+    pubkey: publicKeyOf(ben),
+    signEvent: async (event) => signEvent({ ...event, created_at: event.created_at - 30 }, ben),
+  };
+  await requestDelegatedAdmission(asking({ identity: restamping }));
+  expect(admit).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ verifiedParticipant: publicKeyOf(ben) }));
+});
+
+test('says that the signer did not finish, or gave something else', async () => {
+  const { clock, asking, relay } = createRoom();
+  const sk = newSecretKey();
+  const pubkey = publicKeyOf(sk);
+  const silent = requestDelegatedAdmission(asking({ identity: { pubkey, signEvent: () => new Promise(() => {}) } }));
+  const failure = expect(silent).rejects.toThrow('the account did not finish signing the invitation request');
+  await clock.pass(60_000);
+  await failure;
+  const changing: EventSigner = { pubkey, signEvent: async (event) => signEvent({ ...event, content: '' }, sk) };
+  await expect(requestDelegatedAdmission(asking({ identity: changing }))).rejects.toThrow(
+    'invalid invitation account proof',
+  );
+  expect(relay.events).toEqual([]);
+});
+
+test('serves nothing that it may not', () => {
+  const { host } = createRoom();
+  const approved = createRoom(true);
+  const approvedEpoch = () => ({ epoch: 1, secret: generateRoomSecret(), rotatedAt: 1 });
+  const admit = async () => true;
+  const cases: [() => unknown, string][] = [
+    [() => host({ responderSk: newSecretKey() }), 'responder is not delegated for invitation'],
+    [() => host({ approvedEpoch }), 'a fresh epoch requires an owner-approved invitation'],
+    [() => approved.host({ approvedEpoch }), 'serving a rotated room key requires the owner and explicit approval'],
+    [() => approved.host({ approvedEpoch, admit, roomSecret: generateRoomSecret() }), 'names another room'],
+  ];
+  for (const [begin, message] of cases) expect(begin).toThrow(message);
+});

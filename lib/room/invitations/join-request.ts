@@ -1,0 +1,78 @@
+import { decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
+import { publicKeyOf } from '../../crypto/nostr-keys.ts';
+import { type NostrEvent, readEvent, signEvent, tagValue } from '../../nostr/event.ts';
+import { verifyEventUncached } from '../../nostr/event-verifier.ts';
+import { isTimely, openBody } from '../epochs/epoch-fields.ts';
+import { hexEquals, isHex32 } from '../hex.ts';
+import { KINDS } from '../kinds.ts';
+import { sanitiseDisplayName } from '../names.ts';
+import { verifyInvitationAccountProof } from './account-proof.ts';
+import type { RoomInvitation } from './invitation.ts';
+import { deriveInvitationId, deriveInvitationRequestKey } from './invitation-keys.ts';
+
+/** Somebody with the link asks to be let in. */
+export type JoinRequest = {
+  /** That of the event. Repetitions have the same. */
+  readonly id: string;
+  /** The key that the device made for this request. */
+  readonly device: string;
+  readonly name: string | null;
+  /** Who they say they are. */
+  readonly participant: string | null;
+  /** Who they are: the person has signed for the device. */
+  readonly verifiedParticipant: string | null;
+};
+
+export type JoinRequestParts = {
+  readonly invitation: RoomInvitation;
+  readonly requesterSk: Uint8Array;
+  /** Whole seconds. With an account proof, the proof's own time. */
+  readonly now: number;
+  readonly name?: string | undefined;
+  readonly participant?: string | undefined;
+  readonly accountProof?: NostrEvent | undefined;
+};
+
+export function encodeInvitationRequest(parts: JoinRequestParts): NostrEvent {
+  const { invitation, requesterSk, now, name, participant, accountProof } = parts;
+  const device = publicKeyOf(requesterSk);
+  if (accountProof) {
+    const isSound = participant && verifyInvitationAccountProof(accountProof, { invitation, device, participant, now });
+    if (!isSound) throw new Error('invalid invitation account proof');
+  }
+  const tags = [
+    ['d', deriveInvitationId(invitation)],
+    ['p', invitation.inviter],
+  ];
+  // the order of the keys is part of the format, and JSON leaves out what is undefined
+  const body = { v: 1, device, name: sanitiseDisplayName(name) ?? undefined, participant, accountProof };
+  const content = encryptNip44(JSON.stringify(body), deriveInvitationRequestKey(invitation));
+  return signEvent({ kind: KINDS.INVITATION_REQUEST, created_at: now, tags, content }, requesterSk);
+}
+
+export function decodeInvitationRequest(
+  event: NostrEvent,
+  invitation: RoomInvitation,
+  now: number,
+): JoinRequest | null {
+  if (event.kind !== KINDS.INVITATION_REQUEST || !isTimely(event, now)) return null;
+  if (tagValue(event, 'd') !== deriveInvitationId(invitation)) return null;
+  if (!hexEquals(tagValue(event, 'p') ?? '', invitation.inviter) || !verifyEventUncached(event)) return null;
+
+  const body = openBody(() => decryptNip44(event.content, deriveInvitationRequestKey(invitation)));
+  if (typeof body?.device !== 'string' || !hexEquals(body.device, event.pubkey)) return null;
+  const device = event.pubkey;
+  const participant = isHex32(body.participant) ? body.participant.toLowerCase() : null;
+  const proof = readEvent(body.accountProof);
+  const isVerified =
+    participant &&
+    proof &&
+    verifyInvitationAccountProof(proof, { invitation, device, participant, now: event.created_at });
+  return {
+    id: event.id,
+    device,
+    name: sanitiseDisplayName(body.name),
+    participant,
+    verifiedParticipant: isVerified ? participant : null,
+  };
+}

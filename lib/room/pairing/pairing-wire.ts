@@ -1,0 +1,96 @@
+import { isRecord } from '../../check.ts';
+import { randomBytes, toHex } from '../../crypto/bytes.ts';
+import { sha256 } from '../../crypto/hash.ts';
+import { decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
+import { publicKeyOf } from '../../crypto/nostr-keys.ts';
+import { type NostrEvent, readEvent, signEvent, tagValue } from '../../nostr/event.ts';
+import { verifyEventUncached } from '../../nostr/event-verifier.ts';
+import { verifyDeviceCredential } from '../credentials/device-credential.ts';
+import { capExpirationTag } from '../events/expiration.ts';
+import { constantTimeHexEquals, hexEquals } from '../hex.ts';
+import { ROOM_EVENT_KINDS } from '../kinds.ts';
+import { LABELS } from '../labels.ts';
+
+/**
+ * A person adds another device of theirs to a room: it proves that it saw the code on the screen of the first one, and gets a
+ * pass that the person signs there.
+ */
+export type PairedRoom = {
+  readonly roomId: string;
+  readonly roomKey: Uint8Array;
+  /** The room's end, in whole seconds. */
+  readonly endsAt?: number | undefined;
+};
+
+const CODE_BYTES = 16;
+
+export const newPairingCode = (): Uint8Array => randomBytes(CODE_BYTES);
+
+/** The new device asks. */
+export function encodePairingRequest(
+  room: PairedRoom,
+  { code, deviceSk, now }: { readonly code: Uint8Array; readonly deviceSk: Uint8Array; readonly now: number },
+): NostrEvent {
+  const device = publicKeyOf(deviceSk);
+  const body = { device, proof: pairingProof(code, room.roomId, device) };
+  return signEvent(sealed(ROOM_EVENT_KINDS.PAIRING_REQUEST, room, body, now), deviceSk);
+}
+
+/** Gives the device that asks; null for one that never saw the code. */
+export function openPairingRequest(event: NostrEvent, room: PairedRoom, code: Uint8Array): string | null {
+  const { device, proof } = open(ROOM_EVENT_KINDS.PAIRING_REQUEST, event, room);
+  if (typeof device !== 'string' || typeof proof !== 'string' || !hexEquals(device, event.pubkey)) return null;
+  return constantTimeHexEquals(proof, pairingProof(code, room.roomId, event.pubkey)) ? event.pubkey : null;
+}
+
+/** The device that is in the room already answers. */
+export function encodePairingGrant(room: PairedRoom, credential: NostrEvent, deviceSk: Uint8Array): NostrEvent {
+  const device = tagValue(credential, 'device') ?? '';
+  const body = { credential };
+  return signEvent(
+    sealed(ROOM_EVENT_KINDS.PAIRING_GRANT, room, body, credential.created_at, [['p', device]]),
+    deviceSk,
+  );
+}
+
+/** Everybody in the room can write such an answer: only `person` tells the right one from others. */
+export function openPairingGrant(
+  event: NostrEvent,
+  room: PairedRoom,
+  expected: { readonly device: string; readonly now: number; readonly person?: string | null | undefined },
+): NostrEvent | null {
+  const credential = readEvent(open(ROOM_EVENT_KINDS.PAIRING_GRANT, event, room).credential);
+  if (!credential) return null;
+  const check = verifyDeviceCredential(credential, { roomId: room.roomId, now: expected.now });
+  if (!check.ok || !hexEquals(check.device, expected.device)) return null;
+  return hexEquals(check.participant, expected.person ?? check.participant) ? credential : null;
+}
+
+const pairingProof = (code: Uint8Array, roomId: string, device: string): string =>
+  toHex(sha256([LABELS.pairing, toHex(code), roomId, device].join(':')));
+
+function sealed(
+  kind: number,
+  { roomId, roomKey, endsAt }: PairedRoom,
+  body: object,
+  now: number,
+  tags: string[][] = [],
+) {
+  return {
+    kind,
+    created_at: now,
+    tags: capExpirationTag([['d', roomId], ...tags], endsAt),
+    content: encryptNip44(JSON.stringify(body), roomKey),
+  };
+}
+
+/** Nothing in it when the event is not for this room. */
+function open(kind: number, event: NostrEvent, { roomId, roomKey }: PairedRoom): Readonly<Record<string, unknown>> {
+  if (event.kind !== kind || !hexEquals(tagValue(event, 'd') ?? '', roomId) || !verifyEventUncached(event)) return {};
+  try {
+    const body: unknown = JSON.parse(decryptNip44(event.content, roomKey));
+    return isRecord(body) ? body : {};
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,130 @@
+import type { Clock } from '../../flow/clock.ts';
+
+/** Whoever hosts a room session may stop its work for a time, and says which of it may run. */
+export type ProtocolGuard = {
+  /** Throws when this stage may not run now. */
+  check?(stage: string): void;
+  /** Runs a piece of work under a guard of its own. */
+  task(name: string, run: (guard: ProtocolGuard) => Promise<unknown>): Promise<unknown>;
+  /** Tells each stop and each return. Gives the end of that. */
+  onSuspend(listener: (suspended: boolean) => void): () => void;
+  /** Takes long work into its care. */
+  retainRoot?(work: Promise<unknown>): void;
+};
+
+export type ProtocolTimers = {
+  has(name: string): boolean;
+  /** Takes the place of a timer of the same name. With an interval, it runs again and again. */
+  schedule(name: string, delayMs: number, effect: (guard: ProtocolGuard) => unknown, intervalMs?: number): void;
+  /** Begins long work. Just before it does anything, the work claims the timer, and goes on only if that gives true. */
+  scheduleRoot(name: string, delayMs: number, start: (claim: Claim) => Promise<unknown>): void;
+  cancel(name: string): void;
+  close(): void;
+};
+
+type Claim = (guard: ProtocolGuard) => boolean;
+
+type Timer = {
+  due: number;
+  /** Changes with every arming and disarming: work that was begun for an earlier one counts no more. */
+  serial: number;
+  stop: () => void;
+  readonly fire: (isCurrent: () => boolean) => void;
+};
+
+/** Timers that stand still while the host has stopped the session, and then go on with the times that they had. */
+export function createProtocolTimers(guard: ProtocolGuard, clock: Clock): ProtocolTimers {
+  const timers = new Map<string, Timer>();
+  let isSuspended = false;
+  let isClosed = false;
+
+  function disarm(timer: Timer): void {
+    timer.serial++;
+    timer.stop();
+  }
+
+  function arm(timer: Timer): void {
+    if (isSuspended) return;
+    const serial = ++timer.serial;
+    const isCurrent = () => timer.serial === serial;
+    timer.stop = clock.later(() => timer.fire(isCurrent), Math.max(0, timer.due - clock.nowMs()));
+  }
+
+  function cancel(name: string): void {
+    const timer = timers.get(name);
+    if (timer) disarm(timer);
+    timers.delete(name);
+  }
+
+  function put(name: string, delayMs: number, fire: Timer['fire']): Timer {
+    cancel(name);
+    const timer = { due: clock.nowMs() + delayMs, serial: 0, stop: () => {}, fire };
+    timers.set(name, timer);
+    arm(timer);
+    return timer;
+  }
+
+  const endNotice = guard.onSuspend((suspended) => {
+    isSuspended = suspended;
+    for (const timer of timers.values()) {
+      disarm(timer);
+      arm(timer);
+    }
+  });
+
+  return {
+    has: (name) => timers.has(name),
+
+    schedule(name, delayMs, effect, intervalMs) {
+      if (isClosed) return;
+      if (!isDelay(delayMs) || (intervalMs !== undefined && !(isDelay(intervalMs) && intervalMs > 0))) {
+        throw new Error('invalid protocol timer');
+      }
+      const stage = `timer-${name}`;
+      const timer = put(name, delayMs, (isCurrent) => {
+        const work = guard.task(stage, async (own) => {
+          if (!isCurrent()) return;
+          if (intervalMs !== undefined) {
+            // times that were missed are left out, and the beat stays, also when this one is refused
+            const missed = Math.floor((clock.nowMs() - timer.due) / intervalMs);
+            timer.due += (missed + 1) * intervalMs;
+            arm(timer);
+          }
+          own.check?.(stage);
+          if (intervalMs === undefined) cancel(name);
+          await effect(own);
+        });
+        work.catch(() => {}); // a guard that refuses means "not now", and a timer has nobody to tell
+      });
+    },
+
+    scheduleRoot(name, delayMs, start) {
+      if (isClosed) return;
+      const { retainRoot } = guard;
+      if (!retainRoot || !isDelay(delayMs)) throw new Error('invalid lifecycle root timer');
+      put(name, delayMs, (isCurrent) => {
+        const work = start((own) => {
+          if (!isCurrent()) return false;
+          own.check?.('lifecycle-timer-start');
+          cancel(name);
+          return true;
+        });
+        retainRoot.call(
+          guard,
+          work.catch(() => {}),
+        );
+      });
+    },
+
+    cancel,
+
+    close() {
+      if (isClosed) return;
+      isClosed = true;
+      endNotice();
+      for (const name of [...timers.keys()]) cancel(name);
+    },
+  };
+}
+
+const isDelay = (milliseconds: number): boolean => Number.isFinite(milliseconds) && milliseconds >= 0;

@@ -1,0 +1,69 @@
+import { isRecord } from '../../check.ts';
+import { sha256 } from '../../crypto/hash.ts';
+import { verifyDigest } from '../../crypto/nostr-keys.ts';
+import { RecentMap } from '../asking/recent-map.ts';
+import { isHex32 } from '../hex.ts';
+import { LABELS } from '../labels.ts';
+import { sanitiseDisplayName } from '../names.ts';
+
+/** A person's word that a program acts for them. */
+export type AgentOwnerAttestation = {
+  /** The program's key. */
+  readonly agent: string;
+  /** The person's key, which signs. */
+  readonly principal: string;
+  /** Whole seconds. */
+  readonly issuedAt: number;
+  readonly expiresAt?: number | undefined;
+  readonly label?: string | undefined;
+  readonly sig: string;
+};
+
+/**
+ * `proof`: short-lived, and good now. Rooms may admit an agent for it. `claim`: the person did sign it once, which is enough
+ * to show whose the agent says it is.
+ */
+export type OwnershipStrength = 'proof' | 'claim';
+
+const AHEAD_SECONDS = 300;
+const LONGEST_PROOF_SECONDS = 30 * 24 * 60 * 60;
+
+/** Every presence and message of an agent carries its attestation. */
+const verified = new RecentMap<string, true>(32);
+
+export function readAgentOwner(value: unknown): AgentOwnerAttestation | null {
+  if (!isRecord(value) || !isHex32(value.agent) || !isHex32(value.principal)) return null;
+  const { issuedAt, expiresAt, label, sig } = value;
+  if (!isTime(issuedAt) || !(expiresAt === undefined || isTime(expiresAt))) return null;
+  if (!(label === undefined || typeof label === 'string')) return null;
+  if (typeof sig !== 'string' || !/^[0-9a-f]{128}$/i.test(sig)) return null;
+  return {
+    agent: value.agent.toLowerCase(),
+    principal: value.principal.toLowerCase(),
+    issuedAt,
+    expiresAt,
+    label,
+    sig: sig.toLowerCase(),
+  };
+}
+
+/** Null when it says nothing about this agent. */
+export function weighOwnership(owner: AgentOwnerAttestation, agent: string, now: number): OwnershipStrength | null {
+  const { principal, issuedAt, expiresAt, label } = owner;
+  if (owner.agent !== agent || principal === agent || issuedAt > now + AHEAD_SECONDS) return null;
+  if (expiresAt !== undefined && expiresAt <= issuedAt) return null;
+  if (label !== undefined && sanitiseDisplayName(label) !== label) return null;
+  if (!isSigned(owner)) return null;
+  const isProof = expiresAt !== undefined && expiresAt > now && expiresAt - issuedAt <= LONGEST_PROOF_SECONDS;
+  return isProof ? 'proof' : 'claim';
+}
+
+function isSigned({ agent, principal, issuedAt, expiresAt, label, sig }: AgentOwnerAttestation): boolean {
+  const text = [LABELS.agentOwner, agent, principal, issuedAt, expiresAt ?? '', label ?? ''].join(':');
+  const key = `${sig}:${text}`;
+  if (!verified.has(key) && !verifyDigest(sig, sha256(text), principal)) return false;
+  verified.set(key, true);
+  return true;
+}
+
+const isTime = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;

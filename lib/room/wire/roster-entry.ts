@@ -1,0 +1,146 @@
+import { isRecord } from '../../check.ts';
+import { isXOnlyPubkey } from '../../crypto/nostr-keys.ts';
+import { type NostrEvent, readEvent } from '../../nostr/event.ts';
+import { isHex32 } from '../hex.ts';
+import { sanitiseDisplayName } from '../names.ts';
+import { type AgentOwnerAttestation, readAgentOwner, weighOwnership } from './agent-owner.ts';
+import { parseRosterProfile, type ReadStillImage, type RosterProfile } from './roster-profile.ts';
+
+/** What a device says of itself to the others in the room. */
+export type RosterEntry = {
+  readonly participant: string;
+  readonly device: string;
+  /** Shows that the device speaks for the participant. */
+  readonly credential: NostrEvent;
+  /** For rooms that ask for one. `evaluateAccess` reads it. */
+  readonly proof?: unknown;
+  /** Tells two windows apart that share a device key. */
+  readonly sid?: string | undefined;
+  /** Whole seconds. */
+  readonly updatedAt: number;
+  /** What it sends into a call, at most one of each role. */
+  readonly tracks: readonly RosterTrack[];
+  /** Roles that a person's devices take over from each other, each with the time of the claim in seconds. */
+  readonly claims: ReadonlyMap<string, number>;
+  readonly name?: string | undefined;
+  /** Milliseconds. */
+  readonly nameAt?: number | undefined;
+  readonly profile?: RosterProfile | undefined;
+  /** Milliseconds. */
+  readonly profileAt?: number | undefined;
+  readonly call?: CallRecord | undefined;
+  readonly callProfile?: 2 | undefined;
+  readonly recordingProfile?: 2 | 3 | 4 | undefined;
+  /** The device's key among call relays. */
+  readonly wirrelKey?: string | undefined;
+  /** The last entry before the device goes. */
+  readonly left?: true | undefined;
+  /** An answer to a newcomer, which nobody answers again. */
+  readonly reply?: true | undefined;
+  /** A program, not a person. */
+  readonly agent?: true | undefined;
+  /** The person for whom an agent acts: proven, or only as it says itself. */
+  readonly owner?: AgentOwnerAttestation | undefined;
+  readonly ownerClaim?: AgentOwnerAttestation | undefined;
+  /** An agent that wants to know when its messages arrive. */
+  readonly requestReceipts?: true | undefined;
+};
+
+const TRACK_ROLES = ['camera', 'mic', 'screen', 'screen-audio'] as const;
+export type TrackRole = (typeof TRACK_ROLES)[number];
+export type RosterTrack = { readonly trackId: string; readonly role: TrackRole; readonly muted?: true | undefined };
+
+/** `id` has 32 hex digits; `since` is in whole seconds. */
+export type CallRecord = { readonly id: string; readonly since: number };
+
+/** Clocks differ by as much. What lies further ahead would outlast everything that is said after it. */
+const AHEAD_SECONDS = 60;
+
+export type EntryReading = {
+  /** Whole seconds. */
+  readonly now: number;
+  readonly readImage: ReadStillImage;
+};
+
+/** What is malformed but not needed is left out. Whether the device said it, and may speak at all, is for others to say. */
+export function readRosterEntry(value: unknown, { now, readImage }: EntryReading): RosterEntry | null {
+  if (!isRecord(value)) return null;
+  const { updatedAt, sid } = value;
+  const credential = readEvent(value.credential);
+  if (!isHex32(value.participant) || !isHex32(value.device) || !credential) return null;
+  if (!isTime(updatedAt) || updatedAt > now + AHEAD_SECONDS) return null;
+
+  const participant = value.participant.toLowerCase();
+  const latestMs = (Math.min(updatedAt, now) + AHEAD_SECONDS) * 1000;
+  const momentOf = (ms: unknown) => (isTime(ms) && ms > 0 && ms <= latestMs ? ms : undefined);
+  const profileAt = momentOf(value.profileAt);
+  const profile = profileAt && parseRosterProfile(value.profile, participant, now, readImage);
+  const isAgent = value.agent === true;
+  return {
+    participant,
+    device: value.device.toLowerCase(),
+    credential,
+    proof: value.proof,
+    sid: typeof sid === 'string' && /^[0-9a-f]{8}$/i.test(sid) ? sid.toLowerCase() : undefined,
+    updatedAt,
+    tracks: readTracks(value.tracks),
+    claims: readClaims(value.claims, now + AHEAD_SECONDS),
+    name: sanitiseDisplayName(value.name) ?? undefined,
+    nameAt: momentOf(value.nameAt),
+    profile: profile || undefined,
+    profileAt,
+    call: readCallRecord(value.call) ?? undefined,
+    callProfile: value.callProfile === 2 ? 2 : undefined,
+    recordingProfile: [2, 3, 4].includes(value.recordingProfile as number)
+      ? (value.recordingProfile as RosterEntry['recordingProfile'])
+      : undefined,
+    wirrelKey: isHex32(value.wirrelKey) && isXOnlyPubkey(value.wirrelKey) ? value.wirrelKey.toLowerCase() : undefined,
+    left: flag(value.left),
+    reply: flag(value.reply),
+    agent: flag(value.agent),
+    ...(isAgent && { requestReceipts: flag(value.requestReceipts), ...readOwnership(value, participant, now) }),
+  };
+}
+
+/** For whom an agent acts, as far as what it carries shows that at the time. */
+export function readOwnership(
+  { owner, ownerClaim }: Readonly<Record<string, unknown>>,
+  agent: string,
+  now: number,
+): Pick<RosterEntry, 'owner' | 'ownerClaim'> {
+  for (const attestation of [readAgentOwner(owner), readAgentOwner(ownerClaim)]) {
+    if (!attestation) continue;
+    const strength = weighOwnership(attestation, agent, now);
+    if (strength) return strength === 'proof' ? { owner: attestation } : { ownerClaim: attestation };
+  }
+  return {};
+}
+
+export function readCallRecord(value: unknown): CallRecord | null {
+  if (!isRecord(value)) return null;
+  const { id, since } = value;
+  if (typeof id !== 'string' || !/^[0-9a-f]{32}$/i.test(id)) return null;
+  return typeof since === 'number' && since >= 0 && Number.isFinite(since)
+    ? { id: id.toLowerCase(), since: Math.floor(since) }
+    : null;
+}
+
+function readTracks(value: unknown): readonly RosterTrack[] {
+  const byRole = new Map<TrackRole, RosterTrack>();
+  for (const track of Array.isArray(value) ? value : []) {
+    if (!isRecord(track) || typeof track.trackId !== 'string') continue;
+    const role = TRACK_ROLES.find((each) => each === track.role);
+    if (role && !byRole.has(role)) byRole.set(role, { trackId: track.trackId, role, muted: flag(track.muted) });
+  }
+  return [...byRole.values()];
+}
+
+function readClaims(value: unknown, latest: number): ReadonlyMap<string, number> {
+  const claims = Object.entries(isRecord(value) ? value : {});
+  return new Map(
+    claims.filter((claim): claim is [string, number] => Number.isFinite(claim[1]) && (claim[1] as number) <= latest),
+  );
+}
+
+const isTime = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
+const flag = (value: unknown): true | undefined => (value === true ? true : undefined);

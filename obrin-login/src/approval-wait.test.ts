@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest';
+import { fromHex } from '../../lib/crypto/bytes.ts';
+import { publicKeyOf } from '../../lib/crypto/nostr-keys.ts';
+import { nowSeconds } from '../../lib/flow/clock.ts';
+import { createFakeClock } from '../../testing/fake-clock.ts';
+import { scriptedSockets } from '../../testing/scripted-socket.ts';
+import { type ApprovalWait, waitForAuthResponse } from './approval-wait.ts';
+import { PUBKEY_1, SECRET_1 } from './login-fixture.ts';
+import { answerRequest } from './signer-app-fixture.ts';
+
+const sessionKey = new Uint8Array(32).fill(7);
+
+function wait(changes: Partial<ApprovalWait> = {}, page = true) {
+  const clock = createFakeClock();
+  const document = Object.assign(new EventTarget(), { visibilityState: 'visible' as DocumentVisibilityState });
+  const { opened, openSocket } = scriptedSockets();
+  const left = new AbortController();
+  const request = {
+    requestId: 'ab'.repeat(32),
+    sessionKey,
+    origin: 'https://app.example',
+    issuedAt: nowSeconds(clock),
+    relayUrl: 'wss://r.example',
+    signal: left.signal,
+    ...changes,
+  };
+  const approval = waitForAuthResponse(request, { clock, openSocket, page: page ? document : null });
+  approval.catch(() => {});
+  const show = (visibilityState: DocumentVisibilityState) => {
+    document.visibilityState = visibilityState;
+    document.dispatchEvent(new Event('visibilitychange'));
+  };
+  const latest = () => opened.at(-1) as (typeof opened)[number];
+  const asked = () => latest().sent.filter(([type]) => type === 'REQ');
+  const approve = () => {
+    const { requestId: challenge, origin } = request;
+    const query = new URLSearchParams({ challenge, origin, sessionPubkey: publicKeyOf(sessionKey) });
+    const answer = { secretKey: fromHex(SECRET_1), now: nowSeconds(clock) };
+    latest().say('EVENT', asked().at(-1)?.[1], answerRequest(`https://signer.example/?${query}`, answer));
+  };
+  return { approval, clock, opened, latest, asked, approve, show, left };
+}
+
+test('the approval arrives although the person was away, and the connection with them', async () => {
+  const { approval, clock, opened, latest, asked, approve, show } = wait();
+  latest().open();
+  expect(asked()).toMatchObject([['REQ', expect.any(String), { kinds: [1059], '#p': [publicKeyOf(sessionKey)] }]]);
+
+  latest().cut();
+  await clock.pass(1000);
+  expect(opened).toHaveLength(2);
+
+  show('hidden');
+  latest().cut();
+  await clock.pass(10_000);
+  expect(opened).toHaveLength(2);
+  show('visible');
+  latest().open();
+  // The relay may have lost the request without closing the connection.
+  show('visible');
+  expect(asked()).toHaveLength(2);
+
+  approve();
+  expect(await approval).toMatchObject({ pubkey: PUBKEY_1 });
+  expect(latest().readyState).toBe(3);
+});
+
+test('it ends for a reason that can be told', async () => {
+  const refused = wait();
+  refused.latest().open();
+  refused.latest().say('CLOSED', refused.asked()[0]?.[1], 'blocked:\u0007 no');
+  await expect(refused.approval).rejects.toMatchObject({ code: 'relay-refused', reason: 'blocked: no' });
+
+  const left = wait();
+  left.left.abort();
+  await expect(left.approval).rejects.toMatchObject({ code: 'aborted' });
+
+  const outsideAPage = wait({}, false);
+  outsideAPage.latest().cut();
+  await expect(outsideAPage.approval).rejects.toMatchObject({ code: 'relay-error' });
+
+  await expect(wait({ relayUrl: 'ws://relay.example' }).approval).rejects.toThrow('invalid-relay-url');
+});
+
+test('it lasts as long as the request, and a short while at least', async () => {
+  const late = wait({ issuedAt: nowSeconds(createFakeClock()) - 298 });
+  late.latest().open();
+  await late.clock.pass(4_999);
+  expect(late.latest().readyState).toBe(1);
+  await late.clock.pass(1);
+  await expect(late.approval).rejects.toMatchObject({ code: 'expired' });
+
+  const impatient = wait({ timeoutMs: 10_000 });
+  await impatient.clock.pass(10_000);
+  await expect(impatient.approval).rejects.toMatchObject({ code: 'timeout' });
+});

@@ -1,0 +1,33 @@
+import { useEffect, useState } from 'preact/hooks';
+import { problemText } from './problem-text.ts';
+import {
+  BackButton,
+  CancelButton,
+  failure,
+  hint,
+  type Note,
+  Screen,
+  type ScreenProps,
+  StatusLine,
+  useLeft,
+} from './screen.tsx';
+
+/** The page leaves for the signer. It stays when no such app is installed: then the person needs a way back. */
+export function AndroidScreen({ ways, back, cancel }: ScreenProps) {
+  const left = useLeft();
+  const [note, setNote] = useState<Note>(hint('Opening your signer…'));
+  useEffect(() => {
+    ways.withAndroidSigner(left).catch((error) => left.aborted || setNote(failure(problemText(error))));
+  }, []);
+
+  return (
+    <Screen title="Approve in your signer app">
+      <p>This page opens again when you have approved. If nothing happens, no signer app is installed here.</p>
+      <StatusLine id="obrin-login-android-status" note={note} />
+      <div class="sheet-buttons">
+        <BackButton back={back} />
+        <CancelButton cancel={cancel} />
+      </div>
+    </Screen>
+  );
+}

@@ -1,0 +1,47 @@
+import { conversationKey } from '../../lib/crypto/nip44.ts';
+import { publicKeyOf } from '../../lib/crypto/nostr-keys.ts';
+import { nowSeconds } from '../../lib/flow/clock.ts';
+import { inTime } from '../../lib/flow/until-aborted.ts';
+import type { NostrEvent } from '../../lib/nostr/event.ts';
+import { NIP46_KIND, openMessage } from './remote/nip46-messages.ts';
+import type { NostrConnectStatus, RemoteSignerOptions } from './remote/remote-types.ts';
+import { SignerRelays } from './remote/signer-relays.ts';
+import { parseNostrConnectLink, type SignerPointer } from './signer-links.ts';
+
+const PAIRING_MS = 300_000;
+const TIMED_OUT = 'nostrconnect-timeout';
+/** The signer's clock may be behind ours. */
+const CLOCK_TOLERANCE_SECONDS = 60;
+
+/** Waits for the signer that read our link. Anybody may answer, but only that one knows the link's secret. */
+export async function pairByLink(link: string, options: RemoteSignerOptions): Promise<SignerPointer> {
+  const { clientSecretKey, relays, timeoutMs, signal } = options;
+  const tell = (status: NostrConnectStatus) => options.onStatus?.(status);
+  const clientPubkey = publicKeyOf(clientSecretKey);
+  const { secret, relays: urls } = parseNostrConnectLink(link, clientPubkey);
+  tell({ type: 'uri-created' });
+
+  let found = (_signer: string) => {};
+  const answer = new Promise<string>((resolve) => {
+    found = resolve;
+  });
+  const receive = ({ pubkey, content }: NostrEvent) => {
+    tell({ type: 'signer-seen', signerPubkey: pubkey });
+    if (openMessage(content, conversationKey(clientSecretKey, pubkey))?.result !== secret) return;
+    tell({ type: 'response-received', phase: 'pairing', signerPubkey: pubkey });
+    found(pubkey);
+  };
+  const since = nowSeconds(relays.clock) - CLOCK_TOLERANCE_SECONDS;
+  const filter = { kinds: [NIP46_KIND], '#p': [clientPubkey], since };
+  const listening = new SignerRelays({ ...relays, urls, filter, onEvent: receive, onStatus: tell });
+  try {
+    const pubkey = await inTime(relays.clock, timeoutMs || PAIRING_MS, TIMED_OUT, () => answer, signal);
+    return { pubkey, relays: urls, secret };
+  } catch (error) {
+    const { message } = error as Error;
+    if (message === TIMED_OUT) tell({ type: 'timeout', phase: 'pairing', message });
+    throw error;
+  } finally {
+    listening.close();
+  }
+}

@@ -1,0 +1,120 @@
+import type { Clock } from '../lib/flow/clock.ts';
+import type { Filter, NostrEvent } from '../lib/nostr/event.ts';
+import { matchesAny } from '../lib/nostr/filter.ts';
+import type { OpenSocket, RelaySocket } from '../lib/nostr/relay-client.ts';
+
+/** Fractions below 1, the same ones for the same seed. */
+export function seededRandom(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+}
+
+/** Most connections are over much sooner. Some last, so that whatever was forgotten on them stays forgotten. */
+const LONGEST_LINE_MS = 86_400_000;
+
+type Line = { readonly questions: Map<string, readonly Filter[]>; say(...frame: unknown[]): void };
+
+/**
+ * A relay on the clock of the test that does everything which relays do on bad days: it lets nobody in, drops connections or
+ * only pretends to keep them, refuses, swallows, and takes its time.
+ */
+export function createMoodyRelay(clock: Clock, random: () => number) {
+  const kept = new Map<string, NostrEvent>();
+  const lines = new Set<Line>();
+  const relay = { kept: kept as ReadonlyMap<string, NostrEvent>, calm: false, openSocket };
+  const happens = (chance: number) => !relay.calm && random() < chance;
+  const within = (milliseconds: number) => (relay.calm ? 1 : random() * milliseconds);
+  return relay;
+
+  function openSocket(): ReturnType<OpenSocket> {
+    let [lastFrameAt, deaf] = [0, false];
+    const line: Line = {
+      questions: new Map(),
+      say(...frame) {
+        lastFrameAt = Math.max(lastFrameAt, clock.nowMs() + within(happens(0.05) ? 12_000 : 300)); // frames keep their order
+        const data = JSON.stringify(frame);
+        clock.later(
+          () => !deaf && socket.onmessage?.call(socket as WebSocket, { data } as MessageEvent),
+          lastFrameAt - clock.nowMs(),
+        );
+      },
+    };
+    const socket: RelaySocket & { readyState: number } = {
+      ...{ onopen: null, onmessage: null, onerror: null, onclose: null, readyState: 0 },
+      send: (text) => void clock.later(() => !deaf && answer(line, JSON.parse(String(text))), within(100)),
+      close: end,
+    };
+
+    function end(): void {
+      deaf = true;
+      socket.readyState = 3;
+      lines.delete(line);
+    }
+    function cut(): void {
+      if (socket.readyState === 3) return;
+      end();
+      socket.onclose?.call(socket as WebSocket, {} as CloseEvent);
+    }
+
+    if (happens(0.1)) return socket; // not even a refusal
+    if (happens(0.2)) {
+      clock.later(cut, within(2_000));
+      return socket;
+    }
+    clock.later(() => {
+      if (socket.readyState === 3) return;
+      socket.readyState = 1;
+      lines.add(line);
+      socket.onopen?.call(socket as WebSocket, {} as Event);
+      const pretends = happens(0.2);
+      clock.later(
+        () => {
+          if (!pretends) cut();
+          deaf = true;
+          lines.delete(line);
+        },
+        LONGEST_LINE_MS * random() ** 4,
+      );
+    }, within(3_000));
+    return socket;
+  }
+
+  function answer(line: Line, [type, about, ...filters]: [string, NostrEvent & string, ...Filter[]]): void {
+    if (type === 'CLOSE') line.questions.delete(about);
+    if (happens(0.05)) return;
+    if (type === 'EVENT') take(line, about);
+    if (type !== 'REQ') return;
+    if (happens(0.1)) {
+      line.say('CLOSED', about, random() < 0.3 ? 'rate-limited: wait' : 'error: busy');
+      return;
+    }
+    line.questions.set(about, filters);
+    for (const event of kept.values()) if (asksForStored(filters, event)) line.say('EVENT', about, event);
+    line.say('EOSE', about);
+  }
+
+  function take(line: Line, event: NostrEvent): void {
+    if (happens(0.1)) {
+      line.say('OK', event.id, false, 'error: disk full');
+      return;
+    }
+    if (!kept.has(event.id)) {
+      kept.set(event.id, event);
+      for (const each of lines) {
+        for (const [id, filters] of each.questions) if (matchesAny(filters, event)) each.say('EVENT', id, event);
+      }
+    }
+    if (!happens(0.1)) line.say('OK', event.id, true, '');
+  }
+}
+
+const asksForStored = (filters: readonly Filter[], event: NostrEvent): boolean =>
+  matchesAny(
+    filters.filter(({ limit }) => limit !== 0),
+    event,
+  );

@@ -1,0 +1,58 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { personAt } from '../testing/person.ts';
+import { startProgram } from '../testing/program.ts';
+import { startRelay } from '../testing/relay.ts';
+import { certificate, publicKeyHash } from '../testing/tls.ts';
+
+test('who wants no public relays leaves the room, also after a restart, and finds it again with them', async () => {
+  const [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-network-')), startRelay()]);
+  onTestFinished(async () => {
+    await relay.close();
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  });
+  async function start() {
+    const program = await startProgram({
+      profile: join(folder, 'profile'),
+      endpoints: { relays: [relay.url], fileServers: ['https://127.0.0.1:9'] },
+      certificate: publicKeyHash(certificate().cert),
+    });
+    const person = personAt(program);
+    return {
+      ...program,
+      ...person,
+      choosesNetwork: async (now: string, next: string) => {
+        await program.evaluate(`document.querySelector('.account-button').click()`);
+        await person.clicks(`Account network: ${now}`);
+        await person.clicks(next);
+        await person.clicks('Close');
+      },
+    };
+  }
+
+  let ada = await start();
+  await ada.signsIn(`${'0'.repeat(63)}1`);
+  await ada.clicks('Start a room');
+  await ada.fills('Room name (optional)', 'Saturday workshop');
+  await ada.fills('Your name', 'Ada');
+  await ada.clicks('Start a room');
+  await ada.fills('Message', 'Who brings the tea?');
+  await ada.clicks('Send');
+  await ada.sees('Who brings the tea?');
+  await ada.choosesNetwork('Nostr', 'Private invitations only');
+  await ada.sees('Private invitations: public account sync is paused.');
+  expect(await ada.screen()).not.toContain('Who brings the tea?');
+  await expect.poll(() => relay.connections, { timeout: 20_000 }).toBe(0);
+  await ada.close();
+
+  ada = await start();
+  await ada.clicks('Saturday workshop');
+  await ada.sees('choose Enable Nostr');
+  expect(relay.connections).toBe(0);
+  await ada.choosesNetwork('private invitations', 'Enable Nostr');
+  await ada.clicks('Continue as Ada');
+  await ada.sees('Who brings the tea?');
+  await ada.close();
+});

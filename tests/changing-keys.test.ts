@@ -1,0 +1,97 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import WebSocket from 'ws';
+import { PUBLIC_WEB_HOST } from '../lib/config/endpoints.ts';
+import { nowSeconds, systemClock } from '../lib/flow/clock.ts';
+import { RelayPool } from '../lib/nostr/relay-pool.ts';
+import { generateDeviceKeys, localIdentity } from '../lib/room/credentials/local-identity.ts';
+import { encodePersistentInvitation } from '../lib/room/invitations/group-invitation.ts';
+import { createRoomInvitation } from '../lib/room/invitations/invitation.ts';
+import { encodeRoomLink } from '../lib/room/links/room-link.ts';
+import { generateRoomSecret } from '../lib/room/room-keys.ts';
+import { createRoomSession } from '../lib/room/session/room-session.ts';
+import { personAt } from '../testing/person.ts';
+import { startProgram } from '../testing/program.ts';
+import { startRelay } from '../testing/relay.ts';
+import { certificate, publicKeyHash } from '../testing/tls.ts';
+
+let folder: string;
+let relay: Awaited<ReturnType<typeof startRelay>>;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'quendle-keys-'));
+  relay = await startRelay();
+});
+
+afterAll(async () => {
+  await relay.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+/** Somebody elsewhere, whose device keeps a room: only its link tells the program of it. */
+async function keepRoom() {
+  const secret = generateRoomSecret();
+  const { invitation, inviterSk } = createRoomInvitation(true);
+  const openSocket = (url: string) => new WebSocket(url, { ca: certificate().cert }) as unknown as globalThis.WebSocket;
+  const transport = new RelayPool([relay.url], { clock: systemClock, random: Math.random, openSocket });
+  await transport.publish(encodePersistentInvitation({ invitation, inviterSk, secret, now: nowSeconds(systemClock) }));
+  const session = createRoomSession({
+    ...{ secret, transport, clock: systemClock, random: Math.random, name: 'Ada' },
+    deviceSk: generateDeviceKeys().secretKey,
+    identity: localIdentity(generateDeviceKeys().secretKey),
+    authority: invitation.inviter,
+    authoritySk: inviterSk,
+  });
+  await session.join();
+  const link = encodeRoomLink(`https://${PUBLIC_WEB_HOST}/j/`, { invitation, relays: [relay.url], iceUrls: [] });
+  return { session, link, close: () => session.leave().then(() => transport.close()) };
+}
+
+async function start(link?: string) {
+  const program = await startProgram({
+    profile: join(folder, 'ann'),
+    endpoints: { relays: [relay.url], fileServers: ['https://127.0.0.1:9'] },
+    certificate: publicKeyHash(certificate().cert),
+    args: link ? [link] : [],
+  });
+  const person = personAt(program);
+  const write = async (text: string) => {
+    await person.fills('Message', text);
+    await person.clicks('Send');
+  };
+  return { ...program, ...person, write };
+}
+
+test('the conversation goes on when the room changes its key, also after a restart, until the person is removed', async () => {
+  const keeper = await keepRoom();
+  const heard = () => keeper.session.chat.messages().map(({ text }) => text);
+  let ann = await start(keeper.link);
+  await ann.fills('Your name', 'Ann');
+  await ann.clicks('Join');
+  await ann.write('Under the first key');
+  await expect.poll(heard).toEqual(['Under the first key']);
+
+  await keeper.session.rekey({ removed: ['ee'.repeat(32)] });
+  await keeper.session.chat.send('Under the second key');
+  await ann.sees('Under the second key');
+  await ann.write('And on it goes');
+  await expect.poll(heard).toContain('And on it goes');
+  await ann.close();
+
+  // nobody else has to help: the device has kept what it needs
+  ann = await start();
+  await ann.clicks('Untitled room');
+  await ann.sees('And on it goes');
+  expect(await ann.screen()).toContain('Under the first key');
+  await ann.write('Back again');
+  await expect.poll(heard).toContain('Back again');
+
+  const self = keeper.session.participants().find(({ name }) => name === 'Ann');
+  await keeper.session.rekey({ removed: [self?.participant ?? ''], by: keeper.session.participant });
+  await ann.sees('You were removed from this room by Ada.');
+  if (process.env.PICTURE) await ann.takesPicture(process.env.PICTURE);
+  await ann.close();
+  await keeper.close();
+});

@@ -1,0 +1,75 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, inject, test } from 'vitest';
+import { personAt } from '../testing/person.ts';
+import { startProgram } from '../testing/program.ts';
+import { certificate, publicKeyHash } from '../testing/tls.ts';
+
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'quendle-delivery-'));
+});
+afterAll(() => rm(folder, { recursive: true, force: true }));
+
+async function start(name: string) {
+  const program = await startProgram({
+    profile: join(folder, name),
+    endpoints: { relays: [inject('relay')], fileServers: [inject('files')] },
+    certificate: publicKeyHash(certificate().cert),
+  });
+  const person = personAt(program);
+  return {
+    ...program,
+    ...person,
+    write: async (text: string) => {
+      await person.fills('Message', text);
+      await person.clicks('Send');
+    },
+    /** What stands beside the newest message of this person. */
+    mark: () =>
+      program.evaluate<string>(`[...document.querySelectorAll('.delivery')].at(-1)?.getAttribute('aria-label')`),
+    draft: () => program.evaluate<string>(`document.getElementById('chatInput').value`),
+  };
+}
+
+test('a message shows how far it has come, is found again, and a draft is there after a restart', async () => {
+  let [ada, ann] = await Promise.all([start('ada'), start('ann')]);
+  await ada.clicks('Start a room');
+  await ada.fills('Room name (optional)', 'Saturday workshop');
+  await ada.fills('Your name', 'Ada');
+  await ada.clicks('Start a room');
+  await ada.clicks('Invite');
+  const link = await ada.evaluate<string>(`document.getElementById('shareUrl').value`);
+  await ada.clicks('Close');
+
+  await ada.write('Who brings the tea?');
+  await expect.poll(ada.mark).toBe('Sending');
+  await expect.poll(ada.mark).toBe('Sent');
+  await ann.clicks('Open an invite link');
+  await ann.fills('Invite link', link);
+  await ann.clicks('Open');
+  await ann.fills('Your name', 'Ann');
+  await ann.clicks('Join');
+  await ann.sees('Who brings the tea?');
+  await expect.poll(ada.mark, { timeout: 20_000 }).toBe('Delivered to Ann');
+
+  for (let line = 0; line < 20; line++) await ann.write(`${line} other things`);
+  await ada.sees('19 other things');
+  await ada.fills('Message', 'I have some biscuits, and');
+  await ada.presses('f', 2);
+  await ada.fills('Search in Saturday workshop', 'TEA brings');
+  await ada.sees('1 message.');
+  await ada.evaluate(`document.querySelector('.search-hits button').focus()`);
+  await ada.presses('Enter');
+  await expect.poll(() => ada.evaluate(`document.activeElement.innerText`)).toContain('Who brings the tea?');
+
+  // nothing can be lost, so nobody is asked
+  await ada.close();
+  ada = await start('ada');
+  await ada.clicks('Saturday workshop');
+  await ada.sees('19 other things');
+  expect(await ada.draft()).toBe('I have some biscuits, and');
+  await expect.poll(ada.mark).toBe('Delivered to Ann');
+  await Promise.all([ada.close(), ann.close()]);
+});

@@ -1,0 +1,137 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { personAt } from '../testing/person.ts';
+import { startProgram } from '../testing/program.ts';
+import { startRelay } from '../testing/relay.ts';
+import { certificate, publicKeyHash } from '../testing/tls.ts';
+
+/** Who a room is for: the person's other devices, and nobody who was removed. */
+
+let relay: Awaited<ReturnType<typeof startRelay>>;
+beforeAll(async () => {
+  relay = await startRelay();
+});
+afterAll(() => relay.close());
+
+async function start(name: string) {
+  const program = await startProgram({
+    endpoints: { relays: [relay.url], fileServers: ['https://127.0.0.1:9'] },
+    certificate: publicKeyHash(certificate().cert),
+  });
+  const person = personAt(program);
+  const field = (id: string) => program.evaluate<string>(`document.getElementById(${JSON.stringify(id)}).value`);
+  return {
+    ...program,
+    ...person,
+    field,
+    /** Gives the link of the new room. */
+    async startsRoom() {
+      await person.clicks('Start a room');
+      await person.fills('Your name', name);
+      await person.clicks('Start a room');
+      await person.clicks('Invite');
+      const link = await field('shareUrl');
+      await person.clicks('Close');
+      return link;
+    },
+    async opens(link: string) {
+      await person.clicks('Open an invite link');
+      await person.fills('Invite link', link);
+      await person.clicks('Open');
+    },
+    async joins(link: string) {
+      await this.opens(link);
+      await person.fills('Your name', name);
+      await person.clicks('Join');
+      await person.sees('here');
+    },
+    async writes(text: string) {
+      await person.fills('Message', text);
+      await person.clicks('Send');
+    },
+  };
+}
+
+test('a person’s phone joins as the same person', async () => {
+  const [ada, phone] = await Promise.all([start('Ada'), start('Phone')]);
+  await ada.startsRoom();
+  await ada.writes('From my desk');
+  await ada.clicks('Room info');
+  await ada.clicks('Add my phone or another device');
+  await phone.opens(await ada.field('pairUrl'));
+  await ada.sees('Add this device?');
+  await ada.clicks('Add device');
+  await phone.sees('From my desk');
+  await ada.sees('2 devices');
+  await ada.clicks('Close');
+  await phone.writes('From my phone');
+  await ada.sees('From my phone');
+  for (const device of [ada, phone]) {
+    await device.sees('1 here');
+    expect(await device.evaluate(`document.querySelectorAll('#chatLog .mine').length`)).toBe(2);
+  }
+  await Promise.all([ada, phone].map((device) => device.close()));
+});
+
+test('somebody who was removed reads nothing more, and whoever comes later has to be let in', async () => {
+  const [ada, eve, dan] = await Promise.all([start('Ada'), start('Eve'), start('Dan')]);
+  const link = await ada.startsRoom();
+  await eve.joins(link);
+  await eve.writes('Hello from Eve');
+  await ada.sees('Hello from Eve');
+  await eve.sees('2 here');
+  await ada.clicks('Room info');
+  await ada.clicks('Remove Eve');
+  await ada.clicks('Remove from room');
+  await ada.sees('Eve was removed from this room.');
+  await ada.clicks('Close');
+  await eve.sees('You were removed from this room by Ada.');
+  await ada.writes('Only for us');
+  // the link still opens the room, but not for her
+  await eve.opens(link);
+  await eve.clicks('Join');
+  await eve.sees('You were removed from this room.');
+  expect(await eve.screen()).not.toContain('Only for us');
+
+  await dan.joins(link);
+  await dan.sees('Waiting for somebody in this room to let you in.');
+  await ada.clicks('Let in');
+  await dan.sees('Only for us');
+  await Promise.all([ada, eve, dan].map((person) => person.close()));
+});
+
+test('after a room has left its shared key behind, its owner lets each device in, and old links open nothing', async () => {
+  const [ada, ann, eve] = await Promise.all([start('Ada'), start('Ann'), start('Eve')]);
+  const oldLink = await ada.startsRoom();
+  await eve.joins(oldLink);
+  await ada.writes('Before');
+  await eve.sees('Before');
+
+  await ada.clicks('Room info');
+  await ada.clicks('Recover from a shared room key');
+  await ada.clicks('Replace shared key');
+  await ada.sees('The host needs to have the room open and approve each new device.');
+  const link = await ada.field('shareUrl');
+  await ada.clicks('Close');
+  await ada.writes('Under the new key');
+
+  await ann.opens(link);
+  await ann.fills('Your name', 'Ann');
+  await ann.clicks('Request to join');
+  await ada.sees('Ann wants to join.');
+  await ada.clicks('Let in');
+  await ann.sees('Under the new key');
+  await ann.sees('Before');
+  await ann.writes('Here I am');
+  await ada.sees('Here I am');
+  expect(await eve.screen()).not.toContain('Under the new key');
+
+  // known from now on, also when the owner is away
+  await ada.close();
+  await ann.clicks('Close this room');
+  await ann.clicks('Untitled room');
+  await ann.sees('Here I am');
+  await ann.clicks('Close this room');
+  await ann.opens(oldLink);
+  await ann.sees('This room’s shared key has been replaced.');
+  await Promise.all([ann, eve].map((person) => person.close()));
+});

@@ -1,0 +1,108 @@
+import { copyFile, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startFiles } from '../testing/files.ts';
+import { personAt } from '../testing/person.ts';
+import { startProgram } from '../testing/program.ts';
+import { startRelay } from '../testing/relay.ts';
+import { certificate, publicKeyHash } from '../testing/tls.ts';
+
+/** Two people, a relay, and a file server that can refuse uploads or keep them waiting. */
+
+const PICTURE = join(import.meta.dirname, '../app/src/files/cleaning/samples/photo.jpg');
+const LETTER = 'Dear all,\nthe tea is in the cupboard.\n';
+
+let folder: string;
+let relay: Awaited<ReturnType<typeof startRelay>>;
+let files: Awaited<ReturnType<typeof startFiles>>;
+let answerUpload: () => number | undefined | Promise<undefined>;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'quendle-files-'));
+  relay = await startRelay();
+  files = await startFiles({ refuse: (method) => (method === 'PUT' ? answerUpload() : undefined) });
+  await copyFile(PICTURE, join(folder, 'garden.jpg'));
+  await writeFile(join(folder, 'letter.txt'), LETTER);
+  // more than the system takes from a program while nobody reads it
+  await writeFile(join(folder, 'report.txt'), 'All is well. '.repeat(3_000_000));
+});
+
+afterAll(async () => {
+  await Promise.all([relay.close(), files.close()]);
+  await rm(folder, { recursive: true, force: true });
+});
+
+async function start(name: string) {
+  const program = await startProgram({
+    profile: join(folder, name),
+    endpoints: { relays: [relay.url], fileServers: [files.url] },
+    certificate: publicKeyHash(certificate().cert),
+  });
+  const person = personAt(program);
+  const { send } = program.shell.page();
+  return {
+    ...program,
+    ...person,
+    /** What the system's own dialog does after a press on "Add files". */
+    async chooses(...names: readonly string[]) {
+      const { result } = await send('Runtime.evaluate', { expression: `document.querySelector('input[type=file]')` });
+      const chosen = names.map((each) => join(folder, each));
+      await send('DOM.setFileInputFiles', { objectId: result.objectId ?? '', files: chosen });
+    },
+    windows: async () => (await send('Target.getTargets')).targetInfos.map(({ title }) => title),
+    savesTo: (downloadPath: string) => send('Page.setDownloadBehavior', { behavior: 'allow', downloadPath }),
+  };
+}
+
+test('files arrive with their message and open; what a server refuses or the person stops sends nothing', async () => {
+  const [ada, ann] = await Promise.all([start('ada'), start('ann')]);
+  await ada.clicks('Start a room');
+  await ada.fills('Your name', 'Ada');
+  await ada.clicks('Start a room');
+  await ada.clicks('Invite');
+  const link = await ada.evaluate<string>(`document.getElementById('shareUrl').value`);
+  await ada.clicks('Close');
+  await ann.clicks('Open an invite link');
+  await ann.fills('Invite link', link);
+  await ann.clicks('Open');
+  await ann.fills('Your name', 'Ann');
+  await ann.clicks('Join');
+  await ada.sees('2 here');
+
+  answerUpload = () => 507;
+  await ada.chooses('garden.jpg', 'letter.txt');
+  await ada.sees('Files you send are stored on 127.0.0.1');
+  await ada.fills('Message', 'For you');
+  await ada.clicks('Send');
+  await ada.sees('127.0.0.1 didn’t take garden.jpg.');
+  expect(await ann.screen()).not.toContain('For you');
+
+  answerUpload = () => undefined;
+  await ada.clicks('Send');
+  await ann.sees('For you');
+  await ann.clicks('Open letter.txt');
+  await ann.sees('the tea is in the cupboard');
+  await ann.clicks('Open garden.jpg');
+  await expect.poll(ann.windows).toContain('garden.jpg');
+  await ann.savesTo(join(folder, 'saved'));
+  await ann.clicks('Save letter.txt');
+  await expect.poll(() => readFile(join(folder, 'saved', 'letter.txt'), 'utf8').catch(String)).toBe(LETTER);
+
+  let letGo = () => {};
+  const held = new Promise<undefined>((resolve) => {
+    letGo = () => resolve(undefined);
+  });
+  answerUpload = () => held;
+  await ada.chooses('report.txt');
+  await ada.fills('Message', 'The report');
+  await ada.clicks('Send');
+  await ada.sees('Uploading to 127.0.0.1');
+  await ada.clicks('Stop and remove report.txt');
+  letGo();
+  await ada.clicks('Send');
+  await ann.sees('The report');
+  expect(await ann.screen()).not.toContain('report.txt');
+  expect(files.blobs.size).toBe(2);
+  await Promise.all([ada.close(), ann.close()]);
+});

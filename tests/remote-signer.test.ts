@@ -1,0 +1,64 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { personAt } from '../testing/person.ts';
+import { startProgram } from '../testing/program.ts';
+import { startRelay } from '../testing/relay.ts';
+import { RemoteSigner } from '../testing/remote-signer.ts';
+import { certificate, publicKeyHash } from '../testing/tls.ts';
+
+/** Whoever has their key in a signer on another device signs in by it once, and is signed in at each start. */
+
+let folder: string;
+let relay: Awaited<ReturnType<typeof startRelay>>;
+beforeAll(async () => {
+  [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-signer-')), startRelay()]);
+});
+afterAll(async () => {
+  await relay.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+async function start() {
+  const program = await startProgram({
+    profile: join(folder, 'profile'),
+    endpoints: { relays: [relay.url], fileServers: ['https://127.0.0.1:9'] },
+    certificate: publicKeyHash(certificate().cert),
+  });
+  return { ...program, ...personAt(program) };
+}
+
+const PERSON_KEY = `${'0'.repeat(63)}1`;
+const newSigner = async () => {
+  const signer = await new RemoteSigner({ relays: [relay.url], personKey: PERSON_KEY }).start();
+  onTestFinished(() => signer.close());
+  return signer;
+};
+
+test('a signer that scans the shown link signs in, and is found again after a restart', async () => {
+  const [signer, stranger] = await Promise.all([newSigner(), newSigner()]);
+  let ada = await start();
+  await ada.clicks('Sign in');
+  await ada.clicks('Advanced');
+  await ada.clicks('Connect a Nostr signer');
+  await ada.sees('Waiting for signer approval...');
+  const link = await ada.evaluate<string>(`document.getElementById('obrin-login-nc-uri').value`);
+
+  await stranger.scan(link, 'wrong');
+  await ada.sees('Signer seen. Verifying approval...');
+  await signer.scan(link);
+  await ada.sees('Signed in.');
+  await ada.close();
+
+  // It has answered this program once, and `connect` means nothing to it.
+  const before = signer.asked.length;
+  ada = await start();
+  await expect.poll(() => signer.asked.slice(before), { timeout: 20_000 }).toContain('get_public_key');
+  await ada.clicks('Start a room');
+  await ada.fills('Your name', 'Ada');
+  await ada.clicks('Start a room');
+  await expect.poll(() => signer.asked.slice(before), { timeout: 20_000 }).toContain('sign_event');
+  await ada.sees('Nothing has been said here yet');
+  await ada.close();
+});
