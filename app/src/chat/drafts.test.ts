@@ -37,7 +37,7 @@ test('a text and what it answers are there at the next start, and nobody can rea
       .keys()
       .map((key) => store.get(key))
       .join(),
-  ).not.toMatch(/biscuits|Ada/);
+  ).not.toMatch(/biscuits|Original message/);
 
   for (const other of [{ account: ADA }, { channel: 'plans' }, { deviceSk: new Uint8Array(32).fill(8) }]) {
     expect(start(store, other).of('here').text).toBe('');
