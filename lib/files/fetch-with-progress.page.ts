@@ -1,5 +1,6 @@
-import { expect, inject, test } from 'vitest';
-import { randomBytes } from '../crypto/bytes.ts';
+import { expect, inject, test, vi } from 'vitest';
+import { randomBytes, toHex } from '../crypto/bytes.ts';
+import { sha256 } from '../crypto/hash.ts';
 import { signEvent } from '../nostr/event.ts';
 import { uploadEnvelopeBlob } from './blossom.ts';
 import { blobSha256Hex } from './envelope-blob.ts';
@@ -27,5 +28,16 @@ test('an upload stops when it is told to', async () => {
   const stop = new AbortController();
   const stopped = upload(envelope(), () => stop.abort(), stop.signal);
   await expect(stopped).rejects.toThrow('The upload was cancelled.');
-  await expect(upload(envelope(), () => {}, AbortSignal.abort())).rejects.toThrow('The upload was cancelled.');
+});
+
+test('an upload that was stopped before it began never begins', async () => {
+  const sent = vi.fn();
+  const late = uploadEnvelopeBlob(inject('files'), new Blob(['late']), toHex(sha256('late')), {
+    fetch: fetchWithProgress(sent),
+    sign: async (event) => signEvent(event, key),
+    now,
+    signal: AbortSignal.abort(),
+  });
+  await expect(late).rejects.toThrow('The upload was cancelled.');
+  expect(sent).not.toHaveBeenCalled();
 });
