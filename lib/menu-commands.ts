@@ -31,33 +31,20 @@ export const MENU_COMMANDS = [
   'call-relay',
 ] as const;
 
-/** Commands with nothing behind them yet. The menu leaves them out; whoever builds one takes it from this list. */
-export const NOT_BUILT_YET: readonly MenuCommand[] = [
-  'join-code',
-  'settings',
-  'show-chats',
-  'show-people',
-  'show-boards',
-  'find',
-  'room-info',
-  'call',
-  'agent',
-  'notify-all',
-  'notify-mentions',
-  'notify-off',
-  'notify-inherit',
-  'mute-1h',
-  'mute-8h',
-  'mute-1d',
-  'mute-1w',
-  'unmute',
-  'pin',
-  'leave',
-  'shortcuts',
-  'call-relay',
+export type MenuCommand = (typeof MENU_COMMANDS)[number];
+
+const BUILT: readonly MenuCommand[] = [
+  'new-room',
+  'open-link',
+  'search',
+  'invite',
+  'text-size-standard',
+  'text-size-large',
+  'text-size-huge',
 ];
 
-export type MenuCommand = (typeof MENU_COMMANDS)[number];
+/** Commands with nothing behind them yet. The menu leaves them out; whoever builds one adds it above. */
+export const NOT_BUILT_YET = MENU_COMMANDS.filter((command) => !BUILT.includes(command));
 
 export const TEXT_SIZES = ['standard', 'large', 'huge'] as const;
 export const NOTIFY_MODES = ['all', 'mentions', 'off', 'inherit'] as const;

@@ -1,5 +1,6 @@
 import { writeFile } from 'node:fs/promises';
-import type { Program } from './program.ts';
+import { type Program, startProgram } from './program.ts';
+import { certificate, publicKeyHash } from './tls.ts';
 
 /** How long a person would wait for what must come. */
 const PATIENCE_MS = 40_000;
@@ -56,6 +57,37 @@ export function personAt(program: Pick<Program, 'evaluate' | 'press' | 'shell'>)
     },
   };
   return person;
+}
+
+/** Nobody listens there. */
+const NO_SERVER = 'https://127.0.0.1:9';
+
+export type PersonOptions = {
+  readonly relay: string;
+  readonly files?: string;
+  /** Kept when the program closes. */
+  readonly profile?: string;
+  /** With which the program is started. */
+  readonly link?: string | undefined;
+};
+
+/** Starts the built program for somebody with local servers. */
+export async function startPerson({ relay, files = NO_SERVER, profile, link }: PersonOptions) {
+  const program = await startProgram({
+    ...(profile && { profile }),
+    endpoints: { relays: [relay], fileServers: [files] },
+    certificate: publicKeyHash(certificate().cert),
+    args: link ? [link] : [],
+  });
+  const person = personAt(program);
+  return {
+    ...program,
+    ...person,
+    async write(text: string) {
+      await person.fills('Message', text);
+      await person.clicks('Send');
+    },
+  };
 }
 
 const findButton = (name: string) => `(() => {

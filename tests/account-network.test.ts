@@ -2,10 +2,8 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { personAt } from '../testing/person.ts';
-import { startProgram } from '../testing/program.ts';
+import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
-import { certificate, publicKeyHash } from '../testing/tls.ts';
 
 test('who wants no public relays leaves the room, also after a restart, and finds it again with them', async () => {
   const [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-network-')), startRelay()]);
@@ -14,17 +12,11 @@ test('who wants no public relays leaves the room, also after a restart, and find
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   });
   async function start() {
-    const program = await startProgram({
-      profile: join(folder, 'profile'),
-      endpoints: { relays: [relay.url], fileServers: ['https://127.0.0.1:9'] },
-      certificate: publicKeyHash(certificate().cert),
-    });
-    const person = personAt(program);
+    const person = await startPerson({ relay: relay.url, profile: join(folder, 'profile') });
     return {
-      ...program,
       ...person,
       choosesNetwork: async (now: string, next: string) => {
-        await program.evaluate(`document.querySelector('.account-button').click()`);
+        await person.evaluate(`document.querySelector('.account-button').click()`);
         await person.clicks(`Account network: ${now}`);
         await person.clicks(next);
         await person.clicks('Close');

@@ -12,10 +12,9 @@ import { createRoomInvitation } from '../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../lib/room/links/room-link.ts';
 import { generateRoomSecret } from '../lib/room/room-keys.ts';
 import { createRoomSession } from '../lib/room/session/room-session.ts';
-import { personAt } from '../testing/person.ts';
-import { startProgram } from '../testing/program.ts';
+import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
-import { certificate, publicKeyHash } from '../testing/tls.ts';
+import { certificate } from '../testing/tls.ts';
 
 let folder: string;
 let relay: Awaited<ReturnType<typeof startRelay>>;
@@ -49,19 +48,8 @@ async function keepRoom() {
   return { session, link, close: () => session.leave().then(() => transport.close()) };
 }
 
-async function start(link?: string) {
-  const program = await startProgram({
-    profile: join(folder, 'ann'),
-    endpoints: { relays: [relay.url], fileServers: ['https://127.0.0.1:9'] },
-    certificate: publicKeyHash(certificate().cert),
-    args: link ? [link] : [],
-  });
-  const person = personAt(program);
-  const write = async (text: string) => {
-    await person.fills('Message', text);
-    await person.clicks('Send');
-  };
-  return { ...program, ...person, write };
+function start(link?: string) {
+  return startPerson({ relay: relay.url, profile: join(folder, 'ann'), link });
 }
 
 test('the conversation goes on when the room changes its key, also after a restart, until the person is removed', async () => {
@@ -84,7 +72,7 @@ test('the conversation goes on when the room changes its key, also after a resta
   ann = await start();
   await ann.clicks('Untitled room');
   await ann.sees('And on it goes');
-  expect(await ann.screen()).toContain('Under the first key');
+  await ann.sees('Under the first key');
   await ann.write('Back again');
   await expect.poll(heard).toContain('Back again');
 

@@ -2,9 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, inject, test } from 'vitest';
-import { personAt } from '../testing/person.ts';
-import { startProgram } from '../testing/program.ts';
-import { certificate, publicKeyHash } from '../testing/tls.ts';
+import { startPerson } from '../testing/person.ts';
 
 let folder: string;
 beforeAll(async () => {
@@ -13,23 +11,13 @@ beforeAll(async () => {
 afterAll(() => rm(folder, { recursive: true, force: true }));
 
 async function start(name: string) {
-  const program = await startProgram({
-    profile: join(folder, name),
-    endpoints: { relays: [inject('relay')], fileServers: [inject('files')] },
-    certificate: publicKeyHash(certificate().cert),
-  });
-  const person = personAt(program);
+  const person = await startPerson({ relay: inject('relay'), files: inject('files'), profile: join(folder, name) });
   return {
-    ...program,
     ...person,
-    write: async (text: string) => {
-      await person.fills('Message', text);
-      await person.clicks('Send');
-    },
     /** What stands beside the newest message of this person. */
     mark: () =>
-      program.evaluate<string>(`[...document.querySelectorAll('.delivery')].at(-1)?.getAttribute('aria-label')`),
-    draft: () => program.evaluate<string>(`document.getElementById('chatInput').value`),
+      person.evaluate<string>(`[...document.querySelectorAll('.delivery')].at(-1)?.getAttribute('aria-label')`),
+    draft: () => person.evaluate<string>(`document.getElementById('chatInput').value`),
   };
 }
 

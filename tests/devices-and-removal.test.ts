@@ -1,8 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { personAt } from '../testing/person.ts';
-import { startProgram } from '../testing/program.ts';
+import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
-import { certificate, publicKeyHash } from '../testing/tls.ts';
 
 /** Who a room is for: the person's other devices, and nobody who was removed. */
 
@@ -13,14 +11,9 @@ beforeAll(async () => {
 afterAll(() => relay.close());
 
 async function start(name: string) {
-  const program = await startProgram({
-    endpoints: { relays: [relay.url], fileServers: ['https://127.0.0.1:9'] },
-    certificate: publicKeyHash(certificate().cert),
-  });
-  const person = personAt(program);
-  const field = (id: string) => program.evaluate<string>(`document.getElementById(${JSON.stringify(id)}).value`);
+  const person = await startPerson({ relay: relay.url });
+  const field = (id: string) => person.evaluate<string>(`document.getElementById(${JSON.stringify(id)}).value`);
   return {
-    ...program,
     ...person,
     field,
     /** Gives the link of the new room. */

@@ -3,10 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startFiles } from '../testing/files.ts';
-import { personAt } from '../testing/person.ts';
-import { startProgram } from '../testing/program.ts';
+import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
-import { certificate, publicKeyHash } from '../testing/tls.ts';
 
 /** Two people, a relay, and a file server that can refuse uploads or keep them waiting. */
 
@@ -34,15 +32,9 @@ afterAll(async () => {
 });
 
 async function start(name: string) {
-  const program = await startProgram({
-    profile: join(folder, name),
-    endpoints: { relays: [relay.url], fileServers: [files.url] },
-    certificate: publicKeyHash(certificate().cert),
-  });
-  const person = personAt(program);
-  const { send } = program.shell.page();
+  const person = await startPerson({ relay: relay.url, files: files.url, profile: join(folder, name) });
+  const { send } = person.shell.page();
   return {
-    ...program,
     ...person,
     /** What the system's own dialog does after a press on "Add files". */
     async chooses(...names: readonly string[]) {

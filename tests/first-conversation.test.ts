@@ -3,10 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { KINDS } from '../lib/room/kinds.ts';
-import { personAt } from '../testing/person.ts';
-import { startProgram } from '../testing/program.ts';
+import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
-import { certificate, publicKeyHash } from '../testing/tls.ts';
 
 /** Two people, each with a computer of their own, and a relay between them that can be switched off. */
 
@@ -34,27 +32,16 @@ afterAll(async () => {
 });
 
 async function start(name: string, link?: string) {
-  const program = await startProgram({
-    profile: join(folder, name),
-    endpoints: { relays: [`wss://127.0.0.1:${port}/`], fileServers: ['https://127.0.0.1:9'] },
-    certificate: publicKeyHash(certificate().cert),
-    args: link ? [link] : [],
-  });
-  const person = personAt(program);
+  const person = await startPerson({ relay: `wss://127.0.0.1:${port}/`, profile: join(folder, name), link });
   return {
-    ...program,
     ...person,
-    write: async (text: string) => {
-      await person.fills('Message', text);
-      await person.clicks('Send');
-    },
     /** What the conversation shows to everybody, message by message. */
     conversation: () =>
-      program.evaluate<string[]>(
+      person.evaluate<string[]>(
         `[...document.querySelectorAll('#chatLog .msg')].map((row) => [row.querySelector('.sender, .for-ears').innerText, row.querySelector('.bubble').innerText].join(' '))`,
       ),
     keptUnsent: () =>
-      program.evaluate<number>(`Object.keys(localStorage).filter((key) => key.startsWith('quendle.pending.')).length`),
+      person.evaluate<number>(`Object.keys(localStorage).filter((key) => key.startsWith('quendle.pending.')).length`),
   };
 }
 

@@ -8,10 +8,8 @@ import { createRoomInvitation } from '../lib/room/invitations/invitation.ts';
 import { hostRoomInvitation } from '../lib/room/invitations/invitation-host.ts';
 import { encodeRoomLink } from '../lib/room/links/room-link.ts';
 import { generateRoomSecret } from '../lib/room/room-keys.ts';
-import { personAt } from '../testing/person.ts';
-import { startProgram } from '../testing/program.ts';
+import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
-import { certificate, publicKeyHash } from '../testing/tls.ts';
 
 /** A link by which nobody comes in whom nobody in the room has let in. */
 
@@ -26,12 +24,7 @@ afterAll(async () => {
 });
 
 async function start(name: string, link: string) {
-  const program = await startProgram({
-    profile: join(folder, name),
-    endpoints: { relays: [relay.url], fileServers: ['https://127.0.0.1:9'] },
-    certificate: publicKeyHash(certificate().cert),
-  });
-  const person = { ...program, ...personAt(program) };
+  const person = await startPerson({ relay: relay.url, profile: join(folder, name) });
   return {
     ...person,
     asks: async () => {

@@ -2,11 +2,9 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { personAt } from '../testing/person.ts';
-import { startProgram } from '../testing/program.ts';
+import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
 import { RemoteSigner } from '../testing/remote-signer.ts';
-import { certificate, publicKeyHash } from '../testing/tls.ts';
 
 /** One person with two Nostr accounts, each in a signer of its own. */
 
@@ -28,14 +26,8 @@ afterAll(async () => {
 });
 
 async function start() {
-  const program = await startProgram({
-    profile: join(folder, 'profile'),
-    endpoints: { relays: [relay.url], fileServers: ['https://127.0.0.1:9'] },
-    certificate: publicKeyHash(certificate().cert),
-  });
-  const person = personAt(program);
+  const person = await startPerson({ relay: relay.url, profile: join(folder, 'profile') });
   return {
-    ...program,
     ...person,
     connects: async (signer: RemoteSigner | undefined) => {
       await person.clicks('Advanced');
@@ -45,10 +37,10 @@ async function start() {
     },
     /** Opens the menu at the foot of the rail. */
     opensAccount: async () => {
-      await program.evaluate(`document.querySelector('.account-button').click()`);
+      await person.evaluate(`document.querySelector('.account-button').click()`);
       await person.sees('Sign out');
     },
-    rooms: () => program.evaluate<string>(`document.getElementById('rooms').innerText`),
+    rooms: () => person.evaluate<string>(`document.getElementById('rooms').innerText`),
   };
 }
 

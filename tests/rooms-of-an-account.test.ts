@@ -2,10 +2,8 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { personAt } from '../testing/person.ts';
-import { startProgram } from '../testing/program.ts';
+import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
-import { certificate, publicKeyHash } from '../testing/tls.ts';
 
 /** One person with two computers, who signs in with the same key on both. */
 
@@ -22,16 +20,10 @@ afterAll(async () => {
 });
 
 async function start(name: string) {
-  const program = await startProgram({
-    profile: join(folder, name),
-    endpoints: { relays: [relay.url], fileServers: ['https://127.0.0.1:9'] },
-    certificate: publicKeyHash(certificate().cert),
-  });
-  const person = personAt(program);
+  const person = await startPerson({ relay: relay.url, profile: join(folder, name) });
   return {
-    ...program,
     ...person,
-    rooms: () => program.evaluate<string>(`document.getElementById('rooms').innerText`),
+    rooms: () => person.evaluate<string>(`document.getElementById('rooms').innerText`),
   };
 }
 
