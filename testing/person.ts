@@ -50,6 +50,33 @@ export function personAt(program: Pick<Program, 'evaluate' | 'press' | 'shell'>)
       await person.clicks('Sign in');
       await person.sees('Signed in.');
     },
+    async startsRoom(as: string, roomName = '') {
+      await person.clicks('Start a room');
+      if (roomName) await person.fills('Room name (optional)', roomName);
+      await person.fills('Your name', as);
+      await person.clicks('Start a room');
+    },
+    /** Gives the link of the room on screen. */
+    async invites() {
+      await person.clicks('Invite');
+      const link = await evaluate<string>(`document.getElementById('shareUrl').value`);
+      await person.clicks('Close');
+      return link;
+    },
+    async opens(link: string) {
+      await person.clicks('Open an invite link');
+      await person.fills('Invite link', link);
+      await person.clicks('Open');
+    },
+    async joins(link: string, as: string) {
+      await person.opens(link);
+      await person.fills('Your name', as);
+      await person.clicks('Join');
+    },
+    async write(text: string) {
+      await person.fills('Message', text);
+      await person.clicks('Send');
+    },
     presses: program.press,
     async takesPicture(file: string) {
       const { data } = await send('Page.captureScreenshot', { format: 'png' });
@@ -79,15 +106,7 @@ export async function startPerson({ relay, files = NO_SERVER, profile, link }: P
     certificate: publicKeyHash(certificate().cert),
     args: link ? [link] : [],
   });
-  const person = personAt(program);
-  return {
-    ...program,
-    ...person,
-    async write(text: string) {
-      await person.fills('Message', text);
-      await person.clicks('Send');
-    },
-  };
+  return { ...program, ...personAt(program) };
 }
 
 const findButton = (name: string) => `(() => {

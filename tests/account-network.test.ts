@@ -26,12 +26,8 @@ test('who wants no public relays leaves the room, also after a restart, and find
 
   let ada = await start();
   await ada.signsIn(`${'0'.repeat(63)}1`);
-  await ada.clicks('Start a room');
-  await ada.fills('Room name (optional)', 'Saturday workshop');
-  await ada.fills('Your name', 'Ada');
-  await ada.clicks('Start a room');
-  await ada.fills('Message', 'Who brings the tea?');
-  await ada.clicks('Send');
+  await ada.startsRoom('Ada', 'Saturday workshop');
+  await ada.write('Who brings the tea?');
   await ada.sees('Who brings the tea?');
   await ada.choosesNetwork('Nostr', 'Private invitations only');
   await ada.sees('Private invitations: public account sync is paused.');

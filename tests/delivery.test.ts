@@ -23,22 +23,13 @@ async function start(name: string) {
 
 test('a message shows how far it has come, is found again, and a draft is there after a restart', async () => {
   let [ada, ann] = await Promise.all([start('ada'), start('ann')]);
-  await ada.clicks('Start a room');
-  await ada.fills('Room name (optional)', 'Saturday workshop');
-  await ada.fills('Your name', 'Ada');
-  await ada.clicks('Start a room');
-  await ada.clicks('Invite');
-  const link = await ada.evaluate<string>(`document.getElementById('shareUrl').value`);
-  await ada.clicks('Close');
+  await ada.startsRoom('Ada', 'Saturday workshop');
+  const link = await ada.invites();
 
   await ada.write('Who brings the tea?');
   await expect.poll(ada.mark).toBe('Sending');
   await expect.poll(ada.mark).toBe('Sent');
-  await ann.clicks('Open an invite link');
-  await ann.fills('Invite link', link);
-  await ann.clicks('Open');
-  await ann.fills('Your name', 'Ann');
-  await ann.clicks('Join');
+  await ann.joins(link, 'Ann');
   await ann.sees('Who brings the tea?');
   await expect.poll(ada.mark, { timeout: 20_000 }).toBe('Delivered to Ann');
 

@@ -18,28 +18,12 @@ async function start(name: string) {
     field,
     /** Gives the link of the new room. */
     async startsRoom() {
-      await person.clicks('Start a room');
-      await person.fills('Your name', name);
-      await person.clicks('Start a room');
-      await person.clicks('Invite');
-      const link = await field('shareUrl');
-      await person.clicks('Close');
-      return link;
-    },
-    async opens(link: string) {
-      await person.clicks('Open an invite link');
-      await person.fills('Invite link', link);
-      await person.clicks('Open');
+      await person.startsRoom(name);
+      return person.invites();
     },
     async joins(link: string) {
-      await this.opens(link);
-      await person.fills('Your name', name);
-      await person.clicks('Join');
+      await person.joins(link, name);
       await person.sees('here');
-    },
-    async writes(text: string) {
-      await person.fills('Message', text);
-      await person.clicks('Send');
     },
   };
 }
@@ -47,7 +31,7 @@ async function start(name: string) {
 test('a person’s phone joins as the same person', async () => {
   const [ada, phone] = await Promise.all([start('Ada'), start('Phone')]);
   await ada.startsRoom();
-  await ada.writes('From my desk');
+  await ada.write('From my desk');
   await ada.clicks('Room info');
   await ada.clicks('Add my phone or another device');
   await phone.opens(await ada.field('pairUrl'));
@@ -56,7 +40,7 @@ test('a person’s phone joins as the same person', async () => {
   await phone.sees('From my desk');
   await ada.sees('2 devices');
   await ada.clicks('Close');
-  await phone.writes('From my phone');
+  await phone.write('From my phone');
   await ada.sees('From my phone');
   for (const device of [ada, phone]) {
     await device.sees('1 here');
@@ -69,7 +53,7 @@ test('somebody who was removed reads nothing more, and whoever comes later has t
   const [ada, eve, dan] = await Promise.all([start('Ada'), start('Eve'), start('Dan')]);
   const link = await ada.startsRoom();
   await eve.joins(link);
-  await eve.writes('Hello from Eve');
+  await eve.write('Hello from Eve');
   await ada.sees('Hello from Eve');
   await eve.sees('2 here');
   await ada.clicks('Room info');
@@ -78,7 +62,7 @@ test('somebody who was removed reads nothing more, and whoever comes later has t
   await ada.sees('Eve was removed from this room.');
   await ada.clicks('Close');
   await eve.sees('You were removed from this room by Ada.');
-  await ada.writes('Only for us');
+  await ada.write('Only for us');
   // the link still opens the room, but not for her
   await eve.opens(link);
   await eve.clicks('Join');
@@ -96,7 +80,7 @@ test('after a room has left its shared key behind, its owner lets each device in
   const [ada, ann, eve] = await Promise.all([start('Ada'), start('Ann'), start('Eve')]);
   const oldLink = await ada.startsRoom();
   await eve.joins(oldLink);
-  await ada.writes('Before');
+  await ada.write('Before');
   await eve.sees('Before');
 
   await ada.clicks('Room info');
@@ -105,7 +89,7 @@ test('after a room has left its shared key behind, its owner lets each device in
   await ada.sees('The host needs to have the room open and approve each new device.');
   const link = await ada.field('shareUrl');
   await ada.clicks('Close');
-  await ada.writes('Under the new key');
+  await ada.write('Under the new key');
 
   await ann.opens(link);
   await ann.fills('Your name', 'Ann');
@@ -114,7 +98,7 @@ test('after a room has left its shared key behind, its owner lets each device in
   await ada.clicks('Let in');
   await ann.sees('Under the new key');
   await ann.sees('Before');
-  await ann.writes('Here I am');
+  await ann.write('Here I am');
   await ada.sees('Here I am');
   expect(await eve.screen()).not.toContain('Under the new key');
 

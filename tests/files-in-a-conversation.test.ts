@@ -49,24 +49,15 @@ async function start(name: string) {
 
 test('files arrive with their message and open; what a server refuses or the person stops sends nothing', async () => {
   const [ada, ann] = await Promise.all([start('ada'), start('ann')]);
-  await ada.clicks('Start a room');
-  await ada.fills('Your name', 'Ada');
-  await ada.clicks('Start a room');
-  await ada.clicks('Invite');
-  const link = await ada.evaluate<string>(`document.getElementById('shareUrl').value`);
-  await ada.clicks('Close');
-  await ann.clicks('Open an invite link');
-  await ann.fills('Invite link', link);
-  await ann.clicks('Open');
-  await ann.fills('Your name', 'Ann');
-  await ann.clicks('Join');
+  await ada.startsRoom('Ada');
+  const link = await ada.invites();
+  await ann.joins(link, 'Ann');
   await ada.sees('2 here');
 
   answerUpload = () => 507;
   await ada.chooses('garden.jpg', 'letter.txt');
   await ada.sees('Files you send are stored on 127.0.0.1');
-  await ada.fills('Message', 'For you');
-  await ada.clicks('Send');
+  await ada.write('For you');
   await ada.sees('127.0.0.1 didn’t take garden.jpg.');
   expect(await ann.screen()).not.toContain('For you');
 
@@ -87,8 +78,7 @@ test('files arrive with their message and open; what a server refuses or the per
   });
   answerUpload = () => held;
   await ada.chooses('report.txt');
-  await ada.fills('Message', 'The report');
-  await ada.clicks('Send');
+  await ada.write('The report');
   await ada.sees('Uploading to 127.0.0.1');
   await ada.clicks('Stop and remove report.txt');
   letGo();

@@ -50,19 +50,10 @@ const chatEvents = () => [...relay.events.values()].filter(({ kind }) => kind ==
 test('two people meet in a room by its link, write to each other, and find everything again after a restart', async () => {
   let [ada, ann] = await Promise.all([start('ada'), start('ann')]);
   await ada.signsIn(KEY);
-  await ada.clicks('Start a room');
-  await ada.fills('Room name (optional)', 'Saturday workshop');
-  await ada.fills('Your name', 'Ada');
-  await ada.clicks('Start a room');
-  await ada.clicks('Invite');
-  const link = await ada.evaluate<string>(`document.getElementById('shareUrl').value`);
-  await ada.clicks('Close');
+  await ada.startsRoom('Ada', 'Saturday workshop');
+  const link = await ada.invites();
 
-  await ann.clicks('Open an invite link');
-  await ann.fills('Invite link', link);
-  await ann.clicks('Open');
-  await ann.fills('Your name', 'Ann');
-  await ann.clicks('Join');
+  await ann.joins(link, 'Ann');
   await ann.sees('Nothing has been said here yet');
   for (const person of [ada, ann]) await person.sees('2 here');
 

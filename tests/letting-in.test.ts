@@ -28,9 +28,7 @@ async function start(name: string, link: string) {
   return {
     ...person,
     asks: async () => {
-      await person.clicks('Open an invite link');
-      await person.fills('Invite link', link);
-      await person.clicks('Open');
+      await person.opens(link);
       await person.fills('Your name', name);
       await person.clicks('Request to join');
     },
@@ -70,8 +68,7 @@ test('whoever was let in decides about the next guest', async () => {
   await ann.sees('Waiting for a member who can admit guests.');
   await ada.sees('Ann wants to join.');
   await ada.clicks('Let in');
-  await ann.fills('Message', 'Thank you');
-  await ann.clicks('Send');
+  await ann.write('Thank you');
   await ada.sees('Thank you');
   expect(await ada.screen()).not.toContain('wants to join');
   await Promise.all([ada.close(), ann.close(), bob.close()]);

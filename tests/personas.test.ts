@@ -49,12 +49,8 @@ test('each persona has its own rooms, and comes back with its signer after a res
   await ann.clicks('Sign in');
   await ann.connects(signers[0]);
   await ann.sees('Signed in.');
-  await ann.clicks('Start a room');
-  await ann.fills('Room name (optional)', 'Saturday workshop');
-  await ann.fills('Your name', 'Ann');
-  await ann.clicks('Start a room');
-  await ann.fills('Message', 'Who brings the tea?');
-  await ann.clicks('Send');
+  await ann.startsRoom('Ann', 'Saturday workshop');
+  await ann.write('Who brings the tea?');
   await ann.sees('Who brings the tea?');
   await ann.fills('Message', 'I could');
 

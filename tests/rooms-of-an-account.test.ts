@@ -30,12 +30,8 @@ async function start(name: string) {
 test('whoever signs in on a second device finds their rooms there, and leaves none behind', async () => {
   const [desk, laptop] = await Promise.all([start('desk'), start('laptop')]);
   await desk.signsIn(KEY);
-  await desk.clicks('Start a room');
-  await desk.fills('Room name (optional)', 'Saturday workshop');
-  await desk.fills('Your name', 'Ada');
-  await desk.clicks('Start a room');
-  await desk.fills('Message', 'Who brings the tea?');
-  await desk.clicks('Send');
+  await desk.startsRoom('Ada', 'Saturday workshop');
+  await desk.write('Who brings the tea?');
   await desk.sees('Who brings the tea?');
 
   await laptop.signsIn(KEY);

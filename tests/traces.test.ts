@@ -65,10 +65,7 @@ test('nothing that people say, type or open can be read on the disk, while the p
   const ada = await start('ada');
   await ada.signsIn(nsecEncode(key));
   await ada.evaluate(`localStorage.setItem('test', 'a plain setting')`);
-  await ada.clicks('Start a room');
-  await ada.fills('Room name (optional)', 'Saturday workshop');
-  await ada.fills('Your name', 'Ada of the hill');
-  await ada.clicks('Start a room');
+  await ada.startsRoom('Ada of the hill', 'Saturday workshop');
   await ada.clicks('Invite');
   const link = await ada.evaluate<string>(`document.getElementById('shareUrl').value`);
 
@@ -85,8 +82,7 @@ test('nothing that people say, type or open can be read on the disk, while the p
   await ada.clicks('Close');
   await ann.clicks('Join');
   await ann.sees('Nothing has been said here yet');
-  await ada.fills('Message', 'Who brings the tea?');
-  await ada.clicks('Send');
+  await ada.write('Who brings the tea?');
   await ann.sees('Who brings the tea?');
   await ada.fills('Message', 'And the biscuits');
   await ada.isKept();

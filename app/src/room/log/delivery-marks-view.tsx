@@ -1,4 +1,5 @@
 import type { AudienceView, Confirmation, DeliveryMark } from './delivery-marks.ts';
+import { markDetails } from './mark-details.ts';
 import { formatFullTime } from './message-time.ts';
 
 export type DeliveryActions = {
@@ -60,24 +61,13 @@ type DeliveredProps = { readonly audience: AudienceView; readonly tabIndex: numb
 
 function DeliveredTick({ audience, tabIndex }: DeliveredProps) {
   const { label, people, agents, waiting } = audience;
-  let details: HTMLElement | null = null;
-  // the details belong to the mark: whoever moves the pointer onto them has not left it
-  const show = ({ currentTarget }: { readonly currentTarget: HTMLElement }) =>
-    details?.showPopover({ source: currentTarget });
-  const hide = () => details?.hidePopover();
+  const { around, details } = markDetails();
   return (
-    <span onPointerEnter={show} onPointerLeave={hide} onFocusIn={show} onFocusOut={hide}>
+    <span {...around}>
       <button class="delivery delivered" type="button" aria-label={label} tabIndex={tabIndex}>
         <Picture path="m1 8.5 3 3.5 6-7.5M7 11l1 1 6.5-7.5" />
       </button>
-      <div
-        class="reaction-details delivery-details"
-        popover="hint"
-        role="tooltip"
-        ref={(element) => {
-          details = element;
-        }}
-      >
+      <div class="reaction-details delivery-details" {...details}>
         <div>
           <h3>{label}</h3>
           <Names those={people} />

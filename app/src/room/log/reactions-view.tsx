@@ -1,4 +1,5 @@
 import type { ReactionMark } from './log-model.ts';
+import { markDetails } from './mark-details.ts';
 import { formatFullTime } from './message-time.ts';
 
 type ReactionsProps = {
@@ -18,13 +19,9 @@ export const Reactions = ({ reactions, react }: ReactionsProps) => (
 
 function Reaction({ mark, react }: Pick<ReactionsProps, 'react'> & { readonly mark: ReactionMark }) {
   const { emoji, mine, people } = mark;
-  let details: HTMLElement | null = null;
-  // the details belong to the item: whoever moves the pointer onto them has not left it
-  const show = ({ currentTarget }: { readonly currentTarget: HTMLElement }) =>
-    details?.showPopover({ source: currentTarget });
-  const hide = () => details?.hidePopover();
+  const { around, details } = markDetails();
   return (
-    <li onPointerEnter={show} onPointerLeave={hide} onFocusIn={show} onFocusOut={hide}>
+    <li {...around}>
       <button
         type="button"
         aria-pressed={mine}
@@ -34,14 +31,7 @@ function Reaction({ mark, react }: Pick<ReactionsProps, 'react'> & { readonly ma
       >
         {emoji} {people.length}
       </button>
-      <div
-        class="reaction-details"
-        popover="hint"
-        role="tooltip"
-        ref={(element) => {
-          details = element;
-        }}
-      >
+      <div class="reaction-details" {...details}>
         <div>
           <h3>{emoji} Reactions</h3>
           <ul>
