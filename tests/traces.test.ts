@@ -18,8 +18,10 @@ async function traces(folder: string, sought: readonly (string | Uint8Array)[]):
     if (!entry.isFile()) continue;
     const file = join(entry.parentPath, entry.name);
     const content = await readFile(file).catch(() => Buffer.alloc(0)); // gone since
+    // as bytes: a search for a text in UTF-16 looks at every second place only
     const stands = (each: string | Uint8Array) =>
-      content.includes(Buffer.from(each)) || (typeof each === 'string' && content.includes(each, 0, 'utf16le'));
+      content.includes(Buffer.from(each)) ||
+      (typeof each === 'string' && content.includes(Buffer.from(each, 'utf16le')));
     found.push(...sought.filter(stands).map((each) => `${relative(folder, file)}: ${each}`));
   }
   return found;
