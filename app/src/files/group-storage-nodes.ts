@@ -4,6 +4,7 @@ import type { NodeGrantLedger } from '../../../lib/node-grants/grant-ledger.ts';
 import { nodeHostOf } from '../../../lib/room/invitations/relay-and-storage-lists.ts';
 import type { HoldReason } from './group-storage-error.ts';
 import { discard, isTrouble, type StorageNode, type StorageRequests } from './group-storage-requests.ts';
+import { isUsableStorageNode } from './storage-node-list.ts';
 
 export type StorageNodesNeeds = {
   nodes(): readonly string[];
@@ -24,10 +25,6 @@ export type StorageNodes = {
   prepare(node: StorageNode, hash: string): Promise<'ready' | 'open' | 'unreachable'>;
 };
 
-/** A page cannot reach the others. */
-export const isUsableNode = (base: string): boolean =>
-  nodeHostOf(base)?.endsWith('.onion') === false && base.startsWith('https:');
-
 export function createStorageNodes(needs: StorageNodesNeeds): StorageNodes {
   const { grants, requests, clock, signal } = needs;
   /** Whether a node gives files to strangers. One that did not answer is asked again. */
@@ -37,7 +34,7 @@ export function createStorageNodes(needs: StorageNodesNeeds): StorageNodes {
   const refused = new Set<string>();
 
   const usable = (): readonly StorageNode[] =>
-    [...new Set(needs.nodes())].filter(isUsableNode).map((base) => ({ base, host: nodeHostOf(base) ?? '' }));
+    [...new Set(needs.nodes())].filter(isUsableStorageNode).map((base) => ({ base, host: nodeHostOf(base) ?? '' }));
   const isOpen = ({ base }: StorageNode) => standings.get(base) === 'open';
 
   async function probe({ base }: StorageNode, hash: string): Promise<'open' | 'closed' | 'unreachable'> {

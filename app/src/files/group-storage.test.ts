@@ -12,13 +12,7 @@ import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createStorageNode, type StorageNodeOptions } from '../../../testing/storage-node.ts';
 import { deleteStoredBlob } from './delete-stored-blob.ts';
 import { createGroupStorage } from './group-storage.ts';
-import {
-  newerRoomStorage,
-  openStorageGrants,
-  readRoomStorage,
-  saveRoomStorage,
-  saveStorageGrants,
-} from './group-storage-records.ts';
+import { openStorageGrants, saveStorageGrants } from './group-storage-grants.ts';
 
 const authoritySk = new Uint8Array(32).fill(1);
 const deviceSk = new Uint8Array(32).fill(2);
@@ -235,19 +229,11 @@ describe('a stored file', () => {
   });
 });
 
-test('a device keeps where the room stores its files, and its leave to use them', () => {
+test('a device keeps its leave to use the storage of a room', () => {
   const store = createMemoryStore();
   const { grants } = createRoom();
   saveStorageGrants(store, roomId, grants);
   expect(openStorageGrants(store, identity).snapshot()).toEqual(grants.snapshot());
   saveStorageGrants(store, roomId, createGrantLedger(identity));
   expect(store.keys()).toEqual([]);
-
-  const record = { nodes: [one], version: 2, sig: 'ef'.repeat(64) };
-  saveRoomStorage(store, roomId, record);
-  expect(readRoomStorage(store, roomId)).toEqual(record);
-  expect(newerRoomStorage(record, { nodes: [], version: 2 })).toBe(record);
-  expect(newerRoomStorage(record, { nodes: [], version: 3 })?.nodes).toEqual([]);
-  saveRoomStorage(store, roomId, { ...record, nodes: ['http://one.example'] });
-  expect(readRoomStorage(store, roomId)).toBeNull();
 });

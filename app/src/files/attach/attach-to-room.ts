@@ -7,10 +7,10 @@ import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { JoinedRoom, RoomContext } from '../../room/state/room-context.ts';
 import { roomDeviceKey } from '../../room-records/device-records.ts';
 import { chooseFileServer, type FileDestination, fileStoragePlan } from '../storage-plan.ts';
+import { recordUpload } from '../upload-records.ts';
 import { type AttachFlow, type AttachNeeds, createAttachFlow } from './attach-files.ts';
 import { askForExistingFile } from './existing-file-sheet.tsx';
 import { findExistingFile } from './file-event.ts';
-import { rememberRoomUpload } from './room-uploads.ts';
 import { createUpload } from './upload-file.ts';
 
 export type AttachToRoomNeeds = {
@@ -65,13 +65,7 @@ export function createAttachToRoom({
         const now = destination();
         return now.kind === 'server' && now.origin === origin;
       },
-      remember(uploaded) {
-        try {
-          rememberRoomUpload(records, roomId, uploaded);
-        } catch (error) {
-          console.warn('An upload could not be noted:', error);
-        }
-      },
+      remember: (uploaded) => recordUpload(records, roomId, uploaded),
     });
     return createAttachFlow({
       ...{ draft, destination, upload, clock, signal: room.signal },

@@ -1,0 +1,16 @@
+import { createGrantLedger, type LedgerIdentity, type NodeGrantLedger } from '../../../lib/node-grants/grant-ledger.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { parseJson, writeRecord } from '../room-records/records.ts';
+
+const keyOf = (roomId: string) => `quendle.storage-grants.v1.${roomId}`;
+
+/** This device's leave to use the room's storage, as it stood on the last visit. */
+export function openStorageGrants(store: KeyValueStore, identity: LedgerIdentity): NodeGrantLedger {
+  return createGrantLedger(identity, parseJson(store.get(keyOf(identity.roomId)) ?? ''));
+}
+
+export function saveStorageGrants(store: KeyValueStore, roomId: string, grants: NodeGrantLedger): void {
+  const snapshot = grants.snapshot();
+  if (snapshot.events.length > 0) writeRecord(store, keyOf(roomId), snapshot);
+  else store.remove(keyOf(roomId));
+}

@@ -1,0 +1,80 @@
+import type { OperationOf } from '../../../lib/chat/control-message.ts';
+import { isSignedBy } from '../../../lib/chat/signed-statements.ts';
+import { hasOnly, isRecord } from '../../../lib/check.ts';
+import type { GroupAdmission } from '../../../lib/room/invitations/group-admission.ts';
+import { isStorageNodeList, nodeHostOf } from '../../../lib/room/invitations/relay-and-storage-lists.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { readRecord, writeRecord } from '../room-records/records.ts';
+
+/** Where a room keeps its files. No nodes: the group has taken its storage back. */
+export type StorageNodeList = {
+  readonly nodes: readonly string[];
+  readonly version: number;
+  /** Of the room's authority. An invitation brings the list without it. */
+  readonly sig?: string | undefined;
+};
+
+const keyOf = (roomId: string) => `quendle.room-storage.v1.${roomId}`;
+
+/** Null when the room has no storage of its own. */
+export const readRoomStorageNodes = (store: KeyValueStore, roomId: string): StorageNodeList | null =>
+  readRecord(store, keyOf(roomId), readList);
+
+export const saveRoomStorageNodes = (
+  store: KeyValueStore,
+  roomId: string,
+  { nodes, version, sig }: StorageNodeList,
+): void => writeRecord(store, keyOf(roomId), { nodes, version, sig });
+
+export const forgetRoomStorageNodes = (store: KeyValueStore, roomId: string): void => store.remove(keyOf(roomId));
+
+/** The list to save when another one has come; null when that tells nothing new. */
+export function mergeStorageNodeList(
+  current: StorageNodeList | null,
+  incoming: StorageNodeList,
+): StorageNodeList | null {
+  if (!current || incoming.version > current.version) return incoming;
+  const isSameList =
+    incoming.version === current.version && JSON.stringify(incoming.nodes) === JSON.stringify(current.nodes);
+  return isSameList && incoming.sig && !current.sig ? incoming : null;
+}
+
+export function newerStorageNodeList(
+  one: StorageNodeList | null,
+  other: StorageNodeList | null,
+): StorageNodeList | null {
+  if (!one || !other) return one ?? other;
+  return other.version > one.version ? other : one;
+}
+
+export const storageNodeListFromInvitation = ({
+  storage,
+  storageAt,
+}: Pick<GroupAdmission, 'storage' | 'storageAt'>): StorageNodeList | null =>
+  storage && { nodes: storage, version: storageAt ?? 0 };
+
+/** What the control channel says. Null unless the room's authority has signed it. */
+export function signedStorageNodeList(
+  operation: OperationOf<'storage'>,
+  roomId: string,
+  authority: string,
+): StorageNodeList | null {
+  const { nodes, version, sig } = operation;
+  return isSignedBy(authority, operation, roomId) ? { nodes, version, sig } : null;
+}
+
+/** A page cannot reach the others. */
+export const isUsableStorageNode = (base: string): boolean =>
+  nodeHostOf(base)?.endsWith('.onion') === false && base.startsWith('https:');
+
+/** The node on which the file of that hash has this address. */
+export const storageNodeFor = (bases: readonly string[], address: string, sha256: string): string | null =>
+  bases.find((base) => address === `${base}/${sha256}`) ?? null;
+
+function readList(value: unknown): StorageNodeList | null {
+  if (!isRecord(value) || !hasOnly(value, ['nodes', 'version', 'sig'])) return null;
+  const { nodes, version, sig } = value;
+  if (!isStorageNodeList(nodes) || !Number.isSafeInteger(version) || Number(version) < 0) return null;
+  if (sig === undefined) return { nodes, version: Number(version) };
+  return typeof sig === 'string' && /^[0-9a-f]{128}$/.test(sig) ? { nodes, version: Number(version), sig } : null;
+}

@@ -1,0 +1,59 @@
+import { isRecord } from '../../../lib/check.ts';
+import { isHexKey } from '../../../lib/nostr/event.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { readRecord, writeRecord } from '../room-records/records.ts';
+
+/** What this device has put on a file server for a room. Whoever tidies the room up deletes it there. */
+export type UploadRecord = {
+  readonly url: string;
+  readonly sha256: string;
+  /** Names the key that may delete it. */
+  readonly key?: string | undefined;
+};
+
+/** The newest stay. */
+const MOST_UPLOADS = 1000;
+/** This device's own key for the room. */
+const DEVICE_KEY = 'device';
+
+const keyOf = (roomId: string) => `quendle.uploads.v1.${roomId}`;
+
+/** Oldest first. */
+export const readUploadRecords = (store: KeyValueStore, roomId: string): readonly UploadRecord[] =>
+  readRecord(store, keyOf(roomId), readUploads) ?? [];
+
+/** Never throws: the file is on its server, whether or not that can be noted. */
+export function recordUpload(
+  store: KeyValueStore,
+  roomId: string,
+  { url, sha256 }: Pick<UploadRecord, 'url' | 'sha256'>,
+): void {
+  try {
+    const others = readUploadRecords(store, roomId).filter((other) => other.url !== url || other.sha256 !== sha256);
+    writeRecord(store, keyOf(roomId), [...others, { url, sha256, key: DEVICE_KEY }].slice(-MOST_UPLOADS));
+  } catch (error) {
+    console.warn('An upload could not be noted:', error);
+  }
+}
+
+export const forgetUploadRecords = (store: KeyValueStore, roomId: string): void => store.remove(keyOf(roomId));
+
+/** The servers that this device may ask to delete its files: those that took one, and `others` that the room uses. */
+export function uploadOrigins(records: readonly UploadRecord[], others: readonly string[]): readonly string[] {
+  const uploaded = records.filter(({ key }) => key).map(({ url }) => url);
+  return [...new Set([...uploaded, ...others].flatMap(httpsOrigin))];
+}
+
+function httpsOrigin(address: string): readonly string[] {
+  const url = URL.canParse(address) ? new URL(address) : null;
+  return url?.protocol === 'https:' ? [url.origin] : [];
+}
+
+const readUploads = (value: unknown): readonly UploadRecord[] | null =>
+  Array.isArray(value) ? value.flatMap((upload) => readUpload(upload) ?? []) : null;
+
+function readUpload(value: unknown): UploadRecord | null {
+  if (!isRecord(value) || typeof value.url !== 'string' || !isHexKey(value.sha256)) return null;
+  const { url, sha256, key } = value;
+  return { url, sha256, key: typeof key === 'string' ? key : undefined };
+}
