@@ -1,3 +1,4 @@
+import { timeArchive } from './archive.ts';
 import { timeFiles } from './files.ts';
 import { timeFolding } from './fold.ts';
 import { timeJoins } from './join.ts';
@@ -78,3 +79,11 @@ compare(`Sealing ${MEBIBYTES} MiB`, 'ms', times.seal, times.bare);
 compare(`Opening ${MEBIBYTES} MiB`, 'ms', times.open, times.bare);
 const mostGrown = Math.max(growth.seal, growth.open);
 line('Growth of the page', ...[mostGrown, growth.bare].map((megabytes) => `${Math.round(megabytes)} MB`));
+
+/** As many as the archive keeps of one conversation. */
+const KEPT = isSmoke ? 1500 : 50_000;
+const LOOKS = isSmoke ? 1 : 25;
+const archive = await timeArchive(KEPT, LOOKS);
+line(`\nMedian of ${LOOKS}`.padEnd(29), `of ${KEPT}`, 'of a few', 'ratio');
+compare('Reading the newest 500', 'ms', archive.read.full, archive.read.short);
+compare('Keeping one more', 'ms', archive.keep.full, archive.keep.short);

@@ -17,6 +17,8 @@ export type MemoryRelay = {
   readonly events: readonly NostrEvent[];
   /** Gives the error that a publication ends with, or nothing. An error `kept` still stores and delivers the event. */
   refuse: (event: NostrEvent) => { readonly error: Error; readonly kept?: boolean } | null;
+  /** It has lost everything. */
+  forget(): void;
 };
 
 /** A relay for Node tests: keeps events as NIP-01 says, newest first, and delivers in a later turn as a socket would. */
@@ -38,6 +40,7 @@ export function createMemoryRelay(): MemoryRelay {
   const relay: MemoryRelay = {
     events,
     refuse: () => null,
+    forget: () => void events.splice(0),
     connect: () => {
       const own = new Set<Subscription>();
       return {

@@ -24,9 +24,8 @@ export function personAt(program: Pick<Program, 'evaluate' | 'press' | 'shell'>)
   const screen = () => evaluate<string>('document.body.innerText');
   const person = {
     screen,
-    /** Waits until the text is on screen. */
-    sees: (text: string) =>
-      until(`"${text}"`, () => evaluate<boolean>(`document.body.innerText.includes(${JSON.stringify(text)})`)),
+    /** Waits until the text is on screen. The list of rooms may have told the end of it before. */
+    sees: (text: string) => until(`"${text}"`, () => evaluate<boolean>(isOnScreen(text))),
     /** Presses what carries this name, in the dialog that is open if there is one. */
     async clicks(name: string) {
       const place = await until(`"${name}" to press`, () =>
@@ -108,6 +107,11 @@ export async function startPerson({ relay, files = NO_SERVER, profile, link }: P
   });
   return { ...program, ...personAt(program) };
 }
+
+const isOnScreen = (text: string) => `(() => {
+  const count = (elements) => [...elements].map(({ innerText }) => innerText).join('\\n').split(${JSON.stringify(text)}).length;
+  return count([document.body]) > count(document.querySelectorAll('.room-latest'));
+})()`;
 
 const findButton = (name: string) => `(() => {
   const root = [...document.querySelectorAll('dialog[open]')].at(-1) ?? document;

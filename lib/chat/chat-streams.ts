@@ -5,12 +5,17 @@ import type { PastScope } from '../room/epochs/past-epochs.ts';
 import { KINDS } from '../room/kinds.ts';
 import { deriveChannel, type ScopeKey } from '../room/room-keys.ts';
 
+/** One conversation under one key of its room. `epoch` is the id of that key. */
+export type ChatStream = ScopeKey & { readonly epoch: string };
+
 /** What relays know of one conversation: a stream for each key that the room had. */
 export type ChatStreams = {
   /** Where this device speaks. */
-  readonly current: ScopeKey;
+  readonly current: ChatStream;
+  /** The current one first, then the latest that was left. */
+  readonly list: readonly ChatStream[];
   /** The one to which an event belongs. */
-  of(event: NostrEvent): ScopeKey | null;
+  of(event: NostrEvent): ChatStream | null;
   /** Asks for the newest messages of all. */
   recent(since: number, limit: number): readonly Filter[];
   /** Asks for any message. */
@@ -27,8 +32,7 @@ const MOST_ASKED_APART = 4;
 const kinds = [KINDS.CHAT];
 
 export function createChatStreams(clock: Clock, channel: string | undefined): ChatStreams {
-  /** The current one first, then the latest that was left. */
-  let streams: readonly ScopeKey[] = [];
+  let streams: readonly ChatStream[] = [];
 
   const forget = () => {
     for (const { key } of streams) wipe(key);
@@ -36,7 +40,10 @@ export function createChatStreams(clock: Clock, channel: string | undefined): Ch
 
   return {
     get current() {
-      return streams[0] as ScopeKey;
+      return streams[0] as ChatStream;
+    },
+    get list() {
+      return streams;
     },
     of: (event) => streams.find(({ id }) => id === tagValue(event, 'd')?.toLowerCase()) ?? null,
     recent(since, limit) {
@@ -53,7 +60,7 @@ export function createChatStreams(clock: Clock, channel: string | undefined): Ch
         .filter(({ id, leftAt }) => id !== epoch.id && leftAt >= since)
         .toSorted((a, b) => b.leftAt - a.leftAt)
         .slice(0, MOST_PAST);
-      streams = [epoch, ...kept].map((keys) => deriveChannel(keys, channel));
+      streams = [epoch, ...kept].map((keys) => ({ ...deriveChannel(keys, channel), epoch: keys.id }));
     },
     wipe: forget,
   };

@@ -8,14 +8,15 @@ import type { PastScope } from '../room/epochs/past-epochs.ts';
 import { hexEquals } from '../room/hex.ts';
 import { sanitiseDisplayName } from '../room/names.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
+import { type ArchivePort, NO_ARCHIVE } from './archive-port.ts';
 import { createChatStreams } from './chat-streams.ts';
 import { composeMessage, type MessageOptions } from './compose-message.ts';
+import { createConversationHistory } from './conversation-history.ts';
 import { parseChatEvent, sealChatMessage } from './envelope.ts';
 import { ConversationClosedError, CredentialExpiredError } from './errors.ts';
 import { createHeldMessages, MAX_MESSAGES_A_MINUTE, MINUTE_SECONDS } from './held-messages.ts';
 import { type ChatMessage, messageKey, refOf } from './message.ts';
 import { createMessageIntake } from './message-intake.ts';
-import { createOlderMessages } from './older-messages.ts';
 import { createReceiptExchange, type ReceiptExchange } from './receipt-exchange.ts';
 
 /** One conversation of a room, its own chat or a named channel, as this device sees it. */
@@ -67,8 +68,10 @@ export type PreparedMessage = {
 };
 
 export type ConversationLogOptions = {
-  readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
+  readonly transport: Pick<Transport, 'publish' | 'subscribe' | 'connected' | 'onConnection'>;
   readonly clock: Clock;
+  /** Without it, the log knows only what relays still have. */
+  readonly archive?: ArchivePort | undefined;
   readonly roomId: string;
   /** The room's keys as they stand now; at epoch 0 the room's own. */
   readonly epoch: ScopeKey;
@@ -80,6 +83,8 @@ export type ConversationLogOptions = {
   readonly policy?: RoomPolicy | undefined;
   /** Without it, the log only reads. */
   readonly writer?: Writer | undefined;
+  /** Where the log begins, in whole seconds. Without it, a month ago. */
+  readonly since?: number | undefined;
   /** The room's end in whole seconds, when it has one: relays may forget its messages then. */
   readonly expiresAt?: number | undefined;
   readonly isBlocked?: ((participant: string) => boolean) | undefined;
@@ -108,12 +113,11 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   const { transport, clock, roomId, channel, policy, expiresAt, canSend = () => true } = options;
   const streams = createChatStreams(clock, channel);
   streams.move(options.epoch, options.past ?? []);
-  const since = nowSeconds(clock) - WINDOW_SECONDS;
+  const since = options.since ?? nowSeconds(clock) - WINDOW_SECONDS;
   const life = new AbortController();
   const { signal } = life;
   const held = createHeldMessages(WINDOW_MESSAGES);
-  const intake = createMessageIntake(held, since, open);
-  const older = createOlderMessages({ transport, clock, filter: streams.all, held, intake, since, signal });
+  const intake = createMessageIntake(held, since, open, (event) => history.keep(event));
   const listeners = new Set<(messages: readonly ChatMessage[]) => void>();
 
   const receipts = createReceiptExchange({
@@ -134,11 +138,20 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   const firstAnswer = new Promise<void>((resolve) => {
     endFirstAnswer = resolve;
   });
+  const history = createConversationHistory({
+    ...{ transport, clock, streams, held, intake, since, firstAnswer, signal },
+    archive: options.archive ?? NO_ARCHIVE,
+    limit: WINDOW_MESSAGES,
+    quiet: policy?.quiet ?? false,
+    onChange: changed,
+  });
   const subscribe = () =>
     transport.subscribe(
       streams.recent(since, WINDOW_MESSAGES),
       (event) => {
-        if (!signal.aborted && intake.take(event, 'public')) changed();
+        if (signal.aborted) return;
+        history.heard(event);
+        if (intake.take(event, 'relay')) changed();
       },
       endFirstAnswer,
     );
@@ -241,15 +254,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   async function publish(event: NostrEvent): Promise<void> {
     if (signal.aborted || !canSend() || streams.of(event) !== streams.current) throw new ConversationClosedError();
     await transport.publish(event);
-    if (!signal.aborted && intake.take(event)) changed();
-  }
-
-  async function loadOlder(limit: number): Promise<number> {
-    await firstAnswer;
-    if (signal.aborted) return 0;
-    const count = await older.load(limit);
-    if (count > 0) changed();
-    return count;
+    if (!signal.aborted && intake.take(event, 'own')) changed();
   }
 
   function setCredential(credential: NostrEvent): void {
@@ -270,7 +275,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     readOnly: !writer,
     firstAnswer,
     get hasOlder() {
-      return !signal.aborted && older.hasMore;
+      return history.hasOlder;
     },
     receipts,
     messages,
@@ -280,7 +285,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     },
     refreshPolicy: changed,
     loadOlder(limit = OLDER_PAGE) {
-      olderPage ??= loadOlder(limit).finally(() => {
+      olderPage ??= history.loadOlder(limit).finally(() => {
         olderPage = null;
       });
       return olderPage;
@@ -300,6 +305,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       unsubscribe();
       streams.move(epoch, past);
       unsubscribe = subscribe();
+      history.recall();
       receipts.move();
     },
     close() {
@@ -307,6 +313,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       life.abort();
       unsubscribe();
       receipts.close();
+      history.close();
       endFirstAnswer();
       listeners.clear();
       streams.wipe();

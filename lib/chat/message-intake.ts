@@ -2,10 +2,13 @@ import type { NostrEvent } from '../nostr/event.ts';
 import type { HeldMessages } from './held-messages.ts';
 import { type ChatMessage, messageKey, refOf } from './message.ts';
 
+/** `own` for what this device has just sent, and no relay has given back yet. */
+export type EventSource = 'relay' | 'archive' | 'own';
+
 /** The way of events into a log. */
 export type MessageIntake = {
-  /** `lane` is absent for this device's own events that no relay has delivered yet. True when the log changed. */
-  take(event: NostrEvent, lane?: ChatMessage['lane']): boolean;
+  /** True when the log changed. */
+  take(event: NostrEvent, source: EventSource): boolean;
   hasSeen(event: NostrEvent): boolean;
   /** Lets in messages from before the time at which the log began. */
   reachBack(sentAt: number): void;
@@ -17,6 +20,7 @@ export function createMessageIntake(
   held: HeldMessages,
   since: number,
   open: (event: NostrEvent) => ChatMessage | null,
+  keep: (event: NostrEvent) => void,
 ): MessageIntake {
   /** Relays send everything more than once. With each event the key of its message, or null when it was refused. */
   const seen = new Map<string, string | null>();
@@ -33,13 +37,20 @@ export function createMessageIntake(
   }
 
   return {
-    take(event, lane) {
+    take(event, source) {
+      const lane = source === 'own' ? undefined : 'public';
       const known = recall(event);
       if (known === undefined) {
-        if (event.created_at < since || held.isTooOld(event.created_at)) return false;
+        if (event.created_at < since) return false;
         const message = open(event);
+        if (message && held.isTooOld(message.sentAt)) {
+          // not refused: it comes again when the log reaches back that far
+          if (source !== 'archive') keep(event);
+          return false;
+        }
         const isTaken = message !== null && message.sentAt >= since && held.add({ ...message, lane });
         remember(event, isTaken ? messageKey(refOf(message)) : null);
+        if (isTaken && source !== 'archive') keep(event);
         return isTaken;
       }
       // an own message stands here before a relay has given it back

@@ -3,8 +3,9 @@ import type { Filter, NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import type { HeldMessages } from './held-messages.ts';
 import type { MessageIntake } from './message-intake.ts';
+import { newestStored } from './stored-page.ts';
 
-/** Goes back through what relays still keep of a conversation, a page at a time. */
+/** Goes back in a conversation, a page at a time: through what this device has kept, and then through what relays still have. */
 export type OlderMessages = {
   readonly hasMore: boolean;
   /** Gives how many messages came. */
@@ -16,6 +17,12 @@ export type OlderMessagesNeeds = {
   readonly clock: Clock;
   /** What marks an event of this conversation. */
   readonly filter: () => Filter;
+  /** The newest kept events up to that second, newest first. */
+  readonly kept: (until: number, limit: number) => Promise<readonly NostrEvent[]>;
+  /** Relays are to be asked whether they have more between these seconds than was kept. */
+  readonly checkLater: (from: number, to: number) => void;
+  /** Resolves when relays have given the newest of the conversation. */
+  readonly firstAnswer: Promise<void>;
   readonly held: HeldMessages;
   readonly intake: MessageIntake;
   /** Where to begin when the log holds nothing. */
@@ -39,45 +46,45 @@ export function createOlderMessages(needs: OlderMessagesNeeds): OlderMessages {
     return lastPage && lastPage.oldestId === oldest?.id ? lastPage.to : (oldest?.sentAt ?? since);
   }
 
+  const unseenOf = (page: readonly NostrEvent[]) => page.filter((event) => !intake.hasSeen(event));
+
+  function take(unseen: readonly NostrEvent[], to: number, source: 'archive' | 'relay'): number {
+    held.grow(unseen.length);
+    intake.reachBack(to);
+    const taken = unseen.filter((event) => intake.take(event, source)).length;
+    lastPage = { oldestId: held.list[0]?.id, to };
+    return taken;
+  }
+
+  /** Null when nothing older was kept. */
+  async function loadKept(limit: number): Promise<number | null> {
+    const until = cursor();
+    const page = await needs.kept(until, limit);
+    const unseen = unseenOf(page);
+    if (signal.aborted || unseen.length === 0) return null;
+    const to = Math.min(...page.map((event) => event.created_at));
+    needs.checkLater(to, until);
+    return take(unseen, to, 'archive');
+  }
+
+  async function loadStored(limit: number): Promise<number> {
+    await needs.firstAnswer;
+    const until = cursor();
+    const page = await newestStored(transport, { ...filter(), until, limit }, signal);
+    if (signal.aborted) return 0;
+    const unseen = unseenOf(page);
+    if (unseen.length === 0 && page.length < limit) {
+      emptyAnswerAt = clock.nowMs();
+      return 0;
+    }
+    // a page of known events alone is one second with more of them than a page holds
+    return take(unseen, unseen.length ? Math.min(...page.map((event) => event.created_at)) : until - 1, 'relay');
+  }
+
   return {
     get hasMore() {
       return clock.nowMs() - emptyAnswerAt >= TRUST_EMPTY_ANSWER_MS;
     },
-    async load(limit) {
-      const until = cursor();
-      const page = await newestStored(transport, { ...filter(), until, limit }, signal);
-      if (signal.aborted) return 0;
-      const unseen = page.filter((event) => !intake.hasSeen(event));
-      if (unseen.length === 0 && page.length < limit) {
-        emptyAnswerAt = clock.nowMs();
-        return 0;
-      }
-      // a page of known events alone is one second with more of them than a page holds
-      const to = unseen.length ? Math.min(...page.map((event) => event.created_at)) : until - 1;
-      held.grow(unseen.length);
-      intake.reachBack(to);
-      const taken = unseen.filter((event) => intake.take(event, 'public')).length;
-      lastPage = { oldestId: held.list[0]?.id, to };
-      return taken;
-    },
+    load: async (limit) => (await loadKept(limit)) ?? (await loadStored(limit)),
   };
-}
-
-/**
- * The newest events that match, as many as the filter's limit. Each relay gives as many of its own, and one that keeps few
- * reaches further back than the others: what lies beyond the limit has gaps, and is left for the next page.
- */
-async function newestStored(
-  transport: Pick<Transport, 'subscribe'>,
-  filter: Filter & { readonly limit: number },
-  signal: AbortSignal,
-): Promise<readonly NostrEvent[]> {
-  const events: NostrEvent[] = [];
-  let stop = () => {};
-  await new Promise<void>((resolve) => {
-    signal.addEventListener('abort', () => resolve(), { once: true });
-    stop = transport.subscribe([filter], (event) => events.push(event), resolve);
-  });
-  stop();
-  return events.sort((a, b) => b.created_at - a.created_at).slice(0, filter.limit);
 }

@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { RoomSession } from '../room/session/room-session.ts';
 import { authoritySk, createWorld, openSession, type World } from '../room/session/session-fixture.ts';
+import type { RoomSessionOptions } from '../room/session/session-options.ts';
 import { createChangeHistory, type RoomChange } from './change-history.ts';
 import { encodeControlMessage } from './control-message.ts';
 import { makeLogoRecord } from './logo-image.ts';
@@ -11,8 +12,8 @@ const DAY_MS = 86_400_000;
 const id = 'cd'.repeat(16);
 const GREY_DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNgAAAAAgABSK+kcQAAAABJRU5ErkJggg==';
 
-async function come(world: World, name: string, random = 0, kept?: unknown) {
-  const session = openSession(world, name, name === 'Ann' ? { authoritySk } : {});
+async function come(world: World, name: string, random = 0, kept?: unknown, more: Partial<RoomSessionOptions> = {}) {
+  const session = openSession(world, name, name === 'Ann' ? { authoritySk } : more);
   await session.join();
   const onChange = vi.fn<(change: RoomName) => void>();
   const watch = watchRoomName(session, { clock: world.clock, random: () => random, kept, onChange });
@@ -48,6 +49,33 @@ describe('a room name', () => {
     await control(eve.session).send(encodeControlMessage({ op: 'name', name: 'Mine', id, at }));
     await world.clock.pass(5);
     expect(ann.name()).toBeNull();
+  });
+
+  test('is not for those who were removed, also where their word arrives together with the new key', async () => {
+    const world = createWorld();
+    const { clock, relay } = world;
+    const ann = await come(world, 'Ann');
+    const transport = relay.connect();
+    const late: (() => void)[] = [];
+    let isLate = false;
+    const subscribe: typeof transport.subscribe = (filters, onEvent, onStoredEnd) =>
+      transport.subscribe(
+        filters,
+        (event) => (isLate ? void late.unshift(() => onEvent(event)) : onEvent(event)),
+        onStoredEnd,
+      );
+    const ben = await come(world, 'Ben', 0, undefined, { transport: { ...transport, subscribe } });
+    // Eve never hears that she was removed
+    const eve = await come(world, 'Eve', 0, undefined, { authority: undefined });
+    isLate = true;
+    await ann.session.rekey({ removed: [eve.session.participant] });
+    await clock.pass(600_000);
+    await eve.watch.rename('Mine');
+    await clock.pass(0);
+    isLate = false;
+    for (const deliver of late) deliver();
+    await clock.pass(60_000);
+    expect([ben.session.epoch, ben.name(), ann.name()]).toEqual([1, null, null]);
   });
 
   test('is said again under a new key, for those who will never have the old one', async () => {

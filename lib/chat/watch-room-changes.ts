@@ -7,7 +7,11 @@ import { CONTROL_CHANNEL } from './logo-image.ts';
 import { type ChatMessage, messageKey, refOf } from './message.ts';
 
 /** A room session, or what watches a room in the background. */
-export type ChangingRoom = RoomKeysTold & { channel(name: string): ConversationLog };
+export type ChangingRoom = RoomKeysTold & {
+  channel(name: string): ConversationLog;
+  /** They may still speak under the keys that they had. */
+  isRemoved(participant: string): boolean;
+};
 
 export type WatchOptions<Change> = {
   readonly clock: Clock;
@@ -69,7 +73,8 @@ export function watchRoomChanges<Change extends RoomChange>(
   function readNew(messages: readonly ChatMessage[]): void {
     const keys = new Map(messages.map((message) => [messageKey(refOf(message)), message]));
     for (const [key, message] of keys) {
-      const change = read.has(key) ? null : kind.read(message);
+      // a word of somebody who was removed may arrive together with the new key
+      const change = read.has(key) || room.isRemoved(message.participant) ? null : kind.read(message);
       // nobody can claim the last word for days to come
       if (change && Math.floor(change.at / 1000) <= message.sentAt) history.add(change, room.epoch);
     }

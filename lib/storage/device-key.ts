@@ -10,27 +10,38 @@ const NONCE_BYTES = 12;
 
 export type SealedBytes = { readonly nonce: Uint8Array; readonly ciphertext: Uint8Array };
 
-export async function keptDeviceKey(database: IDBPDatabase): Promise<CryptoKey | null> {
-  const kept = (await database.get(KEYS, NAME)) as { readonly key: CryptoKey } | undefined;
-  return kept?.key ?? null;
-}
+/** What `firstKeys` keeps. */
+export const keptKeys = <Keys>(database: IDBPDatabase): Promise<Keys | undefined> => database.get(KEYS, NAME);
 
-/** The kept key, or one that is made now. Windows that ask side by side get the same. */
-export async function deviceKey(database: IDBPDatabase): Promise<CryptoKey> {
-  const kept = await keptDeviceKey(database);
-  if (kept) return kept;
-  const key = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt']);
-  // on the disk before anything that needs it
+/** Keeps these keys, unless another window was quicker: then its keys are everybody's. */
+export async function firstKeys<Keys>(database: IDBPDatabase, made: Keys): Promise<Keys> {
+  // on the disk before anything that needs them
   const turn = database.transaction(KEYS, 'readwrite', { durability: 'strict' });
-  const first = await turn.store.get(NAME);
-  if (!first) await turn.store.put({ key }, NAME);
+  const first: Keys | undefined = await turn.store.get(NAME);
+  if (!first) await turn.store.put(made, NAME);
   await turn.done;
-  return first?.key ?? key;
+  return first ?? made;
 }
 
-/** Opens again only with the same key and purpose. */
-export async function sealWith(key: CryptoKey, plain: Uint8Array, purpose: Uint8Array): Promise<SealedBytes> {
-  const nonce = randomBytes(NONCE_BYTES);
+type KeptKey = { readonly key: CryptoKey };
+
+export const keptDeviceKey = async (database: IDBPDatabase): Promise<CryptoKey | null> =>
+  (await keptKeys<KeptKey>(database))?.key ?? null;
+
+/** The kept key, or one that is made now. */
+export const deviceKey = async (database: IDBPDatabase): Promise<CryptoKey> =>
+  (await keptDeviceKey(database)) ?? (await firstKeys<KeptKey>(database, { key: await makeSealingKey() })).key;
+
+export const makeSealingKey = (): Promise<CryptoKey> =>
+  crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt']);
+
+/** Opens again only with the same key and purpose. Only tests hand in a nonce: none may serve twice. */
+export async function sealWith(
+  key: CryptoKey,
+  plain: Uint8Array,
+  purpose: Uint8Array,
+  nonce = randomBytes(NONCE_BYTES),
+): Promise<SealedBytes> {
   const ciphertext = await crypto.subtle.encrypt(algorithm(nonce, purpose), key, plain as BufferSource);
   return { nonce, ciphertext: new Uint8Array(ciphertext) };
 }

@@ -40,6 +40,9 @@ const MOST_RECEIPTS_A_SECOND = 8;
 const BEFORE_JOINING_SECONDS = 60;
 const MOST_KEPT = 5000;
 
+/** The person's switch on this device: "off" tells nobody what has arrived here. */
+export const areReceiptsOn = (settings: KeyValueStore): boolean => settings.get('quendle.delivery-receipts') !== 'off';
+
 export function createReceiptSender(needs: ReceiptSenderNeeds): ReceiptSender {
   const { store, participant, clock, random, confirm, isOn } = needs;
   const key = `quendle.delivery-acks.v1.${needs.roomId}`;

@@ -4,7 +4,7 @@ import type { RoomPolicy } from '../../../lib/room/access/room-policy.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { CheckState, DeliveryChecks } from './delivery-checks.ts';
 import { createReceiptBook, type Delivery } from './delivery-receipts.ts';
-import { createReceiptSender } from './receipt-sender.ts';
+import { areReceiptsOn, createReceiptSender } from './receipt-sender.ts';
 
 /** What is known of this person's messages in the room on screen. */
 export interface RoomDelivery {
@@ -34,9 +34,6 @@ export type RoomDeliveryNeeds = {
   readonly random: () => number;
 };
 
-/** The person's switch: "off" tells nobody what has arrived here. */
-const SWITCH = 'quendle.delivery-receipts';
-
 export function followDelivery(needs: RoomDeliveryNeeds): RoomDelivery {
   const { session, policy, checks, settings, clock, random } = needs;
   const { roomId, participant, chat } = session;
@@ -49,7 +46,7 @@ export function followDelivery(needs: RoomDeliveryNeeds): RoomDelivery {
   const book = createReceiptBook({ ...own, onChange: changed });
   const sender = createReceiptSender({
     ...{ ...own, random, confirm: chat.receipts.confirm },
-    isOn: () => !isQuiet && !chat.readOnly && settings.get(SWITCH) !== 'off',
+    isOn: () => !isQuiet && !chat.readOnly && areReceiptsOn(settings),
   });
   const endings = [book.close, sender.close, checks.onChange(changed), checks.clear];
 

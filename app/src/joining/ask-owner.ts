@@ -1,7 +1,7 @@
 import type { Attempt } from '../../../lib/flow/attempt.ts';
 import { requestOwnerApprovedAdmission } from '../../../lib/room/invitations/admission-asker.ts';
-import type { RotatedRoomAccess } from '../room-records/rotated-rooms.ts';
-import type { ApprovedPlace, ApprovedRooms } from './approved-rooms.ts';
+import { type Admission, admittedByOwner } from '../room/link/known-admission.ts';
+import type { ApprovedRooms } from './approved-rooms.ts';
 import type { AskToJoin, PersonalLink } from './ask-to-join.ts';
 
 export type AskOwnerNeeds = {
@@ -11,28 +11,19 @@ export type AskOwnerNeeds = {
   participant(): string;
 };
 
-export type ApprovedAdmission = {
-  readonly access: RotatedRoomAccess;
-  readonly place: ApprovedPlace;
-  /** The person has just been let in. */
-  readonly asked: boolean;
-};
-
 /** For the room of this id, with the link as it was sent. */
 export type AskOwner = (
   attempt: Attempt,
   roomId: string,
   link: PersonalLink & { readonly address: string },
-) => Promise<ApprovedAdmission>;
+) => Promise<Admission>;
 
 /** For links by which only the room's owner lets anybody in, each device once. */
 export const createAskOwner =
   ({ approved, askToJoin, participant: whoAsks }: AskOwnerNeeds): AskOwner =>
   async (attempt, roomId, { address, ...link }) => {
     const participant = whoAsks();
-    const known = approved.accessOf(roomId, link.invitation, participant);
-    if (known) return { access: known, place: approved.placeOf(participant, known), asked: false };
     const admission = await askToJoin(attempt, link, requestOwnerApprovedAdmission);
     const access = await attempt.step(approved.admitted(roomId, participant, { ...admission, link: address }));
-    return { access, place: approved.placeOf(participant, access), asked: true };
+    return admittedByOwner(approved, participant, access);
   };

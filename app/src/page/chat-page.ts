@@ -1,50 +1,28 @@
-import { followAccount } from '../account-rooms/follow-account.ts';
 import { createDoor } from '../room/door/show-door.ts';
 import { connectMainPane } from '../room/main-pane.ts';
 import type { RoomContext } from '../room/state/room-context.ts';
-import { noteWhatIsRead } from '../room-list/read-marks.ts';
-import { createRoomList } from '../room-list/show-room-list.ts';
-import { drawStart } from '../shell/start-view.tsx';
 import { connectPerson } from './connect-person.ts';
 import { connectRoom } from './connect-room.ts';
+import { connectRoomList } from './connect-room-list.ts';
 import { connectWaysIn } from './connect-ways-in.ts';
 import { takePageAddress } from './page-address.ts';
 import { byId } from './page-elements.ts';
 import { type ChatPageNeeds, createPageWorld } from './page-world.ts';
 
 /**
- * Builds the page's parts and joins them up: the person (`connect-person.ts`), the ways into rooms (`connect-ways-in.ts`) and
- * the room on screen (`connect-room.ts`). Each owns what it holds; here stands only who hears of whom.
+ * Builds the page's parts and joins them up: the person (`connect-person.ts`), the ways into rooms (`connect-ways-in.ts`),
+ * the list of rooms (`connect-room-list.ts`) and the room on screen (`connect-room.ts`). Each owns what it holds; here stands
+ * only who hears of whom.
  */
 export function createChatPage(needs: ChatPageNeeds) {
   const world = createPageWorld(needs);
-  const { store, tab, clock, window, stage, dialogs, leave, showStatus } = world;
+  const { tab, clock, window, stage, dialogs, leave, showStatus } = world;
   const connected = connectPerson(world);
-  const { person, network, relays } = connected;
+  const { person } = connected;
   const waysIn = connectWaysIn(world, connected);
   const { rooms, guests } = waysIn;
   const room = connectRoom(world, connected, waysIn);
-  const savedRooms = followAccount({
-    store,
-    network,
-    clock,
-    account: person.account,
-    records: person.records,
-    openPool: () => relays.pool('default'),
-    changed: () => drawList(),
-  });
-
-  const drawRows = createRoomList({
-    element: byId('rooms'),
-    clock,
-    rooms: savedRooms.list,
-    open: ({ link, title }) => rooms().open(link, title),
-    sync: savedRooms,
-  });
-  function drawList(): void {
-    drawRows(stage.shown?.link ?? null);
-    drawStart({ words: byId('startWords'), newRoom: byId('newRoom') }, savedRooms.list().length > 0);
-  }
+  const list = connectRoomList(world, connected, waysIn);
 
   const drawDoor = createDoor({
     element: byId('identity'),
@@ -64,13 +42,8 @@ export function createChatPage(needs: ChatPageNeeds) {
     room.show(context, context.joined);
     needs.roomChanged(true);
     showStatus({ kind: 'done', text: '' });
-    savedRooms.entered(context);
     guests.entered(context);
-    context.on('title', drawList);
-    const { roomId, chat } = context.joined.session;
-    const onRead = (at: number, ids: readonly string[]) => savedRooms.read(roomId, at, ids);
-    context.onClose(noteWhatIsRead(chat, { viewport: byId('chatViewport'), clock, onRead }));
-    drawList();
+    list.entered(context, context.joined);
     if (window.matchMedia('(pointer: fine)').matches) room.composer.focus();
   }
   const drawMainPane = connectMainPane({
@@ -90,7 +63,7 @@ export function createChatPage(needs: ChatPageNeeds) {
     showStatus({ kind: 'done', text: '' });
     address.keep(stage.shown?.link ?? null);
     needs.roomChanged(false);
-    drawList();
+    list.update();
   });
 
   const { account } = person;
@@ -117,13 +90,12 @@ export function createChatPage(needs: ChatPageNeeds) {
     if (shown) leave();
     room.composer.writeAs(acting.writer, before.writer);
     if (shown) rooms().open(shown.link, shown.title);
-    drawList();
+    list.update();
   }
 
-  window.addEventListener('online', savedRooms.wake);
   // so that the others do not think for a minute that this person is still there
   window.addEventListener('pagehide', ({ persisted }) => void (persisted || stage.shown?.close()));
-  drawList();
+  list.update();
 
   // rooms do not wait for the signer
   if (address.link) rooms().open(address.link);

@@ -22,7 +22,7 @@ export type ConnectedWaysIn = {
 
 /** How rooms come on screen, and how others come into them. */
 export function connectWaysIn(world: PageWorld, { person, network, relays }: ConnectedPerson): ConnectedWaysIn {
-  const { stage, clock, lock, linkBase, defaultRelays, leave, showStatus } = world;
+  const { stage, clock, lock, archives, linkBase, defaultRelays, leave, showStatus } = world;
   const guests = connectGuests({
     dialog: byId('joinRequest'),
     knocks: byId('knocks'),
@@ -47,6 +47,7 @@ export function connectWaysIn(world: PageWorld, { person, network, relays }: Con
       clock,
       lock,
       relays,
+      archives,
       defaultRelays,
       linkBase,
       showStatus,

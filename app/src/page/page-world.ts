@@ -2,6 +2,9 @@ import type { Clock } from '../../../lib/flow/clock.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { Lock } from '../../../lib/storage/sealed-record-store.ts';
 import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
+import { createStoredStreams } from '../archive/archive-store.ts';
+import { createRoomArchives, type RoomArchives } from '../archive/archive-streams.ts';
+import { createRoomArchive } from '../archive/room-archive.ts';
 import { createRoomStage, type RoomStage } from '../room/state/room-stage.ts';
 import type { Status } from '../shell/status-line.ts';
 import { createDialogQueue, type DialogQueue } from '../ui/dialog-queue.ts';
@@ -25,24 +28,38 @@ export type ChatPageNeeds = {
   showStatus(status: Status): void;
   /** Whether the person is in the room on screen. */
   roomChanged(isOpen: boolean): void;
+  /** Told the number of unread messages in all rooms. */
+  unreadChanged(count: number): void;
 };
 
 /** What all parts of the page share. */
 export type PageWorld = ChatPageNeeds & {
   readonly stage: RoomStage;
   readonly dialogs: DialogQueue;
+  /** What this device keeps of each room. */
+  readonly archives: RoomArchives;
   /** Held by one window of the program at a time. */
   readonly lock: Lock;
   /** Takes the room off the screen. */
   leave(): void;
 };
 
+const NOT_ARCHIVED =
+  'This device cannot save what is said in your rooms. Check its storage: what relays forget would be lost.';
+
 export function createPageWorld(needs: ChatPageNeeds): PageWorld {
+  const { clock, showStatus } = needs;
   const stage = createRoomStage();
+  const archive = createRoomArchive({
+    clock,
+    streams: createStoredStreams(),
+    onStorageFailure: () => showStatus({ kind: 'problem', text: NOT_ARCHIVED }),
+  });
   return {
     ...needs,
     stage,
     dialogs: createDialogQueue(byId('actionDialog')),
+    archives: createRoomArchives(archive, needs.store),
     lock: (name, work) => needs.window.navigator.locks.request(name, work) as ReturnType<typeof work>,
     leave: () => stage.show(null),
   };

@@ -58,6 +58,11 @@ export function start({ device: store, tab, problem, endpoints }: PageStart): vo
         isInRoom = isOpen;
         refreshMenu();
       },
+      unreadChanged(count) {
+        // the engine writes titles down: no name may stand here
+        document.title = count > 0 ? `(${count}) Quendle` : 'Quendle';
+        desktop?.setUnread(count);
+      },
     });
     commands.set('new-room', page.newRoom);
     commands.set('open-link', page.openLink);

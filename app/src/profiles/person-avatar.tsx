@@ -1,3 +1,4 @@
+import { AvatarPicture } from '../ui/avatar-picture.tsx';
 import { avatarColourIndex, avatarInitial } from '../ui/room-avatar.tsx';
 
 type PersonAvatarProps = {
@@ -10,16 +11,6 @@ type PersonAvatarProps = {
 export const PersonAvatar = ({ pubkey, name, picture }: PersonAvatarProps) => (
   <span class="room-avatar" data-colour={avatarColourIndex(pubkey)} aria-hidden="true">
     {avatarInitial(name)}
-    {picture && (
-      <img
-        key={picture}
-        class="person-picture"
-        src={picture}
-        alt=""
-        loading="lazy"
-        referrerpolicy="no-referrer"
-        onLoad={({ currentTarget }) => currentTarget.classList.add('loaded')}
-      />
-    )}
+    {picture && <AvatarPicture key={picture} src={picture} />}
   </span>
 );

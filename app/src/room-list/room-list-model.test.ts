@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
 import type { SavedRoom } from '../room-records/saved-room.ts';
-import { roomRows } from './room-list-model.ts';
+import { roomRows, totalUnread } from './room-list-model.ts';
 
 const secondsAt = (...date: [number, number, number, number]) => new Date(...date).getTime() / 1000;
 const room = (name: string, openedAt: number, more: Partial<SavedRoom> = {}): SavedRoom => ({
   ...{ roomId: name, link: `link of ${name}`, openedAt, readAt: 0, readIds: [], name },
   ...more,
 });
+const NOTHING_NEW = { shownLink: null, before: [], news: () => null };
 const newestFirst = (rooms: readonly SavedRoom[]) => rooms.toSorted((a, b) => b.openedAt - a.openedAt);
 
 test('a row says on which day the person was there', () => {
@@ -24,17 +25,17 @@ test('a row says on which day the person was there', () => {
   ];
   const rows = roomRows(
     cases.map(([openedAt], index) => room(`${index}`, openedAt)),
-    { shownLink: null, now, before: [] },
+    { ...NOTHING_NEW, now },
   );
   expect(rows.map(({ note }) => note)).toEqual(cases.map(([, note]) => note));
-  const [ended] = roomRows([room('plan', 1, { endedAt: 2, name: undefined })], { shownLink: null, now, before: [] });
+  const [ended] = roomRows([room('plan', 1, { endedAt: 2, name: undefined })], { ...NOTHING_NEW, now });
   expect(ended).toMatchObject({ title: 'Untitled room', note: 'Ended', ended: true });
 });
 
 test('rows stay where they are while a room is on screen; new ones come on top', () => {
   const now = new Date();
   const list = (rooms: readonly SavedRoom[], shown: string | null, before: ReturnType<typeof roomRows>) =>
-    roomRows(newestFirst(rooms), { shownLink: shown && `link of ${shown}`, now, before });
+    roomRows(newestFirst(rooms), { ...NOTHING_NEW, shownLink: shown && `link of ${shown}`, now, before });
   const names = (rows: ReturnType<typeof roomRows>) => rows.map(({ title, shown }) => (shown ? `(${title})` : title));
 
   const first = list([room('a', 3), room('b', 2), room('c', 1)], null, []);
@@ -43,4 +44,17 @@ test('rows stay where they are while a room is on screen; new ones come on top',
   const started = list([room('a', 3), room('b', 2), room('c', 4), room('new', 5)], 'new', opened);
   expect(names(started)).toEqual(['(new)', 'a', 'b', 'c']);
   expect(names(list([room('a', 3), room('b', 2), room('c', 4)], null, started))).toEqual(['c', 'a', 'b']);
+});
+
+test('a row says what is new in its room; nothing is new in one that has ended', () => {
+  const latest = { by: 'Ann', text: 'See you', sentAt: secondsAt(2026, 2, 4, 23) };
+  const news = { name: 'Choir', logo: null, unread: 3, here: 'Ann is here', latest };
+  const now = new Date(2026, 2, 5);
+  const rooms = [room('old name', 2), room('over', 1, { endedAt: 2 })];
+  const rows = roomRows(rooms, { ...NOTHING_NEW, now, news: () => news });
+  expect(rows).toMatchObject([
+    { title: 'Choir', unread: 3, here: 'Ann is here', latest, note: 'Yesterday' },
+    { title: 'Choir', unread: 0, here: null, latest: null, note: 'Ended' },
+  ]);
+  expect(totalUnread(rows)).toBe(3);
 });

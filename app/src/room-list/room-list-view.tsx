@@ -1,7 +1,7 @@
 import { render } from 'preact';
 import type { Status } from '../shell/status-line.ts';
 import { RoomAvatar } from '../ui/room-avatar.tsx';
-import type { RoomRow } from './room-list-model.ts';
+import { type RoomRow, readOut } from './room-list-model.ts';
 
 export type RoomListActions = {
   open(row: RoomRow): void;
@@ -51,6 +51,8 @@ export function createRoomListView(element: HTMLElement, { open, retry }: RoomLi
   };
 }
 
+const MOST_SHOWN = 99;
+
 type RowProps = {
   readonly row: RoomRow;
   readonly tabStop: boolean;
@@ -58,24 +60,35 @@ type RowProps = {
   readonly onFocus: () => void;
 };
 
-const Row = ({ row: { roomId, title, note, ended, shown }, tabStop, open, onFocus }: RowProps) => (
-  <li>
-    <button
-      class={ended ? 'open-room ended' : 'open-room'}
-      type="button"
-      tabIndex={tabStop ? 0 : -1}
-      aria-current={shown || undefined}
-      onClick={open}
-      onFocus={onFocus}
-    >
-      <RoomAvatar roomId={roomId} title={title} />
-      <span class="room-name" dir="auto">
-        {title}
-      </span>
-      {note && <span class="room-note">{note}</span>}
-    </button>
-  </li>
-);
+const Row = ({ row, tabStop, open, onFocus }: RowProps) => {
+  const { roomId, title, logo, note, unread, here, latest, ended, shown } = row;
+  return (
+    <li>
+      <button
+        class={`open-room${ended ? ' ended' : ''}${unread ? ' has-unread' : ''}`}
+        type="button"
+        tabIndex={tabStop ? 0 : -1}
+        aria-label={readOut(row)}
+        aria-current={shown || undefined}
+        onClick={open}
+        onFocus={onFocus}
+      >
+        <RoomAvatar roomId={roomId} title={title} logo={logo} />
+        <span class="room-name" dir="auto">
+          {title}
+        </span>
+        {unread > 0 && <span class="room-unread">{unread > MOST_SHOWN ? `${MOST_SHOWN}+` : unread}</span>}
+        {here && <span class="room-here" title={here} />}
+        {latest && (
+          <span class="room-latest">
+            <bdi>{latest.by}</bdi>: <bdi>{latest.text}</bdi>
+          </span>
+        )}
+        {note && <span class="room-note">{note}</span>}
+      </button>
+    </li>
+  );
+};
 
 const SyncProblem = ({ text, retry }: { readonly text: string; readonly retry: () => void }) => (
   <div class="sync-problem">

@@ -35,6 +35,12 @@ export function roomDeviceKey(store: KeyValueStore, roomId: string, now: number)
   return secretKey;
 }
 
+/** The same for whoever only looks into the room: this makes no key, and none lasts longer for it. */
+export function keptDeviceKey(store: KeyValueStore, roomId: string, now: number): Uint8Array | null {
+  const kept = readRecord(store, DEVICE + roomId, readDeviceKey);
+  return kept && kept.at + UNUSED_KEY_SECONDS > now ? fromHex(kept.sk) : null;
+}
+
 /** The credential that a person's other device gave to this one, while it is valid. */
 export const pairedCredential = (store: KeyValueStore, roomId: string, now: number): NostrEvent | null =>
   validCredential(store, PAIRED + roomId, now);

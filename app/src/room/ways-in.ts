@@ -2,6 +2,7 @@ import type { Clock } from '../../../lib/flow/clock.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { Lock } from '../../../lib/storage/sealed-record-store.ts';
 import type { Person } from '../account/person.ts';
+import type { RoomArchives } from '../archive/archive-streams.ts';
 import { createApprovedRooms } from '../joining/approved-rooms.ts';
 import { createAskOwner } from '../joining/ask-owner.ts';
 import type { Guests } from '../joining/connect-guests.ts';
@@ -15,6 +16,7 @@ import { createRoomFlow } from './create/create-room.ts';
 import { createKeyFollower } from './join/follow-keys.ts';
 import { createJoinFlow, type JoinHow } from './join/join-room.ts';
 import { goesInAs, wayBackIn } from './join/who-goes-in.ts';
+import { createKnownAdmissions } from './link/known-admission.ts';
 import { createLoadLink } from './link/load-link.ts';
 import type { RoomContext } from './state/room-context.ts';
 import type { RoomStage } from './state/room-stage.ts';
@@ -26,6 +28,7 @@ export type WaysInNeeds = {
   readonly store: KeyValueStore;
   readonly clock: Clock;
   readonly relays: RelayConnections;
+  readonly archives: RoomArchives;
   /** The program's own servers. */
   readonly defaultRelays: readonly string[];
   /** What stands before the "#" of an invitation. */
@@ -54,9 +57,10 @@ export interface WaysIn {
 }
 
 export function createWaysIn(needs: WaysInNeeds): WaysIn {
-  const { stage, person, store, clock, relays, showStatus } = needs;
+  const { stage, person, store, clock, relays, archives, showStatus } = needs;
   const identity = { account: person.account, store, clock };
   const approved = createApprovedRooms({ store, clock, lock: needs.lock });
+  const participant = () => goesInAs(identity);
 
   const join = createJoinFlow({
     ...identity,
@@ -66,8 +70,9 @@ export function createWaysIn(needs: WaysInNeeds): WaysIn {
       relays.setRoomRelays(roomId, { fixed: named });
       return relays.pool(`room:${roomId}`, named);
     },
+    archives,
     onUnknownAsking: needs.guests.unknownAsking,
-    followKeys: createKeyFollower({ stage, store, clock, approved, showStatus }),
+    followKeys: createKeyFollower({ stage, store, clock, approved, archives, showStatus }),
   });
   const asking = {
     ...{ store, clock },
@@ -77,7 +82,8 @@ export function createWaysIn(needs: WaysInNeeds): WaysIn {
   const { askToJoin } = needs.guests;
   const loadLink = createLoadLink({
     ...{ ...asking, askToJoin, defaultRelays: needs.defaultRelays },
-    askOwner: createAskOwner({ approved, askToJoin, participant: () => goesInAs(identity) }),
+    known: createKnownAdmissions({ store, clock, approved, participant }),
+    askOwner: createAskOwner({ approved, askToJoin, participant }),
   });
   const { open, enterNew, retry } = createOpenFlow({
     stage,

@@ -1,3 +1,7 @@
+import { logoDataUrl } from '../../../lib/chat/logo-image.ts';
+import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
+import { AvatarPicture } from './avatar-picture.tsx';
+
 const COLOURS = 8;
 
 /** Which of the colours a room has, on every screen and device. */
@@ -10,11 +14,12 @@ type RoomAvatarProps = {
   /** Null until the link has been read. */
   readonly roomId: string | null;
   readonly title: string;
+  readonly logo?: StillImage | null;
   readonly id?: string;
 };
 
 /** The round that stands for a room. Its size follows the text around it. */
-export const RoomAvatar = ({ roomId, title, id }: RoomAvatarProps) => (
+export const RoomAvatar = ({ roomId, title, logo, id }: RoomAvatarProps) => (
   <span
     id={id}
     class="room-avatar"
@@ -22,5 +27,6 @@ export const RoomAvatar = ({ roomId, title, id }: RoomAvatarProps) => (
     aria-hidden="true"
   >
     {avatarInitial(title)}
+    {logo && <AvatarPicture key={logo.sha256} src={logoDataUrl(logo)} />}
   </span>
 );

@@ -1,3 +1,4 @@
+import type { ArchivePort } from '../../chat/archive-port.ts';
 import { wipe } from '../../crypto/bytes.ts';
 import { nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
@@ -28,6 +29,7 @@ export type EpochStanding = 'unknown' | 'current' | 'behind' | 'out';
 
 export type EpochSyncNeeds = {
   readonly transport: Pick<Transport, 'subscribe' | 'connected' | 'onConnection'>;
+  readonly archive: ArchivePort;
   readonly source: RekeySource;
   readonly participant: string;
   readonly deviceSk: Uint8Array;
@@ -50,7 +52,7 @@ export type EpochSyncNeeds = {
 
 export type EpochSync = {
   readonly standing: EpochStanding;
-  /** Collects rekeys. Resolves when relays have shown what they keep, or take too long. */
+  /** Collects rekeys. Resolves when this device and the relays have shown what they keep, or take too long. */
   listen(): Promise<void>;
   /** From then on this device goes where the room goes. `grant` is where to begin, when it was asked for before. */
   follow(grant?: EpochGrant): void;
@@ -66,7 +68,10 @@ const MOST_STORED_REKEYS = 64;
 const ASK_AGAIN_MS = 5000;
 
 /** Keeps this device at the room's current key. */
-export function createEpochSync({ clock, roomId, signal }: SessionContext, needs: EpochSyncNeeds): EpochSync {
+export function createEpochSync(
+  { clock, roomId, signal }: Pick<SessionContext, 'clock' | 'roomId' | 'signal'>,
+  needs: EpochSyncNeeds,
+): EpochSync {
   const { source, participant, deviceSk, state, ledger, membership } = needs;
   let standing: EpochStanding = 'unknown';
   let isFollowing = false;
@@ -223,8 +228,15 @@ export function createEpochSync({ clock, roomId, signal }: SessionContext, needs
     question?.abort();
   }
 
+  /** Relays may have lost what this device has seen. */
+  async function recall(): Promise<void> {
+    const wanted = { kind: KINDS.ROOM_REKEY, d: roomId, limit: MOST_STORED_REKEYS };
+    for (const event of await needs.archive.read(wanted)) collect(event);
+  }
+
   function listen(): Promise<void> {
     stopListening();
+    const recalled = recall();
     return new Promise((resolve) => {
       const filter = {
         kinds: [KINDS.ROOM_REKEY],
@@ -233,7 +245,7 @@ export function createEpochSync({ clock, roomId, signal }: SessionContext, needs
         limit: MOST_STORED_REKEYS,
       };
       const stopWaiting = clock.later(resolve, STORED_REKEYS_WAIT_MS);
-      const unsubscribe = needs.transport.subscribe([filter], take, resolve);
+      const unsubscribe = needs.transport.subscribe([filter], take, () => void recalled.then(resolve));
       stopListening = () => {
         stopWaiting();
         unsubscribe();
@@ -256,9 +268,15 @@ export function createEpochSync({ clock, roomId, signal }: SessionContext, needs
     follow();
   }
 
-  function take(event: NostrEvent): void {
+  function collect(event: NostrEvent): boolean {
     const epoch = peekRekeyEvent(event, source);
-    if (epoch !== null && ledger.add({ epoch, event })) follow();
+    const isNews = epoch !== null && ledger.add({ epoch, event });
+    if (isNews) follow();
+    return isNews;
+  }
+
+  function take(event: NostrEvent): void {
+    if (collect(event)) needs.archive.keep(event);
   }
 
   return {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createBadLine } from '../../../testing/bad-line.ts';
+import { createMemoryArchive } from '../../../testing/memory-archive.ts';
 import { nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
@@ -85,6 +86,24 @@ test('a rekey that a relay kept without saying so counts, and is not made twice'
   expect([ann.epoch, ben.epoch, new Set(tried).size]).toEqual([2, 2, 1]);
   await ben.says('Here');
   expect(ann.reads()).toEqual(['Ben: Here']);
+});
+
+test('a key change that the relays have lost is followed from what this device has kept', async () => {
+  const { world, ann } = await createRoom();
+  const archive = createMemoryArchive();
+  // it was switched off before it could save the new key
+  const ben = createPerson(world, 'Ben', { archive, onEpoch() {} });
+  await ben.comes();
+  await ann.here().rekey({ scheduled: true });
+  await world.clock.pass(1000);
+  await ben.goes();
+  await ann.goes();
+  world.relay.forget();
+
+  await ben.comes();
+  await ben.says('Nobody had to let me in again');
+  await ann.comes();
+  expect(ann.reads()).toEqual(['Ben: Nobody had to let me in again']);
 });
 
 test('a device that slept through several keys is brought up to date by any member, and reads what it missed', async () => {

@@ -8,6 +8,8 @@ export type Participant = NamedPerson & {
   readonly devices: readonly string[];
   /** A program, not a person. */
   readonly agent: boolean;
+  /** An agent that confirms what is said to it. */
+  readonly requestReceipts: boolean;
   readonly tracks: readonly (RosterTrack & { readonly device: string })[];
   readonly call: (CallRecord & { readonly devices: readonly string[] }) | null;
   /** The device whose microphone and loudspeaker speak for the person in a call. */
@@ -29,6 +31,7 @@ export function peopleHere(entries: readonly Entry[]): readonly Participant[] {
     name: newestName(those),
     devices: [...new Set(those.map(({ device }) => device))],
     agent: those.some(({ agent }) => agent),
+    requestReceipts: those.some(({ requestReceipts }) => requestReceipts),
     tracks: those.flatMap(({ tracks, device }) => tracks.map((track) => ({ ...track, device }))),
     call: newestCall(those),
     mic: claimant(those, 'mic'),

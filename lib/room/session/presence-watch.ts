@@ -18,7 +18,7 @@ export type WatchNeeds = {
   readonly own: Client & { readonly participant: string };
   readonly book: PresenceBook;
   readonly membership: Membership;
-  readonly directory: CredentialDirectory;
+  readonly directory: Pick<CredentialDirectory, 'saw'>;
   readonly readImage: ReadStillImage;
   /** Somebody is new and does not know of this device yet. */
   onNewcomer(): void;
@@ -36,7 +36,10 @@ export type PresenceWatch = {
 
 const SWEEP_MS = 5000;
 
-export function watchPresence({ roomId, clock }: SessionContext, needs: WatchNeeds): PresenceWatch {
+export function watchPresence(
+  { roomId, clock }: Pick<SessionContext, 'roomId' | 'clock'>,
+  needs: WatchNeeds,
+): PresenceWatch {
   const { transport, policy, own, book, membership, directory, readImage } = needs;
   let unsubscribe = () => {};
   let stopSweeping: (() => void) | null = null;

@@ -1,3 +1,4 @@
+import { NO_ARCHIVE } from '../../chat/archive-port.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
@@ -7,8 +8,8 @@ import type { EpochKey } from '../room-keys.ts';
 import { createAuthorityRekey, type RekeyOrder } from './authority-rekey.ts';
 import type { CredentialDirectory } from './credential-directory.ts';
 import { createEpochExchange, NO_EXCHANGE } from './epoch-exchange.ts';
-import { createEpochState } from './epoch-state.ts';
 import { createEpochSync, type EpochStanding } from './epoch-sync.ts';
+import { epochToKeep, resumeEpochs } from './kept-epochs.ts';
 import type { Membership } from './membership.ts';
 import type { Participant } from './people-view.ts';
 import { createRekeyLedger } from './rekey-ledger.ts';
@@ -52,17 +53,14 @@ export function createRoomEpochs(
   needs: RoomEpochsNeeds,
 ): RoomEpochs {
   const { clock, roomId } = context;
-  const { transport, authority, authoritySk, deviceSk, epoch: kept, expectedEpoch = 0 } = options;
+  const { transport, authority, authoritySk, deviceSk, expectedEpoch = 0, archive = NO_ARCHIVE } = options;
   const { membership } = needs;
   if (authoritySk && publicKeyOf(authoritySk) !== authority) throw new Error('only the room authority can rekey it');
-  const state = createEpochState(kept && kept.epoch > 0 ? kept : { epoch: 0, secret: options.secret });
-  state.holdPast(kept?.past ?? []);
-  membership.remove(kept?.removed ?? []);
-  membership.remember(kept?.members ?? []);
+  const state = resumeEpochs(options.secret, options.epoch, membership);
   const giveKey = () => transport.rekey?.(state.current.key.slice());
   giveKey();
 
-  const common = { ...options, ...needs, transport, state, membership };
+  const common = { ...options, ...needs, transport, archive, state, membership };
   const ledger = createRekeyLedger((conflict) => tell(() => options.onEpochConflict?.(conflict)));
   const following = authority === undefined ? null : follow(authority);
 
@@ -80,10 +78,7 @@ export function createRoomEpochs(
       onMoved() {
         giveKey();
         needs.onMoved();
-        const { epoch, secret } = state.current;
-        const people = { removed: [...membership.removed], members: membership.list().filter(membership.isMember) };
-        const past = state.pastSecrets(nowSeconds(clock));
-        tell(() => options.onEpoch?.({ epoch, secret: secret.slice(), past, ...people }));
+        tell(() => options.onEpoch?.(epochToKeep(state, membership, nowSeconds(clock))));
         keeper?.moved();
       },
       onStanding(standing) {

@@ -134,8 +134,16 @@ export function createRoomSession(options: RoomSessionOptions): RoomSession {
     if (requireFreshEpoch) await epochs.confirm();
 
     logs = createRoomLogs({
-      transport: { publish: gate.publish, subscribe: (...wanted) => transport.subscribe(...wanted) },
+      transport: {
+        publish: gate.publish,
+        subscribe: (...wanted) => transport.subscribe(...wanted),
+        get connected() {
+          return transport.connected !== false;
+        },
+        onConnection: (listener) => transport.onConnection?.(listener) ?? (() => {}),
+      },
       clock,
+      archive: options.archive,
       roomId,
       epoch: epochs.keys(),
       past: epochs.past(),

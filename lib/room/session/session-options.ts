@@ -1,3 +1,4 @@
+import type { ArchivePort } from '../../chat/archive-port.ts';
 import type { Clock } from '../../flow/clock.ts';
 import type { EventSigner, NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
@@ -13,6 +14,8 @@ export type RoomSessionOptions = SessionIdentity & {
   /** The caller closes it, after `leave`. */
   readonly transport: Transport;
   readonly clock: Clock;
+  /** What this device has kept of the room. Without it, the session knows only what relays still have. */
+  readonly archive?: ArchivePort | undefined;
   /** This device's own key for the room. */
   readonly deviceSk: Uint8Array;
   /** The one key that may move the room to a new key of its own. Without it nobody can. */

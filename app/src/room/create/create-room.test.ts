@@ -3,8 +3,10 @@ import { runAttempt } from '../../../../lib/flow/attempt.ts';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import { createApprovedRooms } from '../../joining/approved-rooms.ts';
 import { RelayConnections } from '../../relays/relay-connections.ts';
 import { listRoomRecords } from '../../room-records/saved-room.ts';
+import { createKnownAdmissions } from '../link/known-admission.ts';
 import { createLoadLink } from '../link/load-link.ts';
 import { createRoomFlow } from './create-room.ts';
 
@@ -28,8 +30,12 @@ function setUp() {
       defaultRelays: RELAYS,
       openPool,
       say: () => {},
+      known: createKnownAdmissions({
+        ...{ store, clock, participant: () => '' },
+        approved: createApprovedRooms({ store, clock, lock: async (_name, work) => work() }),
+      }),
       askToJoin: nobodyAsked,
-      askOwner: () => Promise.reject(new Error('nobody has to be asked')),
+      askOwner: nobodyAsked,
     });
     return {
       store,

@@ -1,19 +1,13 @@
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { everybodyIn } from '../../../../lib/room/session/people-view.ts';
-import type { EpochWaiting, KeptEpoch, RoomSessionOptions } from '../../../../lib/room/session/session-options.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
-import { type ApprovedRooms, ASK_HOST_AGAIN } from '../../joining/approved-rooms.ts';
-import { readRoomEpochRecord, writeRoomEpochRecord } from '../../room-records/epoch-records.ts';
-import { clearRoomJoin, endSavedRoom, markRoomSelfDestruct } from '../../room-records/saved-rooms.ts';
+import type { EpochWaiting, RoomSessionOptions } from '../../../../lib/room/session/session-options.ts';
+import { ASK_HOST_AGAIN } from '../../joining/approved-rooms.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { RoomContext } from '../state/room-context.ts';
 import type { RoomStage } from '../state/room-stage.ts';
+import { createKeptKeys, type KeptKeysNeeds } from './kept-keys.ts';
 
-export type FollowKeysNeeds = {
+export type FollowKeysNeeds = KeptKeysNeeds & {
   readonly stage: RoomStage;
-  readonly store: KeyValueStore;
-  readonly clock: Clock;
-  readonly approved: ApprovedRooms;
   showStatus(status: Status): void;
 };
 
@@ -31,20 +25,16 @@ const UNSAVED =
 
 /** The room's key changes whenever somebody is removed. Keeps each one for the next visit, and says what the person must know. */
 export const createKeyFollower =
-  ({ stage, store, clock, approved, showStatus }: FollowKeysNeeds) =>
+  ({ stage, showStatus, ...needs }: FollowKeysNeeds) =>
   (room: RoomContext, roomId: string): KeyOptions => {
     const place = room.access?.approved;
+    const keys = createKeptKeys(needs, roomId, place);
     const isShown = () => stage.shown === room;
 
     function end(text: string): void {
       if (!isShown()) return;
       stage.show(null);
       showStatus({ kind: 'problem', text });
-    }
-
-    async function save(kept: KeptEpoch): Promise<void> {
-      if (place) await approved.moved(roomId, place.participant, kept);
-      else writeRoomEpochRecord(store, roomId, kept, nowSeconds(clock));
     }
 
     function orSay(work: Promise<unknown>): void {
@@ -56,24 +46,22 @@ export const createKeyFollower =
 
     return {
       keysByHand: place !== undefined,
-      epoch: place?.epoch ?? readRoomEpochRecord(store, roomId) ?? undefined,
-      onEpoch: (kept) => orSay(save(kept)),
+      epoch: keys.epoch,
+      onEpoch: (kept) => orSay(keys.moved(kept)),
       onEpochWaiting(waiting, why) {
         if (place && waiting) {
-          orSay(approved.missed(roomId, place.participant));
+          orSay(needs.approved.missed(roomId, place.participant));
           end(ASK_HOST_AGAIN);
         } else if (isShown())
           showStatus(waiting ? { kind: 'problem', text: WAITING[why] } : { kind: 'done', text: '' });
       },
       onRemoved({ by }) {
         const name = by && nameOf(room, by);
-        clearRoomJoin(store, roomId);
-        if (place) orSay(approved.removed(roomId, place.participant));
+        orSay(keys.removed());
         end(name ? `You were removed from this room by ${name}.` : 'You were removed from this room.');
       },
-      onClosed({ destruct }) {
-        if (destruct) markRoomSelfDestruct(store, roomId);
-        endSavedRoom(store, roomId, nowSeconds(clock));
+      onClosed(exit) {
+        keys.closed(exit);
         end('This room was ended by the person who started it.');
       },
     };

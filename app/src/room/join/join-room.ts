@@ -5,6 +5,7 @@ import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import { createRoomSession } from '../../../../lib/room/session/room-session.ts';
+import type { RoomArchives } from '../../archive/archive-streams.ts';
 import type { GuestDesk } from '../../joining/answer-guests.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import {
@@ -24,6 +25,7 @@ export type JoinNeeds = IdentityNeeds & {
   /** Settles when the sign-in of the last time is back, or cannot be had without the person. */
   readonly signerRestored: Promise<void>;
   openPool(access: RoomAccess): PoolView;
+  readonly archives: Pick<RoomArchives, 'of'>;
   /** The name that people in the room will see, or null. */
   ownName(): string | null;
   /** Somebody has the room's secret whom nobody has let in. */
@@ -76,6 +78,7 @@ export function createJoinFlow(needs: JoinNeeds) {
       secret,
       transport,
       clock,
+      archive: needs.archives.of(roomId),
       random: Math.random,
       deviceSk,
       authority,

@@ -10,21 +10,19 @@ import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import { KEY_REPLACED } from '../../joining/approved-rooms.ts';
 import type { AskOwner } from '../../joining/ask-owner.ts';
 import type { AskToJoin, PersonalLink } from '../../joining/ask-to-join.ts';
-import { delegatedAdmission, keepDelegatedAdmission } from '../../joining/delegated-admission.ts';
-import {
-  invitationOwner,
-  type KeptAdmission,
-  keepAdmission,
-  keptAdmission,
-} from '../../room-records/kept-admissions.ts';
+import { keepDelegatedAdmission } from '../../joining/delegated-admission.ts';
+import { keepAdmission } from '../../room-records/kept-admissions.ts';
 import { hasRotatedRoom } from '../../room-records/rotated-rooms.ts';
 import { endSavedRoom, rememberRoom } from '../../room-records/saved-rooms.ts';
 import type { RoomAccess } from '../state/room-context.ts';
 import { fetchGroupInvitation } from './group-invitation.ts';
+import { type Admission, admittedByDelegate, type createKnownAdmissions } from './known-admission.ts';
 
 export type LoadLinkNeeds = {
   readonly store: KeyValueStore;
   readonly clock: Clock;
+  /** What this device has kept of an invitation, or null. */
+  readonly known: ReturnType<typeof createKnownAdmissions>;
   /** The servers of the program, where invitations are looked for when the link's own relays have lost them. */
   readonly defaultRelays: readonly string[];
   openPool(relays: readonly string[]): Transport;
@@ -36,35 +34,31 @@ export type LoadLinkNeeds = {
   say(progress: string): void;
 };
 
-type Admission = KeptAdmission &
-  Pick<RoomAccess, 'delegate' | 'reached' | 'asked' | 'approved'> & {
-    readonly inviterSk?: Uint8Array | undefined;
-    readonly relays?: readonly string[];
-  };
+type Loaded = Admission & { readonly asked?: boolean; readonly relays?: readonly string[] };
 
 /**
  * Gives the room that a link leads to, and remembers it on this device. Whoever was in the room before needs no answer from
  * anybody for it.
  */
 export function createLoadLink(needs: LoadLinkNeeds) {
-  const { store, clock, askOwner } = needs;
+  const { store, clock } = needs;
 
-  async function admissionOf(attempt: Attempt, link: RoomLink, address: string): Promise<Admission> {
+  async function admissionOf(attempt: Attempt, link: RoomLink, address: string): Promise<Loaded> {
     const { invitation } = link;
     if (!invitation) return { roomSecret: link.secret };
+    const known = needs.known(invitation);
+    if (known) return known;
     const relays = link.relays.length ? link.relays : needs.defaultRelays;
     const personal = { invitation, relays, title: link.name ?? 'this room' };
-    if (invitation.ownerApprovedRoom !== undefined) {
-      const { access, place, asked } = await askOwner(attempt, invitation.ownerApprovedRoom, { ...personal, address });
-      return { roomSecret: access.roomSecret, inviterSk: access.ownerSk, approved: place, asked, relays };
-    }
-    const owned = invitationOwner(store, invitation, nowSeconds(clock));
-    if (owned) return owned;
-    if (!invitation.persistent) return askSomebody(attempt, personal);
-    return keptAdmission(store, deriveInvitationId(invitation)) ?? (await askRelays(attempt, personal));
+    if (invitation.persistent) return askRelays(attempt, personal);
+    const { ownerApprovedRoom } = invitation;
+    const admission = await (ownerApprovedRoom === undefined
+      ? askSomebody(attempt, personal)
+      : needs.askOwner(attempt, ownerApprovedRoom, { ...personal, address }));
+    return { ...admission, asked: true, relays };
   }
 
-  async function askRelays(attempt: Attempt, { invitation, relays }: PersonalLink): Promise<Admission> {
+  async function askRelays(attempt: Attempt, { invitation, relays }: PersonalLink): Promise<Loaded> {
     const transport = needs.openPool(relays);
     try {
       const found = await fetchGroupInvitation(attempt, { invitation, relays, transport }, needs);
@@ -79,12 +73,9 @@ export function createLoadLink(needs: LoadLinkNeeds) {
   }
 
   async function askSomebody(attempt: Attempt, link: PersonalLink): Promise<Admission> {
-    const { invitation, relays } = link;
-    const known = delegatedAdmission(store, invitation, nowSeconds(clock));
-    const admission = known ?? (await needs.askToJoin(attempt, link, requestDelegatedAdmission));
-    if (!known) keepDelegatedAdmission(store, invitation, admission, nowSeconds(clock));
-    const { secret: roomSecret, delegate, epoch } = admission;
-    return { roomSecret, delegate, reached: epoch ?? undefined, asked: !known, relays };
+    const admission = await needs.askToJoin(attempt, link, requestDelegatedAdmission);
+    keepDelegatedAdmission(store, link.invitation, admission, nowSeconds(clock));
+    return admittedByDelegate(admission);
   }
 
   return async (attempt: Attempt, address: string): Promise<RoomAccess> => {

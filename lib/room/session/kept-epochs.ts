@@ -1,0 +1,24 @@
+import { createEpochState, type EpochState } from './epoch-state.ts';
+import type { Membership } from './membership.ts';
+import type { KeptEpoch } from './session-options.ts';
+
+/** Goes on from where this device stood on its last visit, or from the room's own secret. */
+export function resumeEpochs(secret: Uint8Array, kept: KeptEpoch | undefined, membership: Membership): EpochState {
+  const state = createEpochState(kept && kept.epoch > 0 ? kept : { epoch: 0, secret });
+  state.holdPast(kept?.past ?? []);
+  membership.remove(kept?.removed ?? []);
+  membership.remember(kept?.members ?? []);
+  return state;
+}
+
+/** What to keep for the next visit. `now` in whole seconds. */
+export function epochToKeep(state: EpochState, membership: Membership, now: number): KeptEpoch {
+  const { epoch, secret } = state.current;
+  return {
+    epoch,
+    secret: secret.slice(),
+    past: state.pastSecrets(now),
+    removed: [...membership.removed],
+    members: membership.list().filter(membership.isMember),
+  };
+}

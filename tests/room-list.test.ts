@@ -1,0 +1,47 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startPerson } from '../testing/person.ts';
+import { startRelay } from '../testing/relay.ts';
+
+let relay: Awaited<ReturnType<typeof startRelay>>;
+
+beforeAll(async () => {
+  relay = await startRelay();
+});
+
+afterAll(() => relay.close());
+
+async function start() {
+  const person = await startPerson({ relay: relay.url });
+  return {
+    ...person,
+    title: () => person.evaluate<string>('document.title'),
+    /** What the list reads out of a room. */
+    row: (name: string) =>
+      person.evaluate<string | undefined>(
+        `[...document.querySelectorAll('.open-room')].map((row) => row.ariaLabel).find((label) => label.startsWith('${name}'))`,
+      ),
+  };
+}
+
+test('while one room is on screen, the list tells what is new in another one', async () => {
+  const [ada, ann] = await Promise.all([start(), start()]);
+  await ada.startsRoom('Ada', 'Boats');
+  await ada.clicks('Close this room');
+  await ann.startsRoom('Ann', 'Choir');
+  await ada.joins(await ann.invites(), 'Ada');
+  await ann.write('Hello');
+  await ada.sees('Hello');
+  await expect.poll(() => ada.row('Choir')).toBe('Choir, Ann is here, Ann: Hello');
+
+  await ada.clicks('Boats');
+  await ada.sees('Nothing has been said here yet');
+  await ann.write('Are you coming?');
+  await expect.poll(() => ada.row('Choir'), { timeout: 20_000 }).toContain('Choir, 1 unread');
+  expect(await ada.row('Choir')).toContain('Ann: Are you coming?');
+  expect(await ada.title()).toBe('(1) Quendle');
+
+  await ada.clicks('Choir');
+  await ada.sees('Are you coming?');
+  await expect.poll(ada.title).toBe('Quendle');
+  await Promise.all([ada.close(), ann.close()]);
+});

@@ -1,0 +1,34 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startPerson } from '../testing/person.ts';
+import { startRelay } from '../testing/relay.ts';
+
+test('what was said in a room can be read again without any connection', async () => {
+  const profile = await mkdtemp(join(tmpdir(), 'quendle-'));
+  const relay = await startRelay();
+  try {
+    const ann = await startPerson({ relay: relay.url });
+    const ada = await startPerson({ relay: relay.url, profile });
+    await ada.startsRoom('Ada', 'Boats');
+    await ann.joins(await ada.invites(), 'Ann');
+    await ann.write('The blue one leaks');
+    await ada.sees('The blue one leaks');
+    await ada.write('Then we take the red one');
+    await ann.sees('Then we take the red one');
+    await Promise.all([ada.close(), ann.close()]);
+    await relay.close();
+
+    const later = await startPerson({ relay: relay.url, profile });
+    await later.clicks('Boats');
+    await later.sees('The blue one leaks');
+    await later.sees('Then we take the red one');
+    await later.write('Anybody there?');
+    await later.sees('Anybody there?');
+    expect(await later.screen()).toContain('Connecting to the room’s relays…');
+    await later.close();
+  } finally {
+    await rm(profile, { recursive: true, force: true });
+  }
+});
