@@ -19,6 +19,7 @@ import { followRoomName } from './follow-room-name.ts';
 import { copyText } from './log/copy-text.ts';
 import { labelPeople } from './log/person-label.ts';
 import type { createLogScreen } from './log/show-log.ts';
+import { createRoomNotes } from './people/room-notes.ts';
 import { createEditPending } from './send/edit-pending.ts';
 import { createMessageActions } from './send/message-actions.ts';
 import { othersIn } from './send/others-in.ts';
@@ -126,8 +127,11 @@ export function createRoomScreen(needs: RoomScreenNeeds) {
           .retry(messageId)
           .catch((error) => room.current() && showStatus({ kind: 'problem', text: sendFailureMessage(error) })),
     };
+    const notes = createRoomNotes({ session, transport, clock, startedHere: room.access?.startedHere ?? false });
+    room.onClose(notes.close);
     const message = chat.readOnly ? null : actions;
-    const log = needs.showLog(session, transport, { message, copy, receive, delivery: deliveryActions }, delivery);
+    const rowActions = { message, copy, receive, delivery: deliveryActions };
+    const log = needs.showLog(session, transport, rowActions, delivery, notes);
     room.onClose(log.close);
     const { title } = room;
     const { participant } = session;

@@ -64,10 +64,12 @@ export function createSpokenRoom(messages: readonly ChatMessage[] = []) {
     delivered: () => [],
     onChange: () => () => {},
   };
+  const notes: Parameters<ReturnType<typeof createLogScreen>>[4] = { all: () => [], onChange: () => () => {} };
   return {
     session,
     transport,
     delivery,
+    notes,
     connect(connected: boolean) {
       transport.connected = connected;
       hear();

@@ -7,14 +7,12 @@ import type { MessageRow } from './log-model.ts';
 import { MessageBody } from './message-body.tsx';
 import { Controls, MessagePanel, type PanelPlace } from './message-panel.tsx';
 import { formatFullTime } from './message-time.ts';
+import { hueOf } from './person-label.ts';
 import { QuoteBlock } from './quote-block.tsx';
 import { Reactions } from './reactions-view.tsx';
 
 const RETRACTED =
   'Retracted by its author. Every device that already received it still holds it, and the relays hold it encrypted; it is marked, not erased.';
-
-/** Steady for a person, and even over the circle of colours. */
-const hueOf = (participant: string) => Number.parseInt(participant.slice(0, 4), 16) % 360;
 
 export type RowActions = {
   /** Null where nothing can be written. */
@@ -36,6 +34,8 @@ export type RowLook = {
   readonly isEntrance: boolean;
   /** How far it has come; for the writer alone. */
   readonly delivery: DeliveryMark | null;
+  /** Whether the agents that it calls got it; for the writer alone. */
+  readonly hint: string | null;
 };
 
 type MessageProps = { readonly row: MessageRow; readonly look: RowLook; readonly actions: RowActions };
@@ -119,6 +119,7 @@ export class Message extends Component<MessageProps, MessageState> {
           <Reactions reactions={reactions} react={message && ((emoji) => void message.react(key, emoji))} />
         )}
         {look.delivery?.line && <p class="delivery-line">{look.delivery.line}</p>}
+        {look.hint && <p class="delivery-line">{look.hint}</p>}
         {message && panel && (
           <MessagePanel
             {...{ row, copy }}
@@ -154,8 +155,11 @@ const isOnMessage = ({ key, target, currentTarget }: RowKeyEvent, ...keys: reado
 function moveFocus(event: RowKeyEvent): void {
   if (!isOnMessage(event, 'ArrowUp', 'ArrowDown')) return;
   const { key, currentTarget } = event;
-  const next = key === 'ArrowUp' ? currentTarget.previousElementSibling : currentTarget.nextElementSibling;
-  if (!next?.matches('.msg')) return;
+  const side = key === 'ArrowUp' ? 'previousElementSibling' : 'nextElementSibling';
+  let next = currentTarget[side];
+  // who came and left stands between the messages
+  while (next && !next.matches('.msg')) next = next[side];
+  if (!next) return;
   event.preventDefault();
   (next as HTMLElement).focus();
 }

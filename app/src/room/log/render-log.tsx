@@ -1,11 +1,20 @@
 import { render } from 'preact';
+import type { ReceiptHints } from '../../chat/receipt-hints.ts';
+import type { RoomNote } from '../people/room-notes.ts';
 import type { DeliveryMarks } from './delivery-marks.ts';
 import type { MessageRow } from './log-model.ts';
 import { Message, type RowActions } from './message-row.tsx';
+import { formatExactTime } from './message-time.ts';
 
-export type LogPicture = {
+export type LogContent = {
   readonly rows: readonly MessageRow[];
+  readonly notes: readonly RoomNote[];
   readonly delivery: DeliveryMarks;
+  readonly hints: ReceiptHints;
+  readonly nowMs: number;
+};
+
+export type LogPicture = LogContent & {
   /** Long messages that are shown whole. */
   readonly open: ReadonlySet<string>;
   /** The message to which somebody was just led. */
@@ -19,39 +28,50 @@ export type LogPicture = {
 export type LogActions = RowActions & { invite(): void; toLatest(): void };
 
 export function renderLog(log: HTMLElement, picture: LogPicture, actions: LogActions): void {
-  const { rows, delivery, open, target, hasNews, isWaiting } = picture;
+  const { rows, hasNews, isWaiting } = picture;
   render(
-    rows.length === 0 ? (
-      isWaiting ? (
-        <Waiting />
-      ) : (
-        <EmptyRoom invite={actions.invite} />
-      )
-    ) : (
-      <>
-        {rows.map((row, index) => (
-          <Message
-            key={row.key}
-            row={row}
-            look={{
-              isOpen: open.has(row.key),
-              isTarget: target === row.key,
-              isEntrance: index === rows.length - 1,
-              delivery: delivery.get(row.key) ?? null,
-            }}
-            actions={actions}
-          />
-        ))}
-        {hasNews && (
-          <button class="new-messages" type="button" onClick={actions.toLatest}>
-            New messages
-          </button>
-        )}
-      </>
-    ),
+    <>
+      {rows.length === 0 && (isWaiting ? <Waiting /> : <EmptyRoom invite={actions.invite} />)}
+      {linesOf(picture, actions)}
+      {hasNews && (
+        <button class="new-messages" type="button" onClick={actions.toLatest}>
+          New messages
+        </button>
+      )}
+    </>,
     log,
   );
 }
+
+/** One list, so that a line stays the same element when others come in above it. */
+function linesOf({ rows, notes, delivery, hints, open, target, nowMs }: LogPicture, actions: RowActions) {
+  const notesAfter = Map.groupBy(notes, ({ at }) => rows.findLastIndex(({ sentAt }) => sentAt <= at));
+  const notesAt = (index: number) =>
+    (notesAfter.get(index) ?? []).map((note) => <Note key={note.id} note={note} nowMs={nowMs} />);
+  const messages = rows.flatMap((row, index) => [
+    <Message
+      key={row.key}
+      // whoever goes on after a note is named again
+      row={notesAfter.has(index - 1) ? { ...row, continuation: false } : row}
+      look={{
+        isOpen: open.has(row.key),
+        isTarget: target === row.key,
+        isEntrance: index === rows.length - 1,
+        delivery: delivery.get(row.key) ?? null,
+        hint: hints.get(row.key) ?? null,
+      }}
+      actions={actions}
+    />,
+    ...notesAt(index),
+  ]);
+  return [...notesAt(-1), ...messages];
+}
+
+const Note = ({ note: { at, text }, nowMs }: { readonly note: RoomNote; readonly nowMs: number }) => (
+  <p class="log-note">
+    {text} <time dateTime={new Date(at * 1000).toISOString()}>{formatExactTime(at, nowMs)}</time>
+  </p>
+);
 
 export const clearLog = (log: HTMLElement) => render(null, log);
 

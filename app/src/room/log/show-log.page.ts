@@ -30,7 +30,7 @@ async function openLog(count: number, actions: Parameters<ReturnType<typeof crea
   viewport.append(log);
   document.body.append(viewport, arrivals);
   const show = createLogScreen({ viewport, log, arrivals, clock, invite: () => {} });
-  const { close } = show(room.session, room.transport, actions, room.delivery);
+  const { close } = show(room.session, room.transport, actions, room.delivery, room.notes);
   // after the first drawing, the next one comes at once
   await clock.pass(100);
   const row = (text: string) => {
@@ -128,7 +128,7 @@ test('reads out what others write from now on, and nothing else', async () => {
 test('a room that closes late leaves the next one on screen alone', async () => {
   const log = await openLog(3);
   const next = createSpokenRoom([said(ANN, 'in the next room', log.start)]);
-  const shownNext = log.show(next.session, next.transport, NOTHING, next.delivery);
+  const shownNext = log.show(next.session, next.transport, NOTHING, next.delivery, next.notes);
   log.close();
   log.arrive(said(ANN, 'late', log.start));
   await log.clock.pass(100);
@@ -218,4 +218,22 @@ test('reactions stand under their message, with those who reacted', async () => 
   await log.clock.pass(100);
   await expect.element(page.getByRole('button', { name: 'Add 🎉 reaction, 1' })).toBeVisible();
   expect(log.texts()).toEqual(['Tea?']);
+});
+
+test('a writer learns whether an agent got a message, and who came and left stands between the messages', async () => {
+  const log = await openLog(0);
+  const bot = { participant: 'b0'.repeat(32), name: 'Bot', agent: true, requestReceipts: true };
+  const session = { ...log.session, participants: () => [...log.session.participants(), bot] };
+  const now = nowSeconds(log.clock);
+  const notes = { ...log.notes, all: () => [{ id: 0, at: now, text: 'Bot (agent) came in.' }] };
+  log.arrive(said(MAX, 'Anybody here?', now - 5), said(MAX, 'Bot, water the plants', now + 1));
+  log.show(session, log.transport, NOTHING, log.delivery, notes);
+  await expect.element(page.getByText('Waiting for Bot to receive this…')).toBeVisible();
+  expect([...log.log.children].map(({ className }) => className)).toEqual(['msg mine', 'log-note', 'msg mine']);
+
+  (log.log.lastElementChild as HTMLElement).focus();
+  await userEvent.keyboard('{ArrowUp}');
+  expect(document.activeElement).toBe(log.log.firstElementChild);
+  await log.clock.pass(60_000);
+  await expect.element(page.getByText('No receipt from Bot yet.')).toBeVisible();
 });

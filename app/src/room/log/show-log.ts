@@ -3,16 +3,18 @@ import type { NamedMember } from '../../../../lib/chat/mentions.ts';
 import { type Clock, every } from '../../../../lib/flow/clock.ts';
 import { everybodyIn } from '../../../../lib/room/session/people-view.ts';
 import type { RoomSession } from '../../../../lib/room/session/room-session.ts';
+import { type CalledAgent, receiptHints } from '../../chat/receipt-hints.ts';
 import type { RoomDelivery } from '../../chat/room-delivery.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
+import type { RoomNotes } from '../people/room-notes.ts';
 import { createArrivals } from './arrivals.ts';
-import { type DeliveryMarks, deliveryMarks } from './delivery-marks.ts';
-import { type MessageRow, messageRows } from './log-model.ts';
+import { deliveryMarks } from './delivery-marks.ts';
+import { messageRows } from './log-model.ts';
 import type { RowActions } from './message-row.tsx';
 import { loadOlderOnDemand } from './older-messages.ts';
 import { labelPeople } from './person-label.ts';
 import { createReadingPlace } from './reading-place.ts';
-import { clearLog, renderLog } from './render-log.tsx';
+import { clearLog, type LogContent, renderLog } from './render-log.tsx';
 
 export type LogNeeds = {
   /** What scrolls, and the log in it. */
@@ -26,7 +28,7 @@ export type LogNeeds = {
 
 /** What the log needs of a joined room. */
 export type ShownSession = Pick<RoomSession, 'participant' | 'onChange'> & {
-  participants(): readonly NamedMember[];
+  participants(): readonly (NamedMember & CalledAgent)[];
   readonly chat: Pick<ConversationLog, 'messages' | 'onChange' | 'firstAnswer' | 'hasOlder' | 'loadOlder'>;
 };
 
@@ -41,7 +43,7 @@ export type ShownLog = {
 
 /** The first of a burst of changes is drawn at once, the others together. */
 const BURST_MS = 40;
-const MINUTE_MS = 60_000;
+const HALF_MINUTE_MS = 30_000;
 const TARGET_MS = 2000;
 
 /** Shows one room's conversation at a time. */
@@ -55,11 +57,13 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
     transport: Pick<PoolView, 'connected' | 'onConnection'>,
     given: Pick<RowActions, 'message' | 'copy' | 'receive' | 'delivery'>,
     delivery: Pick<RoomDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered' | 'onChange'>,
+    notes: Pick<RoomNotes, 'all' | 'onChange'>,
   ): ShownLog {
     endShown();
     let isAnswered = false;
-    let rows: readonly MessageRow[] = [];
-    let marks: DeliveryMarks = new Map();
+    let content: LogContent = { rows: [], notes: [], delivery: new Map(), hints: new Map(), nowMs: clock.nowMs() };
+    /** Also those who have left since the room was opened. */
+    const agents = new Map<string, CalledAgent>();
     let hasNews = false;
     let target: string | null = null;
     let forgetTarget = () => {};
@@ -98,7 +102,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
     };
     const drawRows = () => {
       const isWaiting = !isAnswered || !transport.connected;
-      renderLog(log, { rows, delivery: marks, open, target, hasNews, isWaiting }, actions);
+      renderLog(log, { ...content, open, target, hasNews, isWaiting }, actions);
     };
     const paint = () => place.keep(drawRows);
     const show = (key: string | null) => {
@@ -107,15 +111,21 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
     };
 
     function draw(): void {
-      const last = rows.at(-1);
+      const last = content.rows.at(-1);
+      const nowMs = clock.nowMs();
       const messages = chat.messages();
       const here = participants();
-      const agents = here.flatMap(({ participant, agent }) => (agent ? [participant] : []));
+      for (const person of here) if (person.agent) agents.set(person.participant, person);
       const everybody = everybodyIn(here, messages);
-      const people = everybody.map((each) => ({ ...each, agent: agents.includes(each.participant) }));
-      const reader = { participant, people, label: labelPeople(people), nowMs: clock.nowMs() };
-      rows = messageRows(messages, reader);
-      marks = deliveryMarks(rows, delivery, reader);
+      const people = everybody.map((each) => ({ ...each, agent: agents.has(each.participant) }));
+      const reader = { participant, people, label: labelPeople(people), nowMs };
+      const present = new Set(here.map((person) => person.participant));
+      const rows = messageRows(messages, reader);
+      content = {
+        ...{ rows, nowMs, notes: notes.all() },
+        delivery: deliveryMarks(rows, delivery, reader),
+        hints: receiptHints(messages, { ...reader, agents: [...agents.values()], present }),
+      };
       const newest = rows.at(-1);
       if (last && newest && newest.key !== last.key) {
         // whoever writes wants to see it stand there
@@ -132,8 +142,9 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
       chat.onChange(drawSoon.ask),
       onChange(drawSoon.ask),
       delivery.onChange(drawSoon.ask),
-      // times of day become dates at midnight
-      every(clock, MINUTE_MS, drawSoon.ask),
+      notes.onChange(drawSoon.ask),
+      // times of day become dates at midnight, and agents are waited for no longer
+      every(clock, HALF_MINUTE_MS, drawSoon.ask),
       transport.onConnection(drawSoon.ask),
       drawSoon.close,
       () => forgetTarget(),

@@ -1,0 +1,14 @@
+import type { Transport } from '../../../../lib/nostr/transport.ts';
+
+/** Reaches nobody, so that a conversation shows what this device has kept and waits for nothing else. */
+export const offlineRoomTransport: Transport = {
+  connected: false,
+  async publish() {
+    throw new Error('Reconnect before sending to this room.');
+  },
+  subscribe(_filters, _onEvent, onStoredEnd) {
+    onStoredEnd?.();
+    return () => {};
+  },
+  close() {},
+};
