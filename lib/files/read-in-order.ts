@@ -10,17 +10,25 @@ export type OrderedReader = {
   close(): void;
 };
 
+/** Readers in the middle of a read. Chromium clears away one that nothing else holds, and its read never ends. */
+const busy = new Set<ReadableStreamBYOBReader>();
+
 /** Reads a file from front to back into memory that is used again and again: new memory costs more than the reading. */
 export function readInOrder(file: Blob): OrderedReader {
   const reader = file.stream().getReader({ mode: 'byob' });
   return {
     async fill(memory, start, end) {
       let filled = memory;
-      for (let at = start; at < end; ) {
-        const { value, done } = await reader.read(new Uint8Array(filled.buffer, at, end - at));
-        if (done || !value) throw new Error('The file ended before it was read whole.');
-        filled = new Uint8Array(value.buffer);
-        at += value.length;
+      busy.add(reader);
+      try {
+        for (let at = start; at < end; ) {
+          const { value, done } = await reader.read(new Uint8Array(filled.buffer, at, end - at));
+          if (done || !value) throw new Error('The file ended before it was read whole.');
+          filled = new Uint8Array(value.buffer);
+          at += value.length;
+        }
+      } finally {
+        busy.delete(reader);
       }
       return filled;
     },
