@@ -4,9 +4,11 @@ import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import type { RoomArchives } from '../archive/archive-streams.ts';
 import { accountRoomStore } from '../room-records/account-stores.ts';
 import { invitationOwner, keepAdmission, keptAdmission } from '../room-records/kept-admissions.ts';
 import {
+  isSavedForAnybody,
   listRoomRecords,
   loadSavedRoom,
   removeSavedRoom,
@@ -40,9 +42,10 @@ export type AccountRoomsNeeds = {
   readonly records: KeyValueStore;
   readonly pubkey: string;
   readonly clock: Clock;
+  readonly archives: Pick<RoomArchives, 'forgetRoom'>;
 };
 
-export function createAccountRooms({ store, records, pubkey, clock }: AccountRoomsNeeds): AccountRooms {
+export function createAccountRooms({ store, records, pubkey, clock, archives }: AccountRoomsNeeds): AccountRooms {
   const own = accountRoomStore(store, pubkey);
 
   return {
@@ -74,6 +77,10 @@ export function createAccountRooms({ store, records, pubkey, clock }: AccountRoo
       // somebody else at this device may still want the room
       if (here && (here.joinedAs ?? pubkey) === pubkey) forgetSavedRoom(records, roomId);
       removeSavedRoom(own, roomId);
+      if (isSavedForAnybody(store, roomId)) return;
+      archives
+        .forgetRoom(roomId)
+        .catch((error) => console.warn('What a room has left here could not be removed:', error));
     },
     secretOf({ link }) {
       const invitation = groupInvitationOf(link);

@@ -5,6 +5,7 @@ import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { AccountContext } from '../account/account-context.ts';
 import type { AccountNetwork } from '../account-network/account-network.ts';
 import type { ReadPositions } from '../account-network/read-position-record.ts';
+import type { RoomArchives } from '../archive/archive-streams.ts';
 import type { RoomContext } from '../room/state/room-context.ts';
 import { listRoomRecords, loadSavedRoom, type SavedRoom } from '../room-records/saved-room.ts';
 import { markRoomRead } from '../room-records/saved-rooms.ts';
@@ -19,6 +20,7 @@ export type FollowAccountNeeds = {
   /** Of whoever acts here. */
   records(): KeyValueStore;
   readonly clock: Clock;
+  readonly archives: RoomArchives;
   openPool(): Transport;
   /** The list of rooms, or what there is to say about it, is another. */
   changed(): void;
@@ -43,14 +45,15 @@ export interface PersonsRooms {
 const positionsAt = (at: number): ReadPositions => new Map([['', { at }]]);
 
 export function followAccount(needs: FollowAccountNeeds): PersonsRooms {
-  const { account, network, store, clock, changed } = needs;
+  const { account, network, store, clock, archives, changed } = needs;
   let sync: AccountRoomSync | null = null;
   let status: Status | null = null;
   let shown: RoomContext | null = null;
 
   function accountRooms(): AccountRooms | null {
     const { remembered } = account;
-    return remembered && createAccountRooms({ store, records: needs.records(), pubkey: remembered.pubkey, clock });
+    if (!remembered) return null;
+    return createAccountRooms({ store, records: needs.records(), pubkey: remembered.pubkey, clock, archives });
   }
 
   function start(): void {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { toHex } from '../../../lib/crypto/bytes.ts';
 import { tagValue } from '../../../lib/nostr/event.ts';
 import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
@@ -27,7 +27,8 @@ function setUp() {
   function start(store = createMemoryStore(), signer = createLocalSignerFromNsec(KEY)) {
     const said: string[] = [];
     const records = accountRecords(store, signer.pubkey);
-    const rooms = createAccountRooms({ store, records, pubkey: signer.pubkey, clock });
+    const forgetRoom = vi.fn(async () => {});
+    const rooms = createAccountRooms({ store, records, pubkey: signer.pubkey, clock, archives: { forgetRoom } });
     const bookmarks = createRoomBookmarks({
       ...{ store, signer, clock, rooms },
       transport: relay.connect(),
@@ -36,7 +37,7 @@ function setUp() {
     });
     bookmarks.start();
     return {
-      ...{ bookmarks, records, store, said },
+      ...{ bookmarks, records, store, said, forgetRoom },
       titles: () => rooms.list().map(({ name }) => name),
       /** As when the person goes into a room by its group link. */
       join(name: string) {
@@ -88,6 +89,7 @@ test('a room follows its person to another device, with the way in, and is forgo
   laptop.bookmarks.remove(roomId);
   await clock.pass(0);
   expect([phone.titles(), laptop.titles()]).toEqual([[], []]);
+  for (const device of [phone, laptop]) expect(device.forgetRoom).toHaveBeenCalledWith(roomId);
   expect(keptAdmission(phone.records, deriveInvitationId(invitation))).toBeNull();
   expect(new Set(relay.events.map((event) => tagValue(event, 'd'))).size).toBe(1);
   expect(new Set(relay.events.map(({ created_at }) => created_at)).size).toBe(3);

@@ -39,6 +39,7 @@ export function connectRoomList(
     store,
     network,
     clock,
+    archives,
     account: person.account,
     records: person.records,
     openPool: () => relays.pool('default'),

@@ -99,4 +99,8 @@ export const listRoomRecords = (store: KeyValueStore): readonly SavedRoom[] =>
 export const writeSavedRoom = (store: KeyValueStore, { roomId, ...fields }: SavedRoom): void =>
   writeRecord(store, PREFIX + roomId, fields);
 
+/** Whether anybody at this device has the room, whoever acts now. Takes the device's own store. */
+export const isSavedForAnybody = (store: KeyValueStore, roomId: string): boolean =>
+  store.keys().some((key) => key.endsWith(PREFIX + roomId));
+
 export const removeSavedRoom = (store: KeyValueStore, roomId: string): void => store.remove(PREFIX + roomId);
