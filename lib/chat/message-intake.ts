@@ -14,6 +14,7 @@ export type MessageIntake = {
   reachBack(sentAt: number): void;
 };
 
+/** Beside those of the messages that are held. */
 const MOST_SEEN = 2000;
 
 export function createMessageIntake(
@@ -33,7 +34,7 @@ export function createMessageIntake(
 
   function remember(event: NostrEvent, key: string | null): void {
     seen.set(event.id, key);
-    if (seen.size > MOST_SEEN) seen.delete(seen.keys().next().value ?? '');
+    if (seen.size > MOST_SEEN + held.list.length) seen.delete(seen.keys().next().value ?? '');
   }
 
   return {

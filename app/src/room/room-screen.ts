@@ -8,8 +8,8 @@ import { createOutboxDisplay } from '../chat/outbox/show-outbox.ts';
 import { followDelivery } from '../chat/room-delivery.ts';
 import { openRoomDraft } from '../chat/room-draft.ts';
 import type { PageFiles } from '../files/page-files.ts';
-import type { ReceiveFile } from '../files/received/attachment-block.tsx';
 import { createReceivedFile } from '../files/received/received-file.ts';
+import { createReceivedFiles } from '../files/received/received-files.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { DialogQueue } from '../ui/dialog-queue.ts';
 import { drawRoomBar } from './bar/bar-view.tsx';
@@ -108,8 +108,10 @@ export function createRoomScreen(needs: RoomScreenNeeds) {
     const actions = createMessageActions({ room, draft, queueMessage, nameOf, confirm, showStatus });
     const copy = (text: string) => void copyText(needs.bar.ownerDocument, text).then(showStatus);
 
-    const receive: ReceiveFile = (file, onChange) =>
-      createReceivedFile({ ...needs.receivedFiles, confirm, copy }, file, onChange);
+    const received = createReceivedFiles((sent, onChange) =>
+      createReceivedFile({ ...needs.receivedFiles, confirm, copy }, sent, onChange),
+    );
+    room.onClose(received.close);
 
     const records = needs.records();
     const delivery = followDelivery({
@@ -130,7 +132,7 @@ export function createRoomScreen(needs: RoomScreenNeeds) {
     const notes = createRoomNotes({ session, transport, clock, startedHere: room.access?.startedHere ?? false });
     room.onClose(notes.close);
     const message = chat.readOnly ? null : actions;
-    const rowActions = { message, copy, receive, delivery: deliveryActions };
+    const rowActions = { message, copy, receive: received.receive, delivery: deliveryActions };
     const log = needs.showLog(session, transport, rowActions, delivery, notes);
     room.onClose(log.close);
     const { title } = room;

@@ -4,24 +4,20 @@ import { fileFamilyLabel } from '../../../../lib/files/file-labels.ts';
 import { sanitiseFileName } from '../../../../lib/files/file-names.ts';
 import { formatFileSize } from '../file-size.ts';
 import type { ReceivedFile, ReceivedFileState } from './received-file.ts';
-
-export type SentFile = { readonly attachment: AttachmentRef; readonly sender: string };
-
-/** Gives a file its life on screen. */
-export type ReceiveFile = (file: SentFile, onChange: () => void) => ReceivedFile;
+import type { ReceiveFile, SentFile } from './received-files.ts';
 
 type BlockProps = SentFile & { readonly receive: ReceiveFile };
 
-/** One file of a message. It stays open for as long as the message is on screen. */
+/** One file of a message. */
 export class AttachmentBlock extends Component<BlockProps> {
-  readonly #file = this.props.receive(this.props, () => this.forceUpdate());
+  readonly #shown = this.props.receive(sentIn(this.props), () => this.forceUpdate());
 
   override componentWillUnmount(): void {
-    this.#file.close();
+    this.#shown.leave();
   }
 
   override render({ attachment }: BlockProps) {
-    const file = this.#file;
+    const { file } = this.#shown;
     const { state } = file;
     const { name, meta } = headOf(attachment, state);
     return (
@@ -56,6 +52,8 @@ export class AttachmentBlock extends Component<BlockProps> {
     );
   }
 }
+
+const sentIn = ({ attachment, sender }: SentFile): SentFile => ({ attachment, sender });
 
 function headOf(attachment: AttachmentRef, state: ReceivedFileState) {
   if (state.at === 'open') {

@@ -61,7 +61,7 @@ export interface ReceivedFile {
   copy(): Promise<void>;
   /** On the person's own server. */
   keep(): Promise<void>;
-  /** Its message has left the screen. */
+  /** Nobody will look at it any more. */
   close(): void;
 }
 

@@ -1,5 +1,6 @@
 import { Component } from 'preact';
-import { AttachmentBlock, type ReceiveFile } from '../../files/received/attachment-block.tsx';
+import { AttachmentBlock } from '../../files/received/attachment-block.tsx';
+import type { ReceiveFile } from '../../files/received/received-files.ts';
 import type { MessageActions } from '../send/message-actions.ts';
 import { type DeliveryMark, messageIdOf } from './delivery-marks.ts';
 import { type DeliveryActions, DeliveryTick } from './delivery-marks-view.tsx';
@@ -65,6 +66,7 @@ export class Message extends Component<MessageProps, MessageState> {
       <article
         class={classOf(row, look)}
         data-key={key}
+        data-at={sentAt}
         tabIndex={look.isEntrance ? 0 : -1}
         ref={(element) => {
           this.#element = element;

@@ -2,6 +2,8 @@
 export interface ReadingPlace {
   /** Whether the newest lines are in sight. The log then follows them. */
   readonly isAtLatest: boolean;
+  /** The first line in sight, unless the log follows the newest. */
+  readonly line: Element | undefined;
   /** Changes the log without moving what is being read. */
   keep(change: () => void): void;
   /** Changes what is being read itself. Its beginning stays where it is, also at the end of the log. */
@@ -72,6 +74,10 @@ export function createReadingPlace(viewport: HTMLElement, log: HTMLElement, onMo
     get isAtLatest() {
       remember();
       return isAtLatest;
+    },
+    get line() {
+      remember();
+      return line?.element;
     },
     keep(change) {
       // the event that tells of scrolling comes later than the scrolling

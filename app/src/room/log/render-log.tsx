@@ -2,6 +2,7 @@ import { render } from 'preact';
 import type { ReceiptHints } from '../../chat/receipt-hints.ts';
 import type { RoomNote } from '../people/room-notes.ts';
 import type { DeliveryMarks } from './delivery-marks.ts';
+import type { DrawnStretch } from './drawn-stretch.ts';
 import type { MessageRow } from './log-model.ts';
 import { Message, type RowActions } from './message-row.tsx';
 import { formatExactTime } from './message-time.ts';
@@ -15,6 +16,7 @@ export type LogContent = {
 };
 
 export type LogPicture = LogContent & {
+  readonly stretch: DrawnStretch;
   /** Long messages that are shown whole. */
   readonly open: ReadonlySet<string>;
   /** The message to which somebody was just led. */
@@ -44,31 +46,33 @@ export function renderLog(log: HTMLElement, picture: LogPicture, actions: LogAct
 }
 
 /** One list, so that a line stays the same element when others come in above it. */
-function linesOf({ rows, notes, delivery, hints, open, target, nowMs }: LogPicture, actions: RowActions) {
-  const notesAfter = Map.groupBy(notes, ({ at }) => rows.findLastIndex(({ sentAt }) => sentAt <= at));
+function linesOf(picture: LogPicture, actions: RowActions) {
+  const { rows, stretch, notes, delivery, hints, open, target, nowMs } = picture;
+  const { from, to } = stretch;
+  const notesAfter = Map.groupBy(notes, ({ at }) => rows.findLastIndex(({ sentAt }) => sentAt < at));
   const notesAt = (index: number) =>
     (notesAfter.get(index) ?? []).map((note) => <Note key={note.id} note={note} nowMs={nowMs} />);
-  const messages = rows.flatMap((row, index) => [
+  const messages = rows.slice(from, to).flatMap((row, index) => [
     <Message
       key={row.key}
       // whoever goes on after a note is named again
-      row={notesAfter.has(index - 1) ? { ...row, continuation: false } : row}
+      row={notesAfter.has(from + index - 1) ? { ...row, continuation: false } : row}
       look={{
         isOpen: open.has(row.key),
         isTarget: target === row.key,
-        isEntrance: index === rows.length - 1,
+        isEntrance: from + index === to - 1,
         delivery: delivery.get(row.key) ?? null,
         hint: hints.get(row.key) ?? null,
       }}
       actions={actions}
     />,
-    ...notesAt(index),
+    ...notesAt(from + index),
   ]);
-  return [...notesAt(-1), ...messages];
+  return from === 0 ? [...notesAt(-1), ...messages] : messages;
 }
 
 const Note = ({ note: { at, text }, nowMs }: { readonly note: RoomNote; readonly nowMs: number }) => (
-  <p class="log-note">
+  <p class="log-note" data-at={at}>
     {text} <time dateTime={new Date(at * 1000).toISOString()}>{formatExactTime(at, nowMs)}</time>
   </p>
 );

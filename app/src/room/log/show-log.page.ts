@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { messageKey, refOf } from '../../../../lib/chat/message.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { ANN, createSpokenRoom, MAX, said } from './log-fixture.ts';
@@ -30,7 +31,7 @@ async function openLog(count: number, actions: Parameters<ReturnType<typeof crea
   viewport.append(log);
   document.body.append(viewport, arrivals);
   const show = createLogScreen({ viewport, log, arrivals, clock, invite: () => {} });
-  const { close } = show(room.session, room.transport, actions, room.delivery, room.notes);
+  const { jumpTo, close } = show(room.session, room.transport, actions, room.delivery, room.notes);
   // after the first drawing, the next one comes at once
   await clock.pass(100);
   const row = (text: string) => {
@@ -43,6 +44,7 @@ async function openLog(count: number, actions: Parameters<ReturnType<typeof crea
     clock,
     start,
     show,
+    jumpTo,
     close,
     viewport,
     log,
@@ -54,6 +56,9 @@ async function openLog(count: number, actions: Parameters<ReturnType<typeof crea
     fromEnd: () => viewport.scrollHeight - viewport.clientHeight - viewport.scrollTop,
   };
 }
+
+/** Scrolling is told before it. */
+const nextFrame = () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
 
 const newMessages = page.getByRole('button', { name: 'New messages' });
 
@@ -95,6 +100,50 @@ test('older messages come in above the one that is being read', async () => {
   await log.clock.pass(100);
   expect(log.texts().slice(0, 2)).toEqual(['Older 0', 'Older 1']);
   expect(log.topOf('Message 0')).toBe(place);
+});
+
+test('a long conversation passes by without a gap, and its end leads to the newest message', async () => {
+  const log = await openLog(1000);
+  const drawn = () => log.texts().map((text) => Number(text?.split(' ')[1]));
+  const scrollBy = async (distance: number) => {
+    const inSight = [...log.log.children].find((row) => row.getBoundingClientRect().top >= 0) as Element;
+    const [top, from] = [inSight.getBoundingClientRect().top, log.viewport.scrollTop];
+    log.viewport.scrollTop += distance;
+    const moved = log.viewport.scrollTop - from;
+    await nextFrame();
+    expect(inSight.getBoundingClientRect().top).toBeCloseTo(top - moved, 0);
+    const numbers = drawn();
+    expect(numbers).toEqual(numbers.map((_, index) => Number(numbers[0]) + index));
+  };
+  for (let step = 0; step < 200 && log.viewport.scrollTop > 0; step++) await scrollBy(-1500);
+  expect(drawn()[0]).toBe(0);
+  for (let step = 0; step < 10; step++) await scrollBy(1500);
+  expect(drawn()).not.toContain(999);
+
+  log.viewport.scrollTop = log.viewport.scrollHeight;
+  await nextFrame();
+  expect(drawn().at(-1)).toBe(999);
+  expect(log.fromEnd()).toBeLessThanOrEqual(1);
+});
+
+test('one is led to a message far back, stays there while others write, and gets back', async () => {
+  const log = await openLog(1000);
+  const far = said(ANN, 'Far back', log.start + 100);
+  log.arrive(far);
+  await log.clock.pass(100);
+  expect(log.texts()).not.toContain('Far back');
+  log.jumpTo(messageKey(refOf(far)));
+  const place = log.topOf('Far back');
+  expect(place).toBeGreaterThan(0);
+  expect(place).toBeLessThan(300);
+  await nextFrame();
+  log.arrive(said(ANN, 'below', nowSeconds(log.clock)));
+  await log.clock.pass(3000);
+  expect(log.topOf('Far back')).toBe(place);
+
+  (newMessages.element() as HTMLElement).click();
+  expect(log.texts().at(-1)).toBe('below');
+  expect(log.fromEnd()).toBeLessThanOrEqual(1);
 });
 
 test('what was selected stays selected when a message arrives', async () => {

@@ -9,6 +9,7 @@ import type { PoolView } from '../../relays/pool-view.ts';
 import type { RoomNotes } from '../people/room-notes.ts';
 import { createArrivals } from './arrivals.ts';
 import { deliveryMarks } from './delivery-marks.ts';
+import { moveStretch, NEWEST } from './drawn-stretch.ts';
 import { messageRows } from './log-model.ts';
 import type { RowActions } from './message-row.tsx';
 import { loadOlderOnDemand } from './older-messages.ts';
@@ -64,14 +65,15 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
     let content: LogContent = { rows: [], notes: [], delivery: new Map(), hints: new Map(), nowMs: clock.nowMs() };
     /** Also those who have left since the room was opened. */
     const agents = new Map<string, CalledAgent>();
+    let stretch = { from: 0, to: 0, middle: NEWEST };
     let hasNews = false;
     let target: string | null = null;
     let forgetTarget = () => {};
 
     const place = createReadingPlace(viewport, log, () => {
-      if (!hasNews || !place.isAtLatest) return;
-      hasNews = false;
-      paint();
+      const isUpToDate = hasNews && place.isAtLatest;
+      if (isUpToDate) hasNews = false;
+      if (isUpToDate || stretchNow().middle !== stretch.middle) paint();
     });
     const older = loadOlderOnDemand({ viewport, conversation: chat, clock });
     const ears = createArrivals(arrivals, clock);
@@ -87,24 +89,40 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
       },
       jumpTo(key: string) {
         forgetTarget();
-        show(key);
+        const sentAt = content.rows.find((row) => row.key === key)?.sentAt;
+        if (sentAt === undefined) return;
+        const around = moveStretch(content.rows, sentAt, stretch);
+        const isFar = around.middle !== stretch.middle;
+        stretch = around;
+        target = key;
+        place.unfold(drawRows);
         forgetTarget = clock.later(() => show(null), TARGET_MS);
         const isCalm = log.ownerDocument.defaultView?.matchMedia('(prefers-reduced-motion: reduce)').matches;
         const row = elementOf(key) as HTMLElement | undefined;
         row?.focus({ preventScroll: true });
-        row?.scrollIntoView({ block: 'center', behavior: isCalm ? 'auto' : 'smooth' });
+        row?.scrollIntoView({ block: 'center', behavior: isCalm || isFar ? 'auto' : 'smooth' });
       },
       toLatest() {
-        place.toLatest();
+        toLatest();
         // the button that was pressed goes away
         viewport.focus({ preventScroll: true });
       },
     };
+    /** A stretch moves on before its end is in sight. Whoever gets there has jumped, and wants to see the newest. */
+    const readingAt = () => (place.isAtLatest ? NEWEST : Number(place.line?.getAttribute('data-at') ?? stretch.middle));
+    const stretchNow = () => moveStretch(content.rows, readingAt(), stretch);
     const drawRows = () => {
       const isWaiting = !isAnswered || !transport.connected;
-      renderLog(log, { ...content, open, target, hasNews, isWaiting }, actions);
+      renderLog(log, { ...content, stretch, open, target, hasNews, isWaiting }, actions);
     };
-    const paint = () => place.keep(drawRows);
+    const paint = () => {
+      stretch = stretchNow();
+      place.keep(drawRows);
+    };
+    const toLatest = () => {
+      place.toLatest();
+      paint();
+    };
     const show = (key: string | null) => {
       target = key;
       paint();
@@ -163,7 +181,10 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
       for (const each of endings.splice(0)) each();
     };
     endShown = end;
-    const focusLatest = () => (log.querySelector('.msg[tabindex="0"]') as HTMLElement | null)?.focus();
+    const focusLatest = () => {
+      toLatest();
+      (log.querySelector('.msg[tabindex="0"]') as HTMLElement | null)?.focus();
+    };
     return { jumpTo: actions.jumpTo, focusLatest, close: end };
   };
 }

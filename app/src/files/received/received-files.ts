@@ -1,0 +1,48 @@
+import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
+import type { ReceivedFile } from './received-file.ts';
+
+export type SentFile = { readonly attachment: AttachmentRef; readonly sender: string };
+
+/** Gives a file its life on screen, and hears of its changes until it leaves. */
+export type ReceiveFile = (sent: SentFile, onChange: () => void) => ShownFile;
+
+export type ShownFile = { readonly file: ReceivedFile; leave(): void };
+
+type KeptFile = { readonly file: ReceivedFile; readonly listeners: Set<() => void> };
+
+/** The files of a room. What somebody has begun to open stays open while they read elsewhere in the conversation. */
+export function createReceivedFiles(create: (sent: SentFile, onChange: () => void) => ReceivedFile) {
+  const files = new Map<string, KeptFile>();
+
+  function take(name: string, sent: SentFile): KeptFile {
+    const known = files.get(name);
+    if (known) return known;
+    const listeners = new Set<() => void>();
+    const file = create(sent, () => {
+      for (const listener of listeners) listener();
+    });
+    files.set(name, { file, listeners });
+    return { file, listeners };
+  }
+
+  const receive: ReceiveFile = (sent, onChange) => {
+    const name = JSON.stringify([sent.sender, sent.attachment]);
+    const { file, listeners } = take(name, sent);
+    listeners.add(onChange);
+    return {
+      file,
+      leave() {
+        listeners.delete(onChange);
+        if (listeners.size === 0 && file.state.at === 'closed') files.delete(name);
+      },
+    };
+  };
+
+  return {
+    receive,
+    close() {
+      for (const { file } of files.values()) file.close();
+      files.clear();
+    },
+  };
+}
