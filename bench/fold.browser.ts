@@ -41,7 +41,7 @@ function fold(runs: number): readonly number[] {
   const messages = busyRoom();
   return Array.from({ length: runs }, () => {
     const begin = performance.now();
-    const { stream } = buildConversation(messages);
+    const { stream } = buildConversation([...messages]);
     const reactions = reactionIndex(messages);
     for (const { original, shown } of stream) {
       reactions.for({ messageId: original.id, participant: original.participant });

@@ -29,7 +29,17 @@ type Draft = { -readonly [Field in keyof ConversationEntry]: ConversationEntry[F
 /** Edits of edits and replies to replies are followed this far, so that no circle is followed for ever. */
 const MAX_HOPS = 8;
 
+/** Several parts of a screen look at the same messages. */
+const known = new WeakMap<readonly ChatMessage[], ConversationView>();
+
+/** The list must not change afterwards: its view is made once. */
 export function buildConversation(messages: readonly ChatMessage[]): ConversationView {
+  const view = known.get(messages) ?? build(messages);
+  known.set(messages, view);
+  return view;
+}
+
+function build(messages: readonly ChatMessage[]): ConversationView {
   const sorted = messages.toSorted(compareMessages);
   const entries = new Map<string, Draft>();
   for (const message of sorted) {

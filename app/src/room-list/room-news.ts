@@ -55,14 +55,8 @@ function whoIsHere(names: readonly string[]): string | null {
   return named.length === 1 ? `${last} is here` : `${named.slice(0, -1).join(', ')} and ${last} are here`;
 }
 
-/** The list is drawn more often than anybody writes. */
-const known = new WeakMap<readonly ChatMessage[], ChatMessage | null>();
-
 function latestOf(messages: readonly ChatMessage[]): ChatMessage | null {
-  const found = known.get(messages);
-  if (found !== undefined) return found;
   const entries = [...buildConversation(messages).byKey.values()];
   const latest = entries.findLast(({ original, retracted }) => !retracted && isOrdinaryMessage(original));
-  known.set(messages, latest?.shown ?? null);
   return latest?.shown ?? null;
 }

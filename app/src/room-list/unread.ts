@@ -14,15 +14,9 @@ export type Reader = {
 /** Gives what counts the unread messages of a conversation that begins at or before the read mark. */
 export function createUnreadCount(reader: Reader, policy: RoomPolicy | undefined) {
   const direct = policy?.members?.length === 2 && policy.members.includes(reader.participant);
-  let counted: readonly ChatMessage[] = [];
-  let entries: readonly ConversationEntry[] = [];
-
   return (messages: readonly ChatMessage[], here: readonly NamedMember[], read: ReadUpTo): UnreadCounts => {
-    // the list is drawn again every few seconds, and seldom for this conversation
-    if (messages !== counted) entries = [...buildConversation(messages).byKey.values()];
-    counted = messages;
     const members = [...here, reader];
-    const kinds = entries
+    const kinds = [...buildConversation(messages).byKey.values()]
       .filter((entry) => isUnread(entry, read))
       .map(({ original }) => attentionKind(original, reader.participant, members, { direct }));
     return {
