@@ -23,6 +23,8 @@ export class PoolSubscription {
   readonly #needs: PoolSubscriptionNeeds;
   readonly #requests = new Map<string, StandingRequest>();
   readonly #seen = new Set<string>();
+  /** Events of which a copy waits, and may be checked on another thread meanwhile. */
+  readonly #ahead = new Set<string>();
   /** The relays whose stored events are still awaited. */
   readonly #owing = new Set<string>();
   #stopDeadline = () => {};
@@ -79,7 +81,11 @@ export class PoolSubscription {
         if (this.#seen.has(event.id)) return;
         inSlices(
           () => this.#receive(event, url),
-          (waiting) => checksAhead?.add(event, waiting),
+          (waiting) => {
+            // the copies of other relays will have been seen by then
+            if (!this.#ahead.has(event.id)) checksAhead?.add(event, waiting);
+            this.#ahead.add(event.id);
+          },
         );
       },
       onAnswered: () => inSlices(() => this.#answered(url)), // behind the events that still wait
@@ -87,6 +93,7 @@ export class PoolSubscription {
   }
 
   #receive(event: NostrEvent, url: string): void {
+    this.#ahead.delete(event.id);
     // seen is what was verified: a forged copy from one relay must not hide the real event of another
     if (this.#ended || this.#seen.has(event.id) || !this.#needs.verify(event)) return;
     this.#seen.add(event.id);

@@ -99,6 +99,11 @@ export class RelayLink {
     return this.#barred;
   }
 
+  /** Whether others use its connections as well. */
+  get shared(): boolean {
+    return this.#needs.sharedSockets !== undefined;
+  }
+
   /** How long a dial may take because a person has to approve it; else 0. */
   get approvalMs(): number {
     return this.#needs.approvalMs ?? 0;
@@ -106,8 +111,7 @@ export class RelayLink {
 
   /** When the relay last said anything, or let a connection be made. */
   get heardAt(): number {
-    const { sharedSockets, url } = this.#needs;
-    return Math.max(this.#client?.heardAt ?? 0, this.record.lastConnectedAt ?? 0, sharedSockets?.lastHeard(url) ?? 0);
+    return Math.max(this.#client?.heardAt ?? 0, this.record.lastConnectedAt ?? 0);
   }
 
   note(news: RelayRecord): void {

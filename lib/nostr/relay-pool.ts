@@ -142,11 +142,14 @@ export class RelayPool implements Transport {
     this.setRelays(this.#relays);
   }
 
-  /** Asks each relay that has been quiet for a while whether it is still there, and replaces dead connections. */
+  /**
+   * Asks each relay that has been quiet for a while whether it is still there, and replaces dead connections. Shared ones are
+   * not for one pool to ask about.
+   */
   async probe(timeoutMs = PROBE_MS): Promise<void> {
     const { clock, probeQuietMs = PROBE_QUIET_MS } = this.#needs;
     const quietSince = clock.nowMs() - probeQuietMs;
-    const quiet = [...this.#links.values()].filter((link) => link.heardAt <= quietSince);
+    const quiet = [...this.#links.values()].filter((link) => !link.shared && link.heardAt <= quietSince);
     await Promise.all(quiet.map((link) => this.#probe(link, timeoutMs)));
   }
 

@@ -133,6 +133,53 @@ test('a relay that says it has too many subscriptions gets fewer on one connecti
   expect(opened).toHaveLength(2);
 });
 
+test('what a relay takes on no full connection is asked on another, and all later ones hold fewer', () => {
+  const { opened, socket, openLane } = setUp();
+  const [ann, bob] = [openLane(), openLane()];
+  socket(0).open();
+  ann.ask(10, 'chat');
+  bob.ask(1, 'lookup', LOOKUP);
+  const refuse = (at: number, id: string) => socket(at).say('CLOSED', id, 'error: too many concurrent REQs');
+  refuse(0, 'kb');
+  socket(1).open();
+  expect(socket(1).sent).toEqual([['REQ', 'k1', LOOKUP]]);
+  expect(bob.told).toEqual([['open']]);
+  ann.ask(10, 'more');
+  expect(opened).toHaveLength(3);
+
+  socket(2).open(); // where not even one is taken, asking elsewhere would go on for ever
+  refuse(2, 'k1');
+  expect(ann.told.at(-1)).toEqual(['message', '["CLOSED","more9","error: too many concurrent REQs"]']);
+});
+
+test('a connection that died without a word is found, and the others to the same relay stay', async () => {
+  const { clock, socket, sockets, openLane } = setUp();
+  const ann = openLane();
+  socket(0).open();
+  ann.ask(16, 'chat');
+  const bob = openLane();
+  socket(1).open();
+  bob.ask(1, 'chat');
+  socket(0).say('EOSE', 'k1');
+  sockets.probe(); // just heard
+  await clock.pass(30_000);
+  expect(socket(0).all('REQ')).toHaveLength(16);
+
+  bob.send('EVENT', { id: EVENT_ID });
+  sockets.probe();
+  socket(0).say('EOSE', 'probe');
+  await clock.pass(3_000);
+  expect(socket(0).sent.at(-1)).toEqual(['CLOSE', 'probe']);
+  expect(bob.told).toEqual([['open']]); // a large event may keep the line busy
+
+  await clock.pass(60_000);
+  sockets.probe();
+  socket(0).say('EOSE', 'probe');
+  await clock.pass(3_000);
+  expect(bob.told.at(-1)).toEqual(['close', 1006, 'relay stopped answering', false]);
+  expect(ann.told.map(([type]) => type)).not.toContain('close');
+});
+
 test('a connection that nobody uses waits a moment for the next pool', async () => {
   const { clock, opened, socket, openLane } = setUp();
   const first = openLane();

@@ -31,9 +31,18 @@ export class SocketMultiplexer implements SharedSockets {
     for (const socket of this.#socketsTo(url)) if (socket.heardAt < sinceMs) socket.close('relay stopped answering');
   }
 
+  /** Ends the connections that are dead without knowing it. */
+  probe(): void {
+    for (const socket of this.#all()) socket.probe();
+  }
+
   /** For a network that changed under the sockets: some of them are dead and don't know it. */
   closeAll(): void {
-    for (const socket of [...this.#sockets.values()].flat()) socket.close('network changed');
+    for (const socket of this.#all()) socket.close('network changed');
+  }
+
+  #all(): readonly SharedRelaySocket[] {
+    return [...this.#sockets.values()].flat();
   }
 
   #socketsTo(url: string): readonly SharedRelaySocket[] {
@@ -49,6 +58,7 @@ export class SocketMultiplexer implements SharedSockets {
     const socket = new SharedRelaySocket({
       ...this.#needs,
       url,
+      mostTaken: Math.min(...this.#socketsTo(url).map(({ mostTaken }) => mostTaken)),
       onClosed: () => {
         const others = this.#socketsTo(url).filter((each) => each !== socket);
         if (others.length > 0) this.#sockets.set(key, others);

@@ -1,5 +1,6 @@
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../lib/flow/clock.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { followAccount } from '../account-rooms/follow-account.ts';
 import type { JoinedRoom, RoomContext } from '../room/state/room-context.ts';
 import { createNewsBook } from '../room-list/news-book.ts';
@@ -9,7 +10,7 @@ import { newsOfShownRoom } from '../room-list/shown-room.ts';
 import { watchRooms } from '../room-list/watch-rooms.ts';
 import { type SavedRoomWatch, watchSavedRoom } from '../room-list/watch-saved-room.ts';
 import { keptParticipantKey } from '../room-records/participant-key.ts';
-import type { SavedRoom } from '../room-records/saved-room.ts';
+import { loadSavedRoom, type SavedRoom } from '../room-records/saved-room.ts';
 import { drawStart } from '../shell/start-view.tsx';
 import type { ConnectedPerson } from './connect-person.ts';
 import type { ConnectedWaysIn } from './connect-ways-in.ts';
@@ -24,7 +25,7 @@ export type ConnectedRoomList = {
 };
 
 /** A hundred rooms have their first news within seconds, and are drawn a few times meanwhile. */
-const DRAW_TOGETHER_MS = 100;
+const TOGETHER_MS = 100;
 
 /** The person's rooms, what is new in them, and how far the person has read. */
 export function connectRoomList(
@@ -43,7 +44,7 @@ export function connectRoomList(
     account: person.account,
     records: person.records,
     openPool: () => relays.pool('default'),
-    changed: () => update(),
+    changed: readSoon,
   });
   const drawRows = createRoomList({
     element: byId('rooms'),
@@ -54,22 +55,28 @@ export function connectRoomList(
   });
 
   let rooms: readonly SavedRoom[] = [];
-  let watchedBy = person.records();
+  /** Whose rooms these are. Null before they were read. */
+  let readFrom: KeyValueStore | null = null;
   let unread = 0;
   let stopWaiting: (() => void) | null = null;
+  let stopWaitingToRead: (() => void) | null = null;
 
   function open(room: SavedRoom): SavedRoomWatch | null {
-    const records = person.records();
-    const visitor = keptParticipantKey(records);
     const watched = watchSavedRoom(room, {
-      ...{ store: records, settings: store, clock, random: Math.random, lock, relays, archives },
-      participant: person.account.remembered?.pubkey ?? (visitor ? publicKeyOf(visitor) : ''),
+      ...{ store: person.records(), settings: store, clock, random: Math.random, lock, relays, archives },
+      participant: newcomer,
       name: person.name(),
       changed: drawSoon,
-      ended: update,
+      ended: readSoon,
     });
     if (watched) book.ask(room.roomId, watched);
     return watched;
+  }
+
+  /** As whom the person goes into rooms that are new to them. */
+  function newcomer(): string {
+    const visitor = keptParticipantKey(person.records());
+    return person.account.remembered?.pubkey ?? (visitor ? publicKeyOf(visitor) : '');
   }
 
   const isToBeWatched = ({ link, endedAt, endsAt = Number.POSITIVE_INFINITY }: SavedRoom) =>
@@ -81,11 +88,28 @@ export function connectRoomList(
   }
 
   function update(): void {
-    if (watchedBy !== person.records()) forgetNews();
-    watchedBy = person.records();
+    if (readFrom !== person.records()) {
+      read();
+      return;
+    }
+    // at once, because the person may have pressed on a row
+    draw();
+    readSoon();
+  }
+
+  function read(): void {
+    stopWaitingToRead?.();
+    stopWaitingToRead = null;
+    if (readFrom !== person.records()) forgetNews();
+    readFrom = person.records();
     rooms = savedRooms.list();
     draw();
     watches.watch(network.nostr ? rooms.filter(isToBeWatched) : []);
+  }
+
+  /** Every record has to be unsealed, and changes come in bursts. */
+  function readSoon(): void {
+    stopWaitingToRead ??= clock.later(read, TOGETHER_MS);
   }
 
   function draw(): void {
@@ -98,7 +122,7 @@ export function connectRoomList(
   }
 
   function drawSoon(): void {
-    stopWaiting ??= clock.later(draw, DRAW_TOGETHER_MS);
+    stopWaiting ??= clock.later(draw, TOGETHER_MS);
   }
 
   network.listen(() => {
@@ -115,13 +139,15 @@ export function connectRoomList(
       savedRooms.entered(room);
       const news = { store: person.records(), clock, random: Math.random, name: person.name(), changed: drawSoon };
       book.ask(roomId, newsOfShownRoom(room, joined, news));
-      room.on('title', update);
+      room.on('title', readSoon);
       const onRead = (at: number, ids: readonly string[]) => {
         savedRooms.read(roomId, at, ids);
-        update();
+        const saved = loadSavedRoom(person.records(), roomId);
+        rooms = rooms.map((each) => (saved && each.roomId === roomId ? saved : each));
+        drawSoon();
       };
       room.onClose(noteWhatIsRead(chat, { viewport: byId('chatViewport'), clock, onRead }));
-      update();
+      readSoon();
     },
   };
 }

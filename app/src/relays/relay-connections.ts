@@ -44,7 +44,6 @@ type SharedPool = {
   readonly pool: RelayPool;
   readonly scope: RelayScope;
   readonly hints: readonly RelayHint[];
-  readonly stopProbing: () => void;
   holders: number;
 };
 
@@ -59,6 +58,7 @@ export class RelayConnections {
   readonly #grants = new IdentityGrants();
   readonly #sharedSockets: SocketMultiplexer;
   readonly #pools = new Map<string, SharedPool>();
+  #stopProbing: (() => void) | null = null;
 
   /** Asks every pool whether its connections still live: for a page that was hidden, or a network that was gone. */
   readonly probeAll: () => Promise<void>;
@@ -69,7 +69,7 @@ export class RelayConnections {
     this.#choices = new RelayChoices(store, builtIn);
     this.#marks = new CircleMarks(store);
     this.#sharedSockets = new SocketMultiplexer(needs);
-    this.probeAll = createProbeRounds(this.#probeNeeds(), () => [...this.#pools.values()].map(({ pool }) => pool));
+    this.probeAll = createProbeRounds(this.#probeNeeds(), () => this.#probe([...this.#pools.values()]));
   }
 
   /** The relays that a pool of this scope uses. Throws what is wrong with the hints. */
@@ -240,7 +240,16 @@ export class RelayConnections {
         },
       }),
     });
-    return { pool, scope, hints, holders: 0, stopProbing: probeRegularly(pool, this.#probeNeeds()) };
+    this.#stopProbing ??= probeRegularly(this.#probeNeeds(), () => {
+      void this.#probe([...this.#pools.values()].filter((each) => !each.pool.publishing));
+    });
+    return { pool, scope, hints, holders: 0 };
+  }
+
+  /** Finds connections that are dead without knowing it. What it found stands in the pools' health. */
+  async #probe(pools: readonly SharedPool[]): Promise<void> {
+    this.#sharedSockets.probe();
+    await Promise.allSettled(pools.map(({ pool }) => pool.probe()));
   }
 
   /** What was published through a closed view still goes out to the slower relays. */
@@ -248,8 +257,10 @@ export class RelayConnections {
     await shared.pool.settled();
     if (shared.holders > 0) return;
     if (this.#pools.get(key) === shared) this.#pools.delete(key);
-    shared.stopProbing();
     shared.pool.close();
+    if (this.#pools.size > 0) return;
+    this.#stopProbing?.();
+    this.#stopProbing = null;
   }
 
   /** A pool whose relays stay the same keeps its connections. */

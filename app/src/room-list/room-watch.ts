@@ -123,9 +123,15 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
       isRemoved,
       ...options,
     });
-  const writer = writerOf(needs, roomId);
-  const canSend = () =>
-    keys.standing === 'current' && writer !== undefined && credentialExpiry(writer.credential) > nowSeconds(clock);
+  const { credential, deviceSk } = needs.device ?? {};
+  const writer = credential && deviceSk ? { credential, deviceSk } : undefined;
+  /** Most rooms have nothing to confirm, and this check takes longer than all else that opens a watch. */
+  let isOwn: boolean | null = null;
+  function canSend(): boolean {
+    if (!writer || keys.standing !== 'current') return false;
+    isOwn ??= isOwnPass(writer, needs, roomId);
+    return isOwn && credentialExpiry(writer.credential) > nowSeconds(clock);
+  }
   const chat = policy?.quiet ? null : openLog({ since: readAt || undefined, writer, canSend });
   const control = openLog({ channel: CONTROL_CHANNEL });
   const countUnread = createUnreadCount({ participant, name: needs.selfName }, policy);
@@ -185,10 +191,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
   };
 }
 
-function writerOf({ device, participant, clock }: RoomWatchNeeds, roomId: string): Writer | undefined {
-  if (!device?.credential) return undefined;
-  const { credential, deviceSk } = device;
+function isOwnPass({ credential, deviceSk }: Writer, { participant, clock }: RoomWatchNeeds, roomId: string): boolean {
   const pass = verifyDeviceCredential(credential, { roomId, now: nowSeconds(clock) });
-  const isOwn = pass.ok && pass.participant === participant && pass.device === publicKeyOf(deviceSk);
-  return isOwn ? { credential, deviceSk } : undefined;
+  return pass.ok && pass.participant === participant && pass.device === publicKeyOf(deviceSk);
 }

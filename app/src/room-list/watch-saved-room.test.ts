@@ -50,7 +50,7 @@ async function setUp() {
       ...{ store, settings: store, clock, random: () => 0, relays: { pool } },
       archives: { of: () => NO_ARCHIVE, forgetEpochs: async () => {}, forgetRoom: async () => {} },
       lock: async (_name, work) => work(),
-      ...{ participant: '', name: null, changed() {}, ended },
+      ...{ participant: () => '', name: null, changed() {}, ended },
     });
   };
   const open = () => keepAdmission(store, deriveInvitationId(invitation), { roomSecret: secret }, now);

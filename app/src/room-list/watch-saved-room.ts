@@ -28,7 +28,7 @@ export type SavedRoomWatchNeeds = {
   readonly relays: Pick<RelayConnections, 'pool'>;
   readonly archives: RoomArchives;
   /** As whom the person goes into rooms that are new to them. */
-  readonly participant: string;
+  participant(): string;
   readonly name: string | null;
   /** There is other news. */
   changed(): void;
@@ -44,7 +44,7 @@ export type SavedRoomWatch = { readonly watch: RoomWatch; readonly participant: 
  */
 export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): SavedRoomWatch | null {
   const { store, clock, archives } = needs;
-  const { roomId, joinedAs: participant = needs.participant, readAt } = saved;
+  const { roomId, joinedAs: participant = needs.participant(), readAt } = saved;
   const approved = createApprovedRooms({ store, clock, lock: needs.lock });
   const { invitation, secret, policy, relays } = parseRoomLink(saved.link);
   const known = createKnownAdmissions({ store, clock, approved, participant: () => participant });

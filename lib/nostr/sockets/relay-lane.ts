@@ -10,7 +10,11 @@ export type RelayLaneNeeds = {
   place(preferred?: readonly SharedRelaySocket[]): SharedRelaySocket;
 };
 
-type Route = { readonly socket: SharedRelaySocket; readonly wireId: string };
+type Route = {
+  readonly socket: SharedRelaySocket;
+  readonly wireId: string;
+  readonly filters: readonly unknown[];
+};
 
 /** Lookups by id are short: they may overfill the lane's first connection by so many before they open another. */
 const LOOKUP_ALLOWANCE = 3;
@@ -82,6 +86,12 @@ export class RelayLane extends OwnSocket implements Carried {
     socket.leave(this);
   }
 
+  moveOut(id: string): void {
+    const filters = this.#routes.get(id)?.filters;
+    this.forget(id);
+    if (filters) this.#request(id, filters);
+  }
+
   #request(id: string, filters: readonly unknown[]): void {
     const route = this.#routes.get(id) ?? this.#routeFor(id, filters);
     route.socket.write(JSON.stringify(['REQ', route.wireId, ...filters]));
@@ -91,7 +101,7 @@ export class RelayLane extends OwnSocket implements Carried {
     const lookup = filters.length > 0 && filters.every((filter) => isRecord(filter) && Array.isArray(filter.ids));
     const atHome = lookup && this.#home.hasRoom(LOOKUP_ALLOWANCE);
     const socket = atHome ? this.#home : this.#needs.place([...this.#carriers]);
-    const route = { socket, wireId: socket.carry(this, id) };
+    const route = { socket, wireId: socket.carry(this, id), filters };
     this.#routes.set(id, route);
     this.#join(socket);
     return route;

@@ -1,3 +1,4 @@
+import { randomBytes, toHex } from '../../crypto/bytes.ts';
 import type { Clock } from '../../flow/clock.ts';
 import type { OpenSocket, RelaySocket } from '../relay-client.ts';
 import { tooManySubscriptions } from '../relay-texts.ts';
@@ -9,12 +10,16 @@ export type Carried = {
   deliver(frame: string): void;
   /** The relay ended this subscription. */
   forget(subscriptionId: string): void;
+  /** The relay takes this subscription, but not on the same connection as so many others. */
+  moveOut(subscriptionId: string): void;
 };
 
 export type SharedRelaySocketNeeds = {
   readonly url: string;
   readonly openSocket: OpenSocket;
   readonly clock: Clock;
+  /** What other connections to the relay have shown. */
+  readonly mostTaken: number;
   onClosed(): void;
 };
 
@@ -27,6 +32,8 @@ const LINGER_MS = 3_000;
 const LONGEST_DIAL_MS = 7_000;
 const MOST_PENDING = 256;
 const LONGEST_PENDING_MS = 60_000;
+const PROBE_QUIET_MS = 30_000;
+const PROBE_MS = 3_000;
 
 /** Frames are told apart by their beginning: nobody needs to parse a large event only to see whose it is. */
 const ABOUT_SUBSCRIPTION = /^\s*\[\s*"(EVENT|EOSE|CLOSED)"\s*,\s*"([^"\\]*)"/;
@@ -38,6 +45,8 @@ export class SharedRelaySocket {
   state: 'connecting' | 'open' | 'closed' = 'connecting';
   /** Milliseconds since 1970; 0 before the first frame. */
   heardAt = 0;
+  /** So many subscriptions the relay takes on one connection, as far as it has said. */
+  mostTaken: number;
 
   readonly #needs: SharedRelaySocketNeeds;
   readonly #members = new Set<Carried>();
@@ -46,13 +55,14 @@ export class SharedRelaySocket {
   readonly #pending = new Map<string, Acknowledgement>();
   #queue: string[] = [];
   #socket: RelaySocket | null = null;
-  #budget = SUBSCRIPTIONS_PER_SOCKET;
   #lastId = 0;
+  #openedAt = 0;
   #stopLinger = () => {};
   readonly #stopDialling: () => void;
 
   constructor(needs: SharedRelaySocketNeeds) {
     this.#needs = needs;
+    this.mostTaken = needs.mostTaken;
     this.#stopDialling = needs.clock.later(() => this.close('connection failed'), LONGEST_DIAL_MS);
     try {
       this.#socket = needs.openSocket(needs.url);
@@ -64,7 +74,8 @@ export class SharedRelaySocket {
   }
 
   hasRoom(allowance = 0): boolean {
-    return this.state !== 'closed' && this.#subscriptions.size < this.#budget + allowance;
+    const most = Math.min(SUBSCRIPTIONS_PER_SOCKET + allowance, this.mostTaken);
+    return this.state !== 'closed' && this.#subscriptions.size < most;
   }
 
   join(lane: Carried): void {
@@ -97,6 +108,21 @@ export class SharedRelaySocket {
     this.#pending.set(eventId, { lanes: (known?.lanes ?? new Set()).add(lane), at: now });
   }
 
+  /** A connection can be dead without knowing it: one on which nothing has come for a while must answer now. */
+  probe(): void {
+    const { clock } = this.#needs;
+    const askedAt = clock.nowMs();
+    // an answer would have to wait until a large event has gone out
+    const isPublishing = [...this.#pending.values()].some(({ at }) => askedAt - at < LONGEST_PENDING_MS);
+    const isQuiet = askedAt - Math.max(this.heardAt, this.#openedAt) >= PROBE_QUIET_MS;
+    if (this.state !== 'open' || isPublishing || !isQuiet) return;
+    this.write(JSON.stringify(['REQ', 'probe', { ids: [toHex(randomBytes(32))], limit: 1 }]));
+    clock.later(() => {
+      if (this.heardAt < askedAt) this.close('relay stopped answering');
+      else this.write(JSON.stringify(['CLOSE', 'probe']));
+    }, PROBE_MS);
+  }
+
   write(frame: string): void {
     if (this.state === 'connecting') this.#queue.push(frame);
     else if (this.state === 'open') this.#socket?.send(frame);
@@ -124,6 +150,7 @@ export class SharedRelaySocket {
   #listen(socket: RelaySocket): void {
     socket.onopen = () => {
       this.state = 'open';
+      this.#openedAt = this.#needs.clock.nowMs();
       this.#stopDialling();
       for (const frame of this.#queue) socket.send(frame);
       this.#queue = [];
@@ -145,6 +172,11 @@ export class SharedRelaySocket {
       const { lane, id } = subscription;
       if (type === 'CLOSED') {
         this.#subscriptions.delete(wireId);
+        if (tooManySubscriptions(frame) && this.#subscriptions.size > 0) {
+          this.mostTaken = this.#subscriptions.size;
+          lane.moveOut(id);
+          return;
+        }
         lane.forget(id);
       }
       const beforeId = start.slice(0, -wireId.length - 2);
@@ -158,7 +190,7 @@ export class SharedRelaySocket {
       for (const lane of waiting) lane.deliver(frame);
       return;
     }
-    if (NOTICE.test(frame) && tooManySubscriptions(frame)) this.#budget = Math.max(1, this.#subscriptions.size - 1);
+    if (NOTICE.test(frame) && tooManySubscriptions(frame)) this.mostTaken = Math.max(1, this.#subscriptions.size - 1);
     for (const lane of [...this.#members]) lane.deliver(frame);
   }
 
