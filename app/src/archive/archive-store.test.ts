@@ -169,7 +169,8 @@ test('a record that is damaged or gone leaves a gap that is told', async () => {
   expect(await streams.read(STREAM, ALL)).toMatchObject({ gap: 'missing', events: { length: 9 } });
 
   await database.clear('keys');
-  for (const attempt of [streams.read(STREAM, ALL), streams.add(STREAM, messages(10, 11))]) {
+  const later = createStoredStreams({ database: 'damaged' });
+  for (const attempt of [later.read(STREAM, ALL), later.add(STREAM, messages(10, 11))]) {
     await expect(attempt).rejects.toThrow('The device key for saved history is unavailable.');
   }
   expect([await database.count('keys'), await database.count('events')]).toEqual([0, 9]);

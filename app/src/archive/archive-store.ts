@@ -7,6 +7,7 @@ import {
 import {
   ARCHIVE_DATABASE,
   type ArchiveDatabase,
+  type ArchiveKeys,
   archiveConnection,
   type SealedEvent,
   type StoredStream,
@@ -30,11 +31,21 @@ const FORGOTTEN_AT_ONCE = 2_000;
 export function createStoredStreams(options: StoredStreamsOptions = {}): StoredStreams {
   const { database: name = ARCHIVE_DATABASE, perStream = PER_STREAM } = options;
   const connect = archiveConnection(name);
+  let keys: Promise<ArchiveKeys> | null = null;
+
+  /** The same for as long as the window is open, unless they could not be had. */
+  function keysIn(database: ArchiveDatabase): Promise<ArchiveKeys> {
+    keys ??= archiveKeys(database).catch((error) => {
+      keys = null;
+      throw error;
+    });
+    return keys;
+  }
 
   async function open(stream: ArchiveStream): Promise<StoredStream> {
     const database = await connect();
-    const keys = await archiveKeys(database);
-    return { database, keys, stream, streamKey: await streamKey(keys, stream) };
+    const own = await keysIn(database);
+    return { database, keys: own, stream, streamKey: await streamKey(own, stream) };
   }
 
   return {
