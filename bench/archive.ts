@@ -1,5 +1,5 @@
 import { startTestShell, TEST_ORIGIN } from '../testing/test-shell.ts';
-import { buildPage } from './relay-pool.ts';
+import { buildPage } from './build-page.ts';
 
 /** Milliseconds in a stream with as many events as the archive keeps, and in a short one. */
 export type ArchiveTimes = { readonly full: readonly number[]; readonly short: readonly number[] };

@@ -1,7 +1,7 @@
 import { startTestShell, TEST_ORIGIN } from '../testing/test-shell.ts';
+import { buildPage } from './build-page.ts';
 import type { FileJob } from './files.browser.ts';
 import { memoryOf } from './processes.ts';
-import { buildPage } from './relay-pool.ts';
 
 export type FileTimes = {
   /** Milliseconds. */

@@ -11,10 +11,11 @@ import { KINDS, ROOM_EVENT_KINDS } from '../lib/room/kinds.ts';
 import { encodeRoomLink } from '../lib/room/links/room-link.ts';
 import { deriveRoom, generateRoomSecret } from '../lib/room/room-keys.ts';
 import { sealRosterEntry } from '../lib/room/wire/roster-event.ts';
-import { personAt } from '../testing/person.ts';
-import { type Program, startProgram } from '../testing/program.ts';
+import { startPerson } from '../testing/person.ts';
+import type { Program } from '../testing/program.ts';
 import { startRelay } from '../testing/relay.ts';
-import { certificate, publicKeyHash } from '../testing/tls.ts';
+import { certificate } from '../testing/tls.ts';
+import { whenDrawn } from './when-drawn.ts';
 
 /** Milliseconds from the press on a room to its first message on screen, and to fetch and check the same messages. */
 export type JoinTime = { readonly program: number; readonly bare: number };
@@ -34,34 +35,26 @@ export async function timeJoins(members: number, runs: number): Promise<readonly
   const socket = new WebSocket(relay.url, { ca: certificate().cert });
   await new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject));
   for (const event of conversation(room, people)) socket.send(JSON.stringify(['EVENT', event]));
-  const program = await startProgram({
-    endpoints: { relays: [relay.url], fileServers: ['https://127.0.0.1:9'] },
-    certificate: publicKeyHash(certificate().cert),
-  });
+  const person = await startPerson({ relay: relay.url });
   try {
-    const person = personAt(program);
-    await person.clicks('Open an invite link');
     const link = encodeRoomLink(`https://${PUBLIC_WEB_HOST}/j/`, { secret, relays: [relay.url], iceUrls: [] });
-    await person.fills('Invite link', link);
-    await person.clicks('Open');
-    await person.fills('Your name', 'Ada');
-    await person.clicks('Join');
+    await person.joins(link, 'Ada');
     await person.sees('What was said last');
 
     const times: JoinTime[] = [];
     for (let run = 0; run < runs; run++) {
       await person.clicks('Close this room');
-      await loadAnew(program);
+      await loadAnew(person);
       await person.sees('Choose a room');
       const stopAnswering = answerNewcomers(socket, room, people);
-      const inProgram = await enter(program);
+      const inProgram = await enter(person);
       stopAnswering();
       times.push({ program: inProgram, bare: await fetchAndCheck(socket, room.roomId) });
     }
     return times;
   } finally {
     socket.close();
-    await program.close();
+    await person.close();
     await relay.close();
   }
 }
@@ -108,30 +101,20 @@ function answerNewcomers(socket: WebSocket, { roomId, roomKey }: Room, people: r
 }
 
 /** A page that goes on would know the messages that it has checked before. */
-async function loadAnew({ evaluate }: Program): Promise<void> {
+async function loadAnew({ evaluate }: Pick<Program, 'evaluate'>): Promise<void> {
   await evaluate(`isOldPage = true, setTimeout(() => location.reload())`);
   const isOldPage = () => evaluate<boolean>('globalThis.isOldPage === true').catch(() => true);
   while (await isOldPage()) await new Promise((resolve) => setTimeout(resolve, 20));
 }
 
 /** From the press to the picture in which the first message stands. */
-const enter = (program: Program): Promise<number> =>
-  program.evaluate<number>(`new Promise((done) => {
-    const log = document.getElementById('chatLog');
-    const observer = new MutationObserver(() => {
-      if (!log.querySelector('.msg')) return;
-      observer.disconnect();
-      // the task after a frame's callbacks runs when that frame has been drawn
-      requestAnimationFrame(() => {
-        const { port1, port2 } = new MessageChannel();
-        port1.onmessage = () => done(performance.now() - pressed);
-        port2.postMessage(null);
-      });
-    });
-    observer.observe(log, { childList: true, subtree: true });
-    const pressed = performance.now();
+const enter = ({ evaluate }: Pick<Program, 'evaluate'>): Promise<number> =>
+  evaluate<number>(`(async () => {
+    const drawn = ${whenDrawn(`log.querySelector('.msg')`)};
+    const pressed = Date.now();
     document.querySelector('.open-room').click();
-  })`);
+    return await drawn - pressed;
+  })()`);
 
 function fetchAndCheck(socket: WebSocket, roomId: string): Promise<number> {
   return new Promise((resolve, reject) => {

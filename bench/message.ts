@@ -1,14 +1,16 @@
 import { WebSocket } from 'ws';
 import { type NostrEvent, signEvent } from '../lib/nostr/event.ts';
 import { KINDS } from '../lib/room/kinds.ts';
-import { personAt } from '../testing/person.ts';
-import { type Program, startProgram } from '../testing/program.ts';
+import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
-import { certificate, publicKeyHash } from '../testing/tls.ts';
+import { certificate } from '../testing/tls.ts';
 import { LAST_WORDS, longRoom } from './long-room.ts';
+import { whenDrawn } from './when-drawn.ts';
 
 /** Milliseconds on the way of one message, and of an event just like it that only passes through the relay. */
 export type MessageTime = { readonly program: number; readonly bare: number };
+
+type Person = Awaited<ReturnType<typeof startPerson>>;
 
 const BARE_KEY = new Uint8Array(32).fill(1);
 const BARE_STREAM = 'ab'.repeat(32);
@@ -16,20 +18,17 @@ const BARE_STREAM = 'ab'.repeat(32);
 /** Two people with a program each write to each other; in between, two plain sockets do the same. */
 export async function timeMessages(count: number): Promise<readonly MessageTime[]> {
   const relay = await startRelay();
-  const options = {
-    endpoints: { relays: [relay.url], fileServers: ['https://127.0.0.1:9'] },
-    certificate: publicKeyHash(certificate().cert),
-  };
-  const programs = await Promise.all([startProgram(options), startProgram(options)]);
+  const people = await Promise.all([startPerson({ relay: relay.url }), startPerson({ relay: relay.url })]);
   const sockets = await Promise.all([openSocket(relay.url), openSocket(relay.url)]);
   try {
     const { link, events } = await longRoom(relay.url);
     for (const event of events) await passOn(event, sockets[0]);
-    await Promise.all([enter(programs[0], link, 'Ada'), enter(programs[1], link, 'Ann')]);
+    await Promise.all([people[0].joins(link, 'Ada'), people[1].joins(link, 'Ann')]);
+    for (const person of people) await person.sees(LAST_WORDS);
     const times: MessageTime[] = [];
     // the first one finds code that has never run
     for (let number = 0; number <= count; number++) {
-      const program = await writeMessage(...programs, `Message ${number}`);
+      const program = await writeMessage(...people, `Message ${number}`);
       const written = [...relay.events.values()].findLast(({ kind }) => kind === KINDS.CHAT) as NostrEvent;
       const bare = await passOn(likeIt(written), ...sockets);
       if (number > 0) times.push({ program, bare });
@@ -37,43 +36,19 @@ export async function timeMessages(count: number): Promise<readonly MessageTime[
     return times;
   } finally {
     for (const socket of sockets) socket.close();
-    await Promise.all(programs.map((program) => program.close()));
+    await Promise.all(people.map((person) => person.close()));
     await relay.close();
   }
 }
 
-async function enter(program: Program, link: string, name: string): Promise<void> {
-  const person = personAt(program);
-  await person.clicks('Open an invite link');
-  await person.fills('Invite link', link);
-  await person.clicks('Open');
-  await person.fills('Your name', name);
-  await person.clicks('Join');
-  await person.sees(LAST_WORDS);
-}
-
 /** From the press of Send to the picture in which the other person reads it. One computer, so one clock. */
-async function writeMessage(writer: Program, reader: Program, text: string): Promise<number> {
-  const person = personAt(writer);
-  await person.fills('Message', text);
+async function writeMessage(writer: Person, reader: Person, text: string): Promise<number> {
+  await writer.fills('Message', text);
   const pressed = writer.evaluate<number>(
     `new Promise((done) => addEventListener('click', () => done(Date.now()), { capture: true, once: true }))`,
   );
-  const read = reader.evaluate<number>(`new Promise((done) => {
-    const log = document.getElementById('chatLog');
-    const observer = new MutationObserver(() => {
-      if (!log.textContent.includes(${JSON.stringify(text)})) return;
-      observer.disconnect();
-      // the task after a frame's callbacks runs when that frame has been drawn
-      requestAnimationFrame(() => {
-        const { port1, port2 } = new MessageChannel();
-        port1.onmessage = () => done(Date.now());
-        port2.postMessage(null);
-      });
-    });
-    observer.observe(log, { childList: true, subtree: true, characterData: true });
-  })`);
-  await person.clicks('Send');
+  const read = reader.evaluate<number>(whenDrawn(`log.textContent.includes(${JSON.stringify(text)})`));
+  await writer.clicks('Send');
   return (await read) - (await pressed);
 }
 

@@ -1,11 +1,11 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
-import { build } from 'vite';
+import { join } from 'node:path';
 import { signEvent } from '../lib/nostr/event.ts';
 import { startRelay } from '../testing/relay.ts';
 import { startTestShell, TEST_ORIGIN } from '../testing/test-shell.ts';
 import { certificate, publicKeyHash } from '../testing/tls.ts';
+import { buildPage } from './build-page.ts';
 import type { Reading } from './relay-pool.browser.ts';
 
 export type PoolTimes = { readonly quendle: readonly Reading[]; readonly nostrTools: readonly Reading[] };
@@ -45,29 +45,3 @@ const BEGIN = 1_767_225_600;
 
 const note = (index: number) =>
   signEvent({ kind: 1, created_at: BEGIN + index, tags: [['t', 'bench']], content: `Line ${index} `.repeat(30) }, KEY);
-
-/** A document that runs a file of this folder, and its scripts, by path. */
-export async function buildPage(file: string): Promise<Record<string, string>> {
-  const built = await build({
-    configFile: false,
-    logLevel: 'warn',
-    publicDir: false,
-    base: '/j/',
-    build: {
-      write: false,
-      rolldownOptions: {
-        input: resolve(import.meta.dirname, file),
-        output: { entryFileNames: 'bench.js' },
-      },
-    },
-  });
-  const pages: Record<string, string> = {
-    '/j/': '<title>Bench</title><script type="module" src="/j/bench.js"></script>',
-  };
-  for (const result of [built].flat()) {
-    for (const part of 'output' in result ? result.output : []) {
-      pages[`/j/${part.fileName}`] = part.type === 'chunk' ? part.code : String(part.source);
-    }
-  }
-  return pages;
-}

@@ -8,3 +8,7 @@ export function isRecord(value: unknown): value is Readonly<Record<string, unkno
 /** Whether the object has no members but these. */
 export const hasOnly = (value: object, names: readonly string[]): boolean =>
   Object.keys(value).every((name) => names.includes(name));
+
+/** Whether the object has all these members and no others. */
+export const hasExactly = (value: object, names: readonly string[]): boolean =>
+  Object.keys(value).length === names.length && hasOnly(value, names);

@@ -1,3 +1,4 @@
+import { isEphemeralKind } from 'nostr-tools/kinds';
 import type { Clock } from '../lib/flow/clock.ts';
 import type { Filter, NostrEvent } from '../lib/nostr/event.ts';
 import type { Transport } from '../lib/nostr/transport.ts';
@@ -23,8 +24,7 @@ export function createBadLine(transport: Transport, clock: Clock, random: () => 
   };
 
   function deliver({ onEvent }: Ask, event: NostrEvent): void {
-    const isPassing = event.kind >= 20_000 && event.kind < 30_000;
-    const copies = isPassing && random() < 0.1 ? 0 : random() < 0.1 ? 2 : 1;
+    const copies = isEphemeralKind(event.kind) && random() < 0.1 ? 0 : random() < 0.1 ? 2 : 1;
     for (let copy = 0; copy < copies; copy++) clock.later(() => isCut || onEvent(event), random() * LONGEST_WAY_MS);
   }
 

@@ -1,3 +1,4 @@
+import { isEphemeralKind } from 'nostr-tools/kinds';
 import type { Filter, NostrEvent } from '../lib/nostr/event.ts';
 import { matchesAny } from '../lib/nostr/filter.ts';
 import type { Transport } from '../lib/nostr/transport.ts';
@@ -69,11 +70,9 @@ export function createMemoryRelay(): MemoryRelay {
   return relay;
 }
 
-const isEphemeral = ({ kind }: NostrEvent) => kind >= 20_000 && kind < 30_000;
-
 function storedFor(events: readonly NostrEvent[], filters: readonly Filter[]): readonly NostrEvent[] {
   const kept = events
-    .filter((event) => !isEphemeral(event))
+    .filter((event) => !isEphemeralKind(event.kind))
     .sort((a, b) => b.created_at - a.created_at || (a.id < b.id ? -1 : 1));
   const found = filters.flatMap((filter) => kept.filter((event) => matchesAny([filter], event)).slice(0, filter.limit));
   return [...new Set(found)];

@@ -79,7 +79,6 @@ test('the conversation goes on when the room changes its key, also after a resta
   const self = keeper.session.participants().find(({ name }) => name === 'Ann');
   await keeper.session.rekey({ removed: [self?.participant ?? ''], by: keeper.session.participant });
   await ann.sees('You were removed from this room by Ada.');
-  if (process.env.PICTURE) await ann.takesPicture(process.env.PICTURE);
   await ann.close();
   await keeper.close();
 });

@@ -2,11 +2,9 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { personAt } from '../testing/person.ts';
-import { startProgram } from '../testing/program.ts';
+import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
 import { RemoteSigner } from '../testing/remote-signer.ts';
-import { certificate, publicKeyHash } from '../testing/tls.ts';
 
 /** Whoever has their key in a signer on another device signs in by it once, and is signed in at each start. */
 
@@ -20,14 +18,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-async function start() {
-  const program = await startProgram({
-    profile: join(folder, 'profile'),
-    endpoints: { relays: [relay.url], fileServers: ['https://127.0.0.1:9'] },
-    certificate: publicKeyHash(certificate().cert),
-  });
-  return { ...program, ...personAt(program) };
-}
+const start = () => startPerson({ relay: relay.url, profile: join(folder, 'profile') });
 
 const PERSON_KEY = `${'0'.repeat(63)}1`;
 const newSigner = async () => {

@@ -32,3 +32,21 @@ test('what was said in a room can be read again without any connection', async (
     await rm(profile, { recursive: true, force: true });
   }
 });
+
+test('whoever cannot save what is said is told, and goes on', async () => {
+  const relay = await startRelay();
+  const ada = await startPerson({ relay: relay.url });
+  await ada.evaluate(`{
+    const { open } = IDBFactory.prototype;
+    IDBFactory.prototype.open = function (name, version) {
+      if (name.includes('archive')) throw new DOMException('The disk is full', 'QuotaExceededError');
+      return open.call(this, name, version);
+    };
+  }`);
+  await ada.startsRoom('Ada', 'Boats');
+  await ada.write('The blue one leaks');
+  await ada.sees('The blue one leaks');
+  await ada.sees('This device cannot save what is said in your rooms.');
+  await ada.close();
+  await relay.close();
+});

@@ -6,11 +6,10 @@ import { WebSocket } from 'ws';
 import { fromHex } from '../lib/crypto/bytes.ts';
 import type { NostrEvent } from '../lib/nostr/event.ts';
 import { answerRequest } from '../obrin-login/src/signer-app-fixture.ts';
-import { personAt } from '../testing/person.ts';
-import { startProgram } from '../testing/program.ts';
+import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
 import { RemoteSigner } from '../testing/remote-signer.ts';
-import { certificate, publicKeyHash } from '../testing/tls.ts';
+import { certificate } from '../testing/tls.ts';
 
 const PERSON_KEY = `${'0'.repeat(63)}1`;
 
@@ -22,16 +21,11 @@ test('the person approves on the phone, whose signer signs for this device from 
     await relay.close();
     await rm(folder, { recursive: true, force: true });
   });
-  const program = await startProgram({
-    profile: join(folder, 'profile'),
-    endpoints: { relays: [relay.url], fileServers: ['https://127.0.0.1:9'] },
-    certificate: publicKeyHash(certificate().cert),
-  });
-  const ada = personAt(program);
+  const ada = await startPerson({ relay: relay.url, profile: join(folder, 'profile') });
   const approve = async (payload: object) => {
     await ada.sees('Waiting for approval…');
     await ada.sees('remaining');
-    const link = await program.evaluate<string>(`document.getElementById('obrin-login-open-obrin').href`);
+    const link = await ada.evaluate<string>(`document.getElementById('obrin-login-open-obrin').href`);
     const now = Math.floor(Date.now() / 1000);
     await publish(relay.url, answerRequest(link, { secretKey: fromHex(PERSON_KEY), now, payload }));
   };
@@ -46,7 +40,7 @@ test('the person approves on the phone, whose signer signs for this device from 
   await approve({ bunkerUri: phone.link });
   await ada.sees('Signed in.');
   expect(phone.asked).toContain('get_public_key');
-  await program.close();
+  await ada.close();
 });
 
 const publish = (relay: string, event: NostrEvent) =>

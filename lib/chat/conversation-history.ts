@@ -1,4 +1,4 @@
-import type { Clock } from '../flow/clock.ts';
+import { type Clock, pause } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { createSlices } from '../nostr/slices.ts';
 import type { Transport } from '../nostr/transport.ts';
@@ -99,7 +99,7 @@ export function createConversationHistory(needs: ConversationHistoryNeeds): Conv
   const stopHearing = needs.transport.onConnection?.(() => {
     if (!needs.transport.connected || heardAt) return;
     const known = Promise.resolve(held.list.at(-1)?.sentAt ?? since);
-    void closeGap(known, new Promise((resolve) => void clock.later(resolve, GIVEN_AGAIN_MS)));
+    void closeGap(known, pause(clock, GIVEN_AGAIN_MS));
   });
 
   const older = createOlderMessages({

@@ -266,6 +266,18 @@ test('older messages come page by page, from beyond the month and beyond what th
   expect(texts(log)).toEqual(upTo(560));
 });
 
+test('whoever leaves while older messages are awaited asks the relays for nothing more', async () => {
+  const room = createRoom();
+  const subscribe = vi.fn(() => () => {});
+  const log = openLog(room, { transport: { ...room.relay.connect(), subscribe } });
+  const older = log.loadOlder();
+  await room.clock.pass(5);
+  log.close();
+  await room.clock.pass(5);
+  expect(subscribe).toHaveBeenCalledOnce();
+  await expect(older).resolves.toBe(0);
+});
+
 test('what was kept stands there before any relay answers, and without one', async () => {
   const room = createRoom();
   const archive = createMemoryArchive();

@@ -5,6 +5,7 @@ import { decryptNip44, encryptNip44 } from '../crypto/nip44.ts';
 import { publicKeyOf, signDigest, verifyDigest } from '../crypto/nostr-keys.ts';
 import { type NostrEvent, readEvent, signEvent, tagValue } from '../nostr/event.ts';
 import { type EventCheck, verifyEventUncached } from '../nostr/event-verifier.ts';
+import { parseJson } from '../parse-json.ts';
 import { evaluateAccess, type RoomPolicy, type RozudovProof } from '../room/access/room-policy.ts';
 import { verifyDeviceCredential } from '../room/credentials/device-credential.ts';
 import { capExpirationTag } from '../room/events/expiration.ts';
@@ -12,7 +13,6 @@ import { hexEquals, isHex32 } from '../room/hex.ts';
 import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
 import { statementDigest } from '../room/wire/sealed-statement.ts';
-import { parseJson } from './parse-json.ts';
 
 /** One device's word to the room that messages have reached it. Relays see neither the device nor the messages. */
 export type DeliveryReceipt = {
@@ -52,8 +52,9 @@ export type ReceiptOpening = {
 };
 
 export const MAX_RECEIPT_IDS = 256;
+/** Relays keep receipts no longer. */
+export const RECEIPT_LIFE_SECONDS = 7 * 24 * 60 * 60;
 
-const LIFETIME_SECONDS = 7 * 24 * 60 * 60;
 /** Clocks differ by as much. */
 const AHEAD_SECONDS = 60;
 const MOST_TAGS = 4;
@@ -82,7 +83,7 @@ export function buildDeliveryReceipt(messageIds: readonly string[], sealing: Rec
   const { participant } = pass;
   const isAgent = agent ? { agent } : {};
   const body = JSON.stringify({ v: 1, room: roomId, participant, device, credential, proof, ...isAgent, got });
-  const end = ['expiration', String(createdAt + LIFETIME_SECONDS)];
+  const end = ['expiration', String(createdAt + RECEIPT_LIFE_SECONDS)];
   const tags = capExpirationTag([['d', stream.id], end], expiresAt);
   const key = hkdfSha256(stream.key, KEY_LABEL);
   const outerSk = hkdfSha256(deviceSk, `${OUTER_LABEL}:${stream.id}:${createdAt}:${index}`);
@@ -117,7 +118,7 @@ export function openDeliveryReceipt(event: NostrEvent, opening: ReceiptOpening):
 }
 
 function isTimely({ created_at, tags, content }: NostrEvent, now: number): boolean {
-  if (content.length > LONGEST_EVENT || created_at > now + AHEAD_SECONDS || created_at < now - LIFETIME_SECONDS)
+  if (content.length > LONGEST_EVENT || created_at > now + AHEAD_SECONDS || created_at < now - RECEIPT_LIFE_SECONDS)
     return false;
   const names = new Set(tags.map(([name]) => name));
   if (tags.length > MOST_TAGS || names.size < tags.length || !tags.every((tag) => tag.length > 1)) return false;
@@ -127,7 +128,7 @@ function isTimely({ created_at, tags, content }: NostrEvent, now: number): boole
     /^[1-9]\d*$/.test(expiration) &&
     end > now &&
     end > created_at &&
-    end <= created_at + LIFETIME_SECONDS + AHEAD_SECONDS
+    end <= created_at + RECEIPT_LIFE_SECONDS + AHEAD_SECONDS
   );
 }
 

@@ -1,9 +1,9 @@
 import { isRecord } from '../check.ts';
 import { toBase64, toHex } from '../crypto/bytes.ts';
 import { sha256 } from '../crypto/hash.ts';
+import { parseJson } from '../parse-json.ts';
 import type { StillImage } from '../room/wire/roster-profile.ts';
 import { fromBase64 } from './base64.ts';
-import { parseJson } from './parse-json.ts';
 import { checkPng, stripPng } from './png-image.ts';
 import { checkWebp, stripWebp } from './webp-image.ts';
 

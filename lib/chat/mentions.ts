@@ -1,3 +1,4 @@
+import { escapePattern } from './escape-pattern.ts';
 import { readHexKey } from './message.ts';
 
 /** Somebody whom a message may name. */
@@ -99,7 +100,7 @@ function createMatcher(names: readonly string[]): Matcher {
   const known = [...new Set(names.map(plainName))]
     .filter((name) => name !== '' && !isCallToAll(name))
     .sort((a, b) => b.length - a.length);
-  const anyName = known.map((name) => name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')).join('|');
+  const anyName = known.map(escapePattern).join('|');
   const named = anyName && `|(?<![\\p{L}\\p{N}_])@?(${anyName})(?![\\p{L}\\p{N}_])`;
   const pattern = new RegExp(CALL_TO_ALL + named, 'giu');
   return (text) =>

@@ -68,10 +68,6 @@ export const SUBJECTS = ['reaction', 'replaces', 'retracts', 'invite', 'roomLogo
 export const isPlainMessage = ({ reaction, replaces, retracts, invite }: ChatMessage): boolean =>
   !reaction && replaces === undefined && retracts === undefined && !invite;
 
-/** A plain message between people. */
-export const isOrdinaryMessage = (message: ChatMessage): boolean =>
-  isPlainMessage(message) && message.roomLogo === undefined;
-
 /** In UTF-16 code units, as text fields count. */
 export const MAX_TEXT_LENGTH = 2000;
 const MAX_ID_LENGTH = 128;

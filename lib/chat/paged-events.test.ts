@@ -1,18 +1,19 @@
 import { expect, test } from 'vitest';
 import type { Filter, NostrEvent } from '../nostr/event.ts';
-import { type EventPage, readPagedEvents } from './paged-events.ts';
+import type { QueryResult } from '../nostr/relay-pool.ts';
+import { readPagedEvents } from './paged-events.ts';
 
 /** A relay that holds one event for each of these seconds. */
 const relayWith = (times: readonly number[]) => {
   const held = times.map((created_at, index) => ({ id: String(index), created_at }) as NostrEvent);
-  return async ({ until = Number.POSITIVE_INFINITY, limit }: Filter): Promise<EventPage> => {
+  return async ({ until = Number.POSITIVE_INFINITY, limit }: Filter): Promise<QueryResult> => {
     const found = held.filter(({ created_at }) => created_at <= until).toSorted((a, b) => b.created_at - a.created_at);
     return { events: found.slice(0, limit), complete: true };
   };
 };
 const seconds = (count: number) => Array.from({ length: count }, (_, index) => index);
 
-test.each<[string, number, boolean, (filter: Filter) => Promise<EventPage>]>([
+test.each<[string, number, boolean, (filter: Filter) => Promise<QueryResult>]>([
   ['a short history', 10, true, relayWith(seconds(10))],
   ['three pages', 2500, true, relayWith(seconds(2500))],
   ['more than five pages', 4996, false, relayWith(seconds(6000))],

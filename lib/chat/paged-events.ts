@@ -1,10 +1,5 @@
 import type { Filter, NostrEvent } from '../nostr/event.ts';
-
-export type EventPage = {
-  readonly events: readonly NostrEvent[];
-  /** The relay said that this was all it had for the filter. */
-  readonly complete: boolean;
-};
+import type { QueryResult } from '../nostr/relay-pool.ts';
 
 const PAGE_SIZE = 1000;
 const MOST_PAGES = 5;
@@ -15,7 +10,7 @@ const MOST_PAGES = 5;
  */
 export async function readPagedEvents(
   filter: Filter,
-  query: (filter: Filter) => Promise<EventPage>,
+  query: (filter: Filter) => Promise<QueryResult>,
   onPage: (events: readonly NostrEvent[]) => void,
 ): Promise<boolean> {
   let until = filter.until ?? Number.POSITIVE_INFINITY;

@@ -1,8 +1,7 @@
-import { randomBytes, toHex } from '../crypto/bytes.ts';
+import { parseJson } from '../parse-json.ts';
 import type { StillImage } from '../room/wire/roster-profile.ts';
 import { type RoomChange, readKeptChange } from './change-history.ts';
 import { CONTROL_CHANNEL, logoOfMessage, parseLogoRecord, readLogoOperation } from './logo-image.ts';
-import { parseJson } from './parse-json.ts';
 import { type ChangeKind, type ChangingRoom, type WatchOptions, watchRoomChanges } from './watch-room-changes.ts';
 
 export type RoomLogo = RoomChange & {
@@ -42,7 +41,7 @@ export function watchRoomLogo(room: ChangingRoom, options: WatchOptions<RoomLogo
     async replace(image) {
       if (watch.closed) throw new Error('This room logo has closed');
       if (image && !parseLogoRecord(image)) throw new Error('Invalid room logo image');
-      return watch.make({ image, id: toHex(randomBytes(16)) });
+      return watch.make({ image });
     },
     close: watch.close,
   };

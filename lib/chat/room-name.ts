@@ -1,4 +1,3 @@
-import { randomBytes, toHex } from '../crypto/bytes.ts';
 import { sanitiseDisplayName } from '../room/names.ts';
 import { type RoomChange, readKeptChange } from './change-history.ts';
 import { parseControlMessage } from './control-message.ts';
@@ -35,7 +34,7 @@ export function watchRoomName(room: ChangingRoom, options: WatchOptions<RoomName
     async rename(text) {
       const name = sanitiseDisplayName(text);
       if (!name) throw new Error('a room name cannot be empty');
-      return watch.make({ name, id: toHex(randomBytes(16)) });
+      return watch.make({ name });
     },
     close: watch.close,
   };

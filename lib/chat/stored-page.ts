@@ -11,6 +11,8 @@ export async function newestStored(
   filter: Filter & { readonly limit: number },
   signal: AbortSignal,
 ): Promise<readonly NostrEvent[]> {
+  // an abort is told once, and the relays may be closed by now
+  if (signal.aborted) return [];
   const events: NostrEvent[] = [];
   let stop = () => {};
   await new Promise<void>((resolve) => {

@@ -1,3 +1,4 @@
+import { randomBytes, toHex } from '../crypto/bytes.ts';
 import { type Clock, every, nowSeconds } from '../flow/clock.ts';
 import { createChangeHistory, type RoomChange, type RoomKeysTold } from './change-history.ts';
 import type { MessageOptions } from './compose-message.ts';
@@ -37,7 +38,7 @@ export type ChangeWatch<Change extends RoomChange> = {
   readonly closed: boolean;
   current(): Change | null;
   /** Tells the room. */
-  make(change: Omit<Change, 'at' | 'sentAt'>): Promise<Change>;
+  make(change: Omit<Change, keyof RoomChange>): Promise<Change>;
   close(): void;
 };
 
@@ -135,7 +136,7 @@ export function watchRoomChanges<Change extends RoomChange>(
           'Somebody has just changed this from a device whose clock is ahead. Try again in a few minutes.',
         );
       }
-      const change = { ...terms, at, sentAt: nowSeconds(clock) } as Change;
+      const change = { ...terms, id: toHex(randomBytes(16)), at, sentAt: nowSeconds(clock) } as Change;
       await say(change);
       history.add(change, room.epoch);
       tell();

@@ -40,9 +40,18 @@ export const toBase64url = (bytes: Uint8Array): string =>
 
 /** Throws on padding, foreign characters and spare bits, so that every value has one text only. */
 export function fromBase64url(text: string): Uint8Array {
-  const binary = atob(text.replaceAll('-', '+').replaceAll('_', '/'));
-  const bytes = Uint8Array.from(binary, (character) => character.charCodeAt(0));
+  const bytes = fromBinary(atob(text.replaceAll('-', '+').replaceAll('_', '/')));
   if (toBase64url(bytes) !== text) throw new Error('This is not base64url text.');
+  return bytes;
+}
+
+/**
+ * What `atob` gives has one character for each byte. Everything that is kept on this device is read through here, and
+ * `Uint8Array.from` takes many times as long.
+ */
+export function fromBinary(binary: string): Uint8Array<ArrayBuffer> {
+  const bytes = new Uint8Array(binary.length);
+  for (let at = 0; at < binary.length; at++) bytes[at] = binary.charCodeAt(at);
   return bytes;
 }
 

@@ -1,4 +1,5 @@
 import { v2 } from 'nostr-tools/nip44';
+import { isRecord } from '../check.ts';
 
 /** NIP-44 version 2. Room, epoch and channel keys serve as conversation keys directly. */
 
@@ -11,3 +12,13 @@ export const encryptNip44 = (text: string, key: Uint8Array, nonce?: Uint8Array):
 
 /** Throws when the payload is damaged or meant for another key. */
 export const decryptNip44 = (payload: string, key: Uint8Array): string => v2.decrypt(payload, key);
+
+/** Opens a sealed JSON object. Null when it is damaged, meant for another key, or something else. */
+export function openNip44Object(payload: string, key: Uint8Array): Readonly<Record<string, unknown>> | null {
+  try {
+    const value: unknown = JSON.parse(decryptNip44(payload, key));
+    return isRecord(value) ? value : null;
+  } catch {
+    return null;
+  }
+}

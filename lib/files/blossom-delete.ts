@@ -1,7 +1,13 @@
-import { type NostrEvent, readEvent, tagValue, type UnsignedEvent } from '../nostr/event.ts';
+import { isHexKey, type NostrEvent, readEvent, tagValue, type UnsignedEvent } from '../nostr/event.ts';
 import { verifyEventUncached } from '../nostr/event-verifier.ts';
 import { blobHash, blossomOrigin, canonicalBlobUrl, serverHost } from './blossom-address.ts';
-import { BLOSSOM_AUTH_KIND, blossomAuthorizationHeader, serverReason, serverRequest } from './blossom-request.ts';
+import {
+  BLOSSOM_AUTH_KIND,
+  blossomAuthorizationHeader,
+  discard,
+  serverReason,
+  serverRequest,
+} from './blossom-request.ts';
 
 export type DeleteOutcome =
   { readonly status: 'deleted' } | { readonly status: 'kept' | 'failed'; readonly detail: string };
@@ -54,7 +60,7 @@ const deleteTags = (hash: string, target: string, expiration: string) => [
 export function checkDeleteAuthorisation(value: unknown, hash: string, target: string): boolean {
   const event = readEvent(value);
   if (!event || Object.keys(value as object).length !== Object.keys(event).length) return false;
-  if (!/^[0-9a-f]{64}$/.test(hash) || !URL.canParse(target)) return false;
+  if (!isHexKey(hash) || !URL.canParse(target)) return false;
   if (canonicalBlobUrl(target, hash, [new URL(target).origin]) !== target) return false;
   const expiration = tagValue(event, 'expiration') ?? '';
   return (
@@ -95,7 +101,7 @@ export async function deleteBlob(
     headers: { Authorization: blossomAuthorizationHeader(authorisation) },
   });
   if (!answer) return failed(`Could not reach ${host}.`);
-  void answer.body?.cancel().catch(() => {});
+  discard(answer);
   if (![200, 204, 404].includes(answer.status)) {
     const reason = serverReason(answer);
     return failed(`${host} answered ${answer.status}${reason && `: ${reason}`}.`);

@@ -19,6 +19,11 @@ export const serverRequest = (signal: AbortSignal | undefined) =>
     signal: signal ?? null,
   }) as const satisfies RequestInit;
 
+/** Nobody reads the rest of the answer: frees the connection. */
+export function discard(response: Response | null): void {
+  void response?.body?.cancel().catch(() => {});
+}
+
 /** What the server says about its refusal, fit to be shown; may be empty. */
 export const serverReason = ({ headers }: Response): string =>
   (headers.get('X-Reason') ?? '')

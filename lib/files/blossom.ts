@@ -1,8 +1,15 @@
 import { isRecord } from '../check.ts';
 import { type NostrEvent, readEvent, type UnsignedEvent } from '../nostr/event.ts';
 import { verifyEventUncached } from '../nostr/event-verifier.ts';
+import { parseJson } from '../parse-json.ts';
 import { blobHash, blossomOrigin, checkBlobLocation, serverHost } from './blossom-address.ts';
-import { BLOSSOM_AUTH_KIND, blossomAuthorizationHeader, serverReason, serverRequest } from './blossom-request.ts';
+import {
+  BLOSSOM_AUTH_KIND,
+  blossomAuthorizationHeader,
+  discard,
+  serverReason,
+  serverRequest,
+} from './blossom-request.ts';
 import { readCappedBlob } from './capped-blob.ts';
 import { ENVELOPE_MEDIA_TYPE } from './envelope-format.ts';
 import { FileServerError } from './file-server-error.ts';
@@ -94,7 +101,7 @@ export async function uploadEnvelopeBlob(
     body: envelope,
   }).catch(() => Promise.reject(unanswered()));
   if (response.status !== 200 && response.status !== 201) {
-    void response.body?.cancel().catch(() => {});
+    discard(response);
     throw refusal(response);
   }
   const reply = await readCappedBlob(response, MAX_REPLY_BYTES).catch((error: Error) => {
@@ -138,14 +145,6 @@ function refusal(response: Response): FileServerError {
   }
   if (status === 413) return new FileServerError('The server will not take a file this big (413).', { status });
   return new FileServerError(`The server answered ${status}${because}.`, { status });
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }
 
 /** Throws when the server holds anything else than what it was sent, or holds it elsewhere. */

@@ -1,5 +1,6 @@
 import { toHex } from '../crypto/bytes.ts';
 import { startSha256 } from '../crypto/sha256-stream.ts';
+import { discard } from './blossom-request.ts';
 import { announcedLength, readCappedBlob } from './capped-blob.ts';
 import type { OpenedFile } from './envelope.ts';
 import { openEnvelopeBlob } from './envelope-blob.ts';
@@ -36,7 +37,7 @@ export async function fetchAttachment(
     ...(signal && { signal }),
   });
   if (!response.ok) {
-    void response.body?.cancel().catch(() => {});
+    discard(response);
     throw new FileServerError(`The server answered ${response.status}.`, { status: response.status });
   }
   const length = announcedLength(response);

@@ -2,7 +2,7 @@ import type { UnsignedEvent } from '../nostr/event.ts';
 import { blobHash } from './blossom-address.ts';
 import { ENVELOPE_MEDIA_TYPE } from './envelope-format.ts';
 
-const FILE_METADATA_KIND = 1063;
+export const FILE_METADATA_KIND = 1063;
 
 /** Announces an uploaded envelope on the relays of its room. It tells nothing about the file inside. */
 export function fileMetadataEvent(

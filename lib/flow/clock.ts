@@ -8,6 +8,10 @@ export type Clock = {
 
 export const nowSeconds = (clock: Clock): number => Math.floor(clock.nowMs() / 1000);
 
+/** Resolves after the wait, which nothing can call off. */
+export const pause = (clock: Clock, milliseconds: number): Promise<void> =>
+  new Promise((resolve) => void clock.later(resolve, milliseconds));
+
 /** Runs again and again, first after one interval. Gives its end. */
 export function every(clock: Clock, milliseconds: number, run: () => void): () => void {
   let stop = clock.later(function again() {

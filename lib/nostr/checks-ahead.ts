@@ -83,6 +83,7 @@ export class ChecksAhead {
   #give(worker: CheckWorker, jobs: readonly Job[]): void {
     const giveUp = () => {
       stopWaiting();
+      worker.terminate();
       this.#broken = true; // the page does it all by itself, as without other threads
       this.#jobs = [];
       for (const { waiting } of jobs) waiting.release();

@@ -3,7 +3,7 @@ import { A, ann, B, C, scriptedPool } from '../../testing/scripted-pool.ts';
 import type { ScriptedSocket } from '../../testing/scripted-socket.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
 import { type EventSigner, type NostrEvent, signEvent } from './event.ts';
-import type { RelayAuthenticationEntry } from './relay-pool.ts';
+import type { RelayAuthenticationEntry } from './relay-identities.ts';
 
 const NOTE = 1;
 

@@ -2,6 +2,7 @@ import { type Clock, every } from '../flow/clock.ts';
 import type { NostrEvent } from './event.ts';
 import type { RelayHealth } from './relay-health.ts';
 import type { RelayPool } from './relay-pool.ts';
+import { NoRelayReachedError } from './relay-publisher.ts';
 
 export type GuardedNeeds = {
   readonly clock: Clock;
@@ -26,7 +27,8 @@ export async function publishOnCarrier(event: NostrEvent, needs: GuardedNeeds): 
     if (!current()) carrier.close();
   });
   try {
-    await carrier.publish(event);
+    const { held } = await carrier.publish(event);
+    if (held) throw new NoRelayReachedError('every relay asked this device to slow down');
     if (allRelays) await carrier.settled();
     if (!current()) throw lapsed();
     const health = carrier.health();

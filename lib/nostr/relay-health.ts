@@ -1,6 +1,6 @@
 import type { RelayIdentity } from './auth-socket.ts';
 import type { RelayLink, RelayRecord, RelayState } from './relay-link.ts';
-import { READ_EVIDENCE_RANK, type ReadEvidence } from './relay-texts.ts';
+import { type ReadEvidence, worstEvidence } from './relay-texts.ts';
 import type { RelayDescription } from './transport.ts';
 
 /** One relay as a pool sees it, for the person who looks at it. */
@@ -24,7 +24,7 @@ export function relayHealth(
     ...relay,
     state: link?.state ?? 'closed',
     authentication: identity === undefined ? undefined : authenticationState(link, identity),
-    readEvidence: worst(answers),
+    readEvidence: worstEvidence(answers),
   };
 }
 
@@ -33,6 +33,3 @@ function authenticationState(link: RelayLink | undefined, identity: RelayIdentit
   if (link?.barred) return 'failed';
   return link?.state === 'connected' ? 'authenticated' : 'allowed';
 }
-
-const worst = (answers: readonly (ReadEvidence | null)[]): ReadEvidence | undefined =>
-  answers.filter((answer) => answer !== null).sort((a, b) => READ_EVIDENCE_RANK[a] - READ_EVIDENCE_RANK[b])[0];

@@ -11,13 +11,10 @@ import { RelayBackoff } from './relay-backoff.ts';
 import { type RelayHealth, relayHealth } from './relay-health.ts';
 import { type RelayAuthenticationEntry, type RelayIdentities, readIdentities } from './relay-identities.ts';
 import type { RelayLink } from './relay-link.ts';
-import { READ_EVIDENCE_RANK } from './relay-texts.ts';
 import { checkRelayList, normalizeRelayUrlOrText } from './relay-url.ts';
 import { createSlices } from './slices.ts';
 import { guardSends } from './socket-wrappers.ts';
 import type { RelayDescription, Transport } from './transport.ts';
-
-export { READ_EVIDENCE_RANK, type RelayAuthenticationEntry, type RelayHealth };
 
 export type RelayPoolNeeds = Omit<PoolLinkNeeds, 'wanted' | 'onChange'> & {
   readonly authentication?: readonly RelayAuthenticationEntry[];

@@ -1,4 +1,5 @@
 import type { Clock } from '../flow/clock.ts';
+import { messageOf } from '../message-of.ts';
 import type { NostrEvent } from './event.ts';
 import { closedByUs, type FailureKind, RelayFailure } from './relay-client.ts';
 import type { RelayLink } from './relay-link.ts';
@@ -60,7 +61,7 @@ async function firstTaken(attempts: readonly Promise<void>[], urls: readonly str
 
 /** With the failure of each relay, in their order. */
 export function nobodyTook(urls: readonly string[], failures: readonly unknown[]): Error {
-  const list = failures.map((failure, index) => `${urls[index]}: ${textOf(failure)}`).join('; ');
+  const list = failures.map((failure, index) => `${urls[index]}: ${messageOf(failure)}`).join('; ');
   return failures.every((failure) => isRelayFailure(failure) && failure.kind !== 'refused')
     ? new NoRelayReachedError(`no relay could be reached in time (${list})`)
     : new EventRejectedError(`every relay rejected the event (${list})`);
@@ -111,4 +112,3 @@ function noteFailure(relay: RelayLink, failure: unknown): void {
 const isRelayFailure = (failure: unknown): failure is RelayFailure => failure instanceof RelayFailure;
 const mayPass = (failure: unknown): failure is RelayFailure =>
   isRelayFailure(failure) && failure.kind !== 'refused' && failure.kind !== 'held';
-const textOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));

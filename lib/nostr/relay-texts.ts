@@ -4,15 +4,14 @@
 export const HELD = 'held: this relay asked this device to slow down';
 export const PAUSED = 'Writes paused: the relay asked this device to slow down';
 
-/** What a relay's last answer to a question says about reading there. */
-export type ReadEvidence = 'refused' | 'authentication-required' | 'confirmed';
+/** The worst comes first. */
+const READ_EVIDENCE = ['refused', 'authentication-required', 'confirmed'] as const;
 
-/** The lowest is the worst. */
-export const READ_EVIDENCE_RANK: Readonly<Record<ReadEvidence, number>> = {
-  refused: 0,
-  'authentication-required': 1,
-  confirmed: 2,
-};
+/** What a relay's last answer to a question says about reading there. */
+export type ReadEvidence = (typeof READ_EVIDENCE)[number];
+
+export const worstEvidence = (answers: readonly (ReadEvidence | null | undefined)[]): ReadEvidence | undefined =>
+  READ_EVIDENCE.find((each) => answers.includes(each));
 
 /** The word before the first colon, which programs may act on. */
 export function reasonPrefix(text: string): string | null {

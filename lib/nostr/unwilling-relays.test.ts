@@ -22,7 +22,11 @@ test('a relay that asks this device to slow down is left alone by the whole page
   });
   await expect(other.publishQuietly(A, event('hello'))).rejects.toThrow('held: this relay');
   // somebody is typing: that is no news any more after the pause
-  await expect(other.publish(event('', undefined, 20_001))).resolves.toEqual({ held: true });
+  const typing = event('', undefined, 20_001);
+  await expect(other.publish(typing)).resolves.toEqual({ held: true });
+  // whoever guards what they say wants to know that it has been said
+  const guarded = other.publishGuarded(typing, () => true);
+  await expect(guarded).rejects.toThrow('every relay asked this device to slow down');
   expect(latest().sent).toEqual([]);
 
   await clock.pass(5_000);

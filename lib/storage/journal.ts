@@ -1,6 +1,7 @@
-import { isRecord } from '../check.ts';
+import { hasExactly, isRecord } from '../check.ts';
 import { toHex, utf8 } from '../crypto/bytes.ts';
 import { sha256 } from '../crypto/hash.ts';
+import { parseJson } from '../parse-json.ts';
 
 /**
  * A document that grows: a base text, and texts added to it. Each is a record of its own that never changes and is named by
@@ -238,15 +239,3 @@ export function createJournal(rootKey: string, store: JournalStore, limits: Jour
 }
 
 const sizeOf = (text: string): number => utf8(text).length;
-
-const hasExactly = (value: object, names: readonly string[]): boolean =>
-  Object.keys(value).length === names.length && names.every((name) => Object.hasOwn(value, name));
-
-/** Undefined for a text that is no JSON. */
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}

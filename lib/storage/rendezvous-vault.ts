@@ -1,7 +1,8 @@
-import { hasOnly, isRecord } from '../check.ts';
+import { hasExactly, isRecord } from '../check.ts';
 import { fromBase64url, fromUtf8, toBase64url, utf8, wipe } from '../crypto/bytes.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
 import { isHexKey } from '../nostr/event.ts';
+import { parseJson } from '../parse-json.ts';
 import type { KeyValueStore } from './key-value-store.ts';
 import {
   createSealedRecordStore,
@@ -151,7 +152,7 @@ async function read(record: SealedRecord): Promise<RendezvousChild | null> {
   const plain = await record.read();
   if (!plain) return null;
   try {
-    const kept = parse(fromUtf8(plain));
+    const kept = parseJson(fromUtf8(plain));
     if (isRecord(kept) && hasExactly(kept, RECORD_FIELDS)) {
       const { identity, device, rendezvousPubkey, index, expiresAt, scalar } = kept;
       const named = isHexKey(identity) && isHexKey(device) && isHexKey(rendezvousPubkey);
@@ -172,7 +173,7 @@ export function checkProvisionEnvelope(
   context: ProvisionContext,
 ): Refused | { readonly ok: true; readonly envelope: ProvisionEnvelope } {
   if (reply.length > MOST_ENVELOPE_LENGTH) return refused('size');
-  const value = parse(reply);
+  const value = parseJson(reply);
   if (value === undefined) return refused('json');
   if (!isRecord(value) || !hasExactly(value, ENVELOPE_FIELDS)) return refused('fields');
   const fault = faultOfTerms(value, context) ?? faultOfOwner(value, context);
@@ -188,7 +189,7 @@ function checkProvisionChild(
   context: ProvisionContext,
 ): Refused | { readonly ok: true; readonly child: RendezvousChild } {
   if (text.length > MOST_CHILD_LENGTH) return refused('size');
-  const value = parse(text);
+  const value = parseJson(text);
   if (value === undefined) return refused('json');
   if (!isRecord(value) || Object.keys(value).join() !== CHILD_FIELDS.join()) return refused('fields');
   if (JSON.stringify(value) !== text) return refused('canonical');
@@ -243,19 +244,7 @@ function readSecretKey(text: unknown, pubkey?: unknown): Uint8Array | null {
   return null;
 }
 
-/** Undefined, which no JSON text means, for what is none. */
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
 const refused = (reason: string): Refused => ({ ok: false, reason });
-
-const hasExactly = (value: object, names: readonly string[]): boolean =>
-  Object.keys(value).length === names.length && hasOnly(value, names);
 
 const isSeconds = (value: unknown): value is number => Number.isSafeInteger(value);
 

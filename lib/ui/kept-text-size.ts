@@ -1,5 +1,6 @@
 import { TEXT_SIZES } from '../menu-commands.ts';
 import type { KeyValueStore } from '../storage/key-value-store.ts';
+import { keptChoice } from './kept-choice.ts';
 
 export type TextSize = (typeof TEXT_SIZES)[number];
 
@@ -8,9 +9,10 @@ export interface TextSizeSetting {
   choose(size: TextSize): void;
 }
 
-/** The size that was chosen last. Without storage a chosen size holds until the page is loaded again. */
+/** The size that was chosen last. */
 export function keptTextSize(store: KeyValueStore, key: string, apply: (size: TextSize) => void): TextSizeSetting {
-  let current = readSize(store, key);
+  const kept = keptChoice(store, key, TEXT_SIZES);
+  let current = kept.read();
   return {
     get current() {
       return current;
@@ -18,20 +20,7 @@ export function keptTextSize(store: KeyValueStore, key: string, apply: (size: Te
     choose(size) {
       current = size;
       apply(size);
-      try {
-        store.set(key, size);
-      } catch (error) {
-        console.warn('The text size could not be kept:', error);
-      }
+      kept.keep(size);
     },
   };
-}
-
-function readSize(store: KeyValueStore, key: string): TextSize {
-  try {
-    const kept = store.get(key);
-    return TEXT_SIZES.find((size) => size === kept) ?? 'standard';
-  } catch {
-    return 'standard';
-  }
 }

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { fromHex, utf8 } from '../../lib/crypto/bytes.ts';
 import { signEvent } from '../../lib/nostr/event.ts';
+import { createMemoryStore } from '../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../testing/fake-clock.ts';
 import { androidSignerUrl, completeAndroidCallback, startAndroidSignerLogin } from './android-callback.ts';
-import { memoryStore, PUBKEY_1, SECRET_1 } from './login-fixture.ts';
+import { PUBKEY_1, SECRET_1 } from './login-fixture.ts';
 import { restoreSession } from './restore-session.ts';
 
 const T = 1_700_000_000;
@@ -16,7 +17,7 @@ async function signIn({
   callback = `${ORIGIN}/`,
   encode = encodeURIComponent as (text: string) => string,
 } = {}) {
-  const [storage, clock] = [memoryStore(), createFakeClock(T * 1000)];
+  const [storage, clock] = [createMemoryStore(), createFakeClock(T * 1000)];
   const left = new AbortController();
   const address = await new Promise<string>((leaveFor) => {
     const needs = { appName, origin: ORIGIN, callback, storage, clock, leaveFor };

@@ -1,5 +1,5 @@
 import { isRecord } from '../../lib/check.ts';
-import { fromUtf8, randomBytes, toHex } from '../../lib/crypto/bytes.ts';
+import { fromBinary, fromUtf8, randomBytes, toHex } from '../../lib/crypto/bytes.ts';
 import { type Clock, nowSeconds } from '../../lib/flow/clock.ts';
 import { createAuthOnlySigner } from './auth-only-signer.ts';
 import {
@@ -112,8 +112,7 @@ function parseEvent(text: string): unknown {
 }
 
 /** Signers append the text as it is, and in a query a plus sign reads as a space. */
-const fromBase64 = (text: string): Uint8Array =>
-  Uint8Array.from(atob(text.replaceAll(' ', '+')), (character) => character.charCodeAt(0));
+const fromBase64 = (text: string): Uint8Array => fromBinary(atob(text.replaceAll(' ', '+')));
 
 /** Only the last event is the signer's: earlier ones belong to the page. */
 function withoutAndroidCallback(query: URLSearchParams): URLSearchParams {

@@ -3,8 +3,10 @@ import { fromHex, wipe } from '../../lib/crypto/bytes.ts';
 import { conversationKey, decryptNip44 } from '../../lib/crypto/nip44.ts';
 import { verifyDigest } from '../../lib/crypto/nostr-keys.ts';
 import { eventId, type NostrEvent, tagValue } from '../../lib/nostr/event.ts';
+import { parseJson } from '../../lib/parse-json.ts';
 import { hexEquals } from '../../lib/room/hex.ts';
 import { readProof, verifyAuthEvent } from './login-proof.ts';
+import { isBunkerUri } from './remote/signer-links.ts';
 
 /** What the signer application says when the person has approved a sign-in. */
 export type RelayApproval = {
@@ -64,7 +66,7 @@ export function readApprovalAnswer(wrap: NostrEvent, request: ApprovalRequest, n
     pubkey: check.pubkey,
     authEvent: { ...proof, id: proof.id.toLowerCase(), pubkey: check.pubkey },
     ...(displayName && { displayName }),
-    ...(typeof bunkerUri === 'string' && /^bunker:\/\//i.test(bunkerUri) && { bunkerUri }),
+    ...(typeof bunkerUri === 'string' && isBunkerUri(bunkerUri) && { bunkerUri }),
   };
 }
 
@@ -99,12 +101,8 @@ function openRecord({ pubkey, content }: Pick<NostrEvent, 'pubkey' | 'content'>,
 }
 
 function parseRecord(text: string) {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : null;
-  } catch {
-    return null;
-  }
+  const value = parseJson(text);
+  return isRecord(value) ? value : null;
 }
 
 /** Control characters, zero-width ones and those that turn the direction of writing. */

@@ -2,9 +2,10 @@ import { isRecord } from '../../lib/check.ts';
 import { fromHex, wipe } from '../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../lib/crypto/nostr-keys.ts';
 import { isHexKey } from '../../lib/nostr/event.ts';
+import { isHex32 } from '../../lib/room/hex.ts';
 import { verifyAuthEvent } from './login-proof.ts';
 import { OBRIN_LOGIN_KEYS, SESSION_FIELDS, type SessionTexts } from './login-storage.ts';
-import { parseBunkerLink } from './signer-links.ts';
+import { parseBunkerLink } from './remote/signer-links.ts';
 import { parseStoredSession } from './stored-session.ts';
 
 /** Records of a sign-in are there, but they are not what this program would have written. */
@@ -97,7 +98,7 @@ function inspectSession(texts: SessionTexts, { origin, appName, account }: Login
   const proof: unknown = JSON.parse(texts.authEvent ?? '');
   must(hasExactly(proof, ['id', 'pubkey', 'kind', 'created_at', 'tags', 'content', 'sig']));
   const { created_at: createdAt, tags } = session.authEvent;
-  must(createdAt >= 0 && tags.length <= MOST_TAGS);
+  must(isWholeNumber(createdAt) && tags.length <= MOST_TAGS);
   must(tags.every((tag) => tag.length <= MOST_TAG_PARTS && tag.every((part) => part.length <= LONGEST_TAG_PART)));
   const tagsNamed = (name: string) => tags.filter((tag) => tag[0] === name);
   const [challenges, origins, apps] = [tagsNamed('challenge'), tagsNamed('origin'), tagsNamed('app')];
@@ -135,7 +136,7 @@ function inspectPendingApproval(text: string, context: LoginContext): void {
 
 /** What both kinds of pending sign-in have in common. */
 function inspectQuestion(record: Readonly<Record<string, unknown>>, at: unknown, context: LoginContext): void {
-  must(typeof record.challenge === 'string' && /^[0-9a-f]{64}$/i.test(record.challenge));
+  must(isHex32(record.challenge));
   must(record.origin === context.origin && record.appName === context.appName);
   must(isWholeNumber(at));
 }
@@ -148,7 +149,7 @@ const isWholeNumber = (value: unknown, text = String(value)): boolean =>
   Number.isSafeInteger(value) && Number(value) >= 0 && String(value) === text;
 
 function isSecretKey(text: unknown): boolean {
-  if (typeof text !== 'string' || !/^[0-9a-f]{64}$/i.test(text)) return false;
+  if (!isHex32(text)) return false;
   const secretKey = fromHex(text);
   try {
     return publicKeyOf(secretKey).length > 0;

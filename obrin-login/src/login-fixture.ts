@@ -1,7 +1,6 @@
 import { fromHex } from '../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../lib/crypto/nostr-keys.ts';
 import { signEvent, type UnsignedEvent } from '../../lib/nostr/event.ts';
-import type { KeyValueStore } from '../../lib/storage/key-value-store.ts';
 
 /** What several tests of signing in need. */
 
@@ -9,16 +8,6 @@ export const SECRET_1 = `${'0'.repeat(63)}1`;
 export const NSEC_1 = 'nsec1qqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqsmhltgl';
 export const PUBKEY_1 = '79be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798';
 export const PUBKEY_2 = 'c6047f9441ed7d6d3045406e95c07cd85c778e4b8cef3ca7abac09b95c709ee5';
-
-export function memoryStore(): KeyValueStore {
-  const kept = new Map<string, string>();
-  return {
-    get: (key) => kept.get(key) ?? null,
-    set: (key, text) => void kept.set(key, text),
-    remove: (key) => void kept.delete(key),
-    keys: () => [...kept.keys()],
-  };
-}
 
 /** What a signer extension puts on the page. It gives its key in capitals, as some do. */
 export function fakeExtension(secret = SECRET_1) {

@@ -1,12 +1,14 @@
 import { expect, test, vi } from 'vitest';
+import type { UnsignedEvent } from '../../lib/nostr/event.ts';
+import { createMemoryStore } from '../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../testing/fake-clock.ts';
 import { login } from './login.ts';
-import { APART, fakeExtension, memoryStore, NSEC_1, PUBKEY_1, SECRET_1 } from './login-fixture.ts';
+import { APART, fakeExtension, NSEC_1, PUBKEY_1, SECRET_1 } from './login-fixture.ts';
 import type { LoginDialog } from './login-types.ts';
 import { restoreSession } from './restore-session.ts';
 
 const open = (dialog: LoginDialog, host: { nostr?: unknown } = {}) => {
-  const needs = { storage: memoryStore(), clock: createFakeClock(), host };
+  const needs = { storage: createMemoryStore(), clock: createFakeClock(), host };
   return { ...needs, session: login({ ...APART, ...needs, appName: 'Quendle', dialog }) };
 };
 const never = new AbortController().signal;
@@ -33,6 +35,17 @@ test('a sign-in by extension lasts until the extension speaks for somebody else'
   const somebodyElse = { nostr: fakeExtension(SECRET_1.replace('1', '2')) };
   expect(await restoreSession({ ...needs, host: somebodyElse })).toBeNull();
   expect(needs.storage.keys()).toEqual([]);
+});
+
+test('a login proof that an extension writes in capitals brings the sign-in back as well', async () => {
+  const extension = fakeExtension();
+  const signEvent = async (event: UnsignedEvent) => {
+    const { id, sig, ...signed } = await extension.signEvent(event);
+    return { ...signed, id: id.toUpperCase(), sig: sig.toUpperCase() };
+  };
+  const { session, ...needs } = open((ways) => ways.withExtension(never), { nostr: { ...extension, signEvent } });
+  const { authEvent } = (await session) ?? {};
+  expect(await restoreSession(needs)).toMatchObject({ pubkey: PUBKEY_1, authEvent });
 });
 
 test('an extension that never answers is given up after two minutes', async () => {

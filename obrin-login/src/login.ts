@@ -9,7 +9,7 @@ import { checkAppName, createLoginAuthEvent } from './login-proof.ts';
 import type { LoginStorage } from './login-storage.ts';
 import type { LoginDialog, LoginLabels, SignerSession } from './login-types.ts';
 import { createNip07Signer, type ExtensionHost, hasNip07 } from './nip07-signer.ts';
-import { remoteSignerLogin } from './remote-signer-login.ts';
+import { remoteSignerLogin } from './remote/remote-signer-login.ts';
 import type { Signer } from './signer.ts';
 import { loginWithSignerApp } from './signer-app-login.ts';
 import { persistSession } from './stored-session.ts';

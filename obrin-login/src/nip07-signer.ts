@@ -1,4 +1,4 @@
-import type { Clock } from '../../lib/flow/clock.ts';
+import { type Clock, pause } from '../../lib/flow/clock.ts';
 import { untilAborted } from '../../lib/flow/until-aborted.ts';
 import type { NostrEvent, UnsignedEvent } from '../../lib/nostr/event.ts';
 import { runInBoundary } from './effect-boundary.ts';
@@ -82,7 +82,7 @@ export async function createNip07Signer(host: ExtensionHost, clock: Clock, signa
           // A caller's own boundary may have refused, in whatever words.
           if (asleep === null || error !== asleep) throw error;
         }
-        await new Promise<void>((resolve) => clock.later(resolve, WAKING_MS));
+        await pause(clock, WAKING_MS);
         return ask();
       }, signal);
     },

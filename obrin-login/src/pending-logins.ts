@@ -1,5 +1,6 @@
 import { isRecord } from '../../lib/check.ts';
 import { type Clock, nowSeconds } from '../../lib/flow/clock.ts';
+import { parseJson } from '../../lib/parse-json.ts';
 import { isHex32 } from '../../lib/room/hex.ts';
 import { APPROVAL_SECONDS } from './approval-answer.ts';
 import { type LoginStorage, OBRIN_LOGIN_KEYS, readText, writeText } from './login-storage.ts';
@@ -72,10 +73,6 @@ const isText = (value: unknown): value is string => typeof value === 'string' &&
 const isTime = (value: unknown): value is number => Number.isFinite(value);
 
 function parseRecord(text: string | null): Readonly<Record<string, unknown>> {
-  try {
-    const value: unknown = JSON.parse(text ?? '');
-    return isRecord(value) ? value : {};
-  } catch {
-    return {};
-  }
+  const value = parseJson(text ?? '');
+  return isRecord(value) ? value : {};
 }

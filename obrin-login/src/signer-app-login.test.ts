@@ -1,10 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { fromHex } from '../../lib/crypto/bytes.ts';
 import { nowSeconds } from '../../lib/flow/clock.ts';
+import { createMemoryStore } from '../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../testing/fake-clock.ts';
 import { scriptedSockets } from '../../testing/scripted-socket.ts';
 import { createLocalSignerFromNsec } from './local-signer.ts';
-import { memoryStore, PUBKEY_1, SECRET_1 } from './login-fixture.ts';
+import { PUBKEY_1, SECRET_1 } from './login-fixture.ts';
 import { storePendingRelayAuth } from './pending-logins.ts';
 import { type Answer, answerRequest } from './signer-app-fixture.ts';
 import { loginWithSignerApp } from './signer-app-login.ts';
@@ -14,7 +15,7 @@ const BUNKER = 'bunker://key?relay=wss%3A%2F%2Fr.example';
 
 afterEach(() => vi.restoreAllMocks());
 
-function open(storage = memoryStore(), clock = createFakeClock(), bunkerSecret = SECRET_1) {
+function open(storage = createMemoryStore(), clock = createFakeClock(), bunkerSecret = SECRET_1) {
   const { opened, openSocket } = scriptedSockets();
   const left = new AbortController();
   const request = { link: '', expiresAt: 0 };
@@ -47,7 +48,7 @@ function open(storage = memoryStore(), clock = createFakeClock(), bunkerSecret =
 }
 
 test('a request goes on after the page was loaded again, until its person leaves it', async () => {
-  const storage = memoryStore();
+  const storage = createMemoryStore();
   const clock = createFakeClock(1_700_000_060_000);
   await storePendingRelayAuth(storage, {
     challenge: 'ab'.repeat(32),

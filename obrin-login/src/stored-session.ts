@@ -1,5 +1,8 @@
 import { fromHex, randomBytes, toHex } from '../../lib/crypto/bytes.ts';
-import { type NostrEvent, readEvent } from '../../lib/nostr/event.ts';
+import type { NostrEvent } from '../../lib/nostr/event.ts';
+import { parseJson } from '../../lib/parse-json.ts';
+import { isHex32 } from '../../lib/room/hex.ts';
+import { readProof } from './login-proof.ts';
 import {
   type LoginStorage,
   OBRIN_LOGIN_KEYS,
@@ -39,9 +42,9 @@ export async function readStoredSession(storage: LoginStorage, nowMs: number): P
 export function parseStoredSession(texts: SessionTexts): StoredSession | null {
   const { pubkey, bunkerUri, bunkerClientSk, displayName } = texts;
   const method = STORED_METHODS.find((known) => known === texts.method);
-  const authEvent = readProof(texts.authEvent);
+  const authEvent = readProof(parseJson(texts.authEvent ?? ''));
   const expiresAt = texts.expiresAt ? Number(texts.expiresAt) : undefined;
-  if (!method || !pubkey || authEvent?.pubkey !== pubkey) return null;
+  if (!method || !pubkey || authEvent?.pubkey.toLowerCase() !== pubkey) return null;
   if (expiresAt !== undefined && !Number.isFinite(expiresAt)) return null;
   return { pubkey, method, authEvent, bunkerUri, bunkerClientSk, expiresAt, displayName };
 }
@@ -78,12 +81,10 @@ export async function updateStoredBunkerUri(storage: LoginStorage, before: strin
   if (next !== before && (await readText(storage, key)) === before) await writeText(storage, key, next);
 }
 
-const SECRET_KEY = /^[0-9a-f]{64}$/i;
-
 /** The key by which remote signers know this program, across sign-ins. The caller wipes its copy. */
 export async function loadOrCreateClientKey(storage: LoginStorage): Promise<Uint8Array> {
   const kept = await readText(storage, OBRIN_LOGIN_KEYS.clientSk);
-  if (kept && SECRET_KEY.test(kept)) return fromHex(kept);
+  if (isHex32(kept)) return fromHex(kept);
   const made = randomBytes(32);
   await writeText(storage, OBRIN_LOGIN_KEYS.clientSk, toHex(made));
   return made;
@@ -91,12 +92,3 @@ export async function loadOrCreateClientKey(storage: LoginStorage): Promise<Uint
 
 export const clearClientKey = (storage: LoginStorage): Promise<void> =>
   writeText(storage, OBRIN_LOGIN_KEYS.clientSk, null);
-
-function readProof(text: string | undefined): NostrEvent | null {
-  if (!text) return null;
-  try {
-    return readEvent(JSON.parse(text));
-  } catch {
-    return null;
-  }
-}

@@ -2,9 +2,9 @@ import { wipe } from '../../lib/crypto/bytes.ts';
 import type { RelayNeeds } from '../../lib/nostr/relay-link.ts';
 import type { RelayApproval } from './approval-answer.ts';
 import { createAuthOnlySigner } from './auth-only-signer.ts';
-import { createBunkerSigner } from './bunker-signer.ts';
 import type { LoginStorage } from './login-storage.ts';
 import type { SignerSession } from './login-types.ts';
+import { createBunkerSigner } from './remote/bunker-signer.ts';
 import { loadOrCreateClientKey } from './stored-session.ts';
 
 export type UpgradeNeeds = {

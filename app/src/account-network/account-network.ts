@@ -1,8 +1,8 @@
 import { isRecord } from '../../../lib/check.ts';
+import { parseJson } from '../../../lib/parse-json.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { PoolView } from '../relays/pool-view.ts';
 import type { PublicNetwork } from '../relays/relay-connections.ts';
-import { parseJson } from '../room-records/records.ts';
 
 /**
  * `nostr`: the account may use public relays, for its rooms, its profile and what follows it from device to device.

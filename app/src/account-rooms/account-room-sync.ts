@@ -3,10 +3,10 @@ import type { Transport } from '../../../lib/nostr/transport.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { Account } from '../account/account-context.ts';
 import type { AccountNetwork } from '../account-network/account-network.ts';
-import type { ReadPositions } from '../account-network/read-position-record.ts';
-import { createReadPositionSync, type ReadPositionSync } from '../account-network/read-positions.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { AccountRooms } from './account-rooms.ts';
+import type { ReadPositions } from './read-position-record.ts';
+import { createReadPositionSync, type ReadPositionSync } from './read-positions.ts';
 import { createRoomBookmarks, type RoomBookmarks } from './room-bookmarks.ts';
 
 /** What follows a signed-in account from device to device. It ends with the sign-in, and when the account's network changes. */

@@ -4,7 +4,6 @@ import { deriveRoom } from '../../../lib/room/room-keys.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { AccountContext } from '../account/account-context.ts';
 import type { AccountNetwork } from '../account-network/account-network.ts';
-import type { ReadPositions } from '../account-network/read-position-record.ts';
 import type { RoomArchives } from '../archive/archive-streams.ts';
 import type { RoomContext } from '../room/state/room-context.ts';
 import { listRoomRecords, loadSavedRoom, type SavedRoom } from '../room-records/saved-room.ts';
@@ -12,6 +11,8 @@ import { markRoomRead } from '../room-records/saved-rooms.ts';
 import type { Status } from '../shell/status-line.ts';
 import { type AccountRoomSync, startAccountRoomSync } from './account-room-sync.ts';
 import { type AccountRooms, createAccountRooms } from './account-rooms.ts';
+import type { ReadPositions } from './read-position-record.ts';
+import type { ReadPositionSync } from './read-positions.ts';
 
 export type FollowAccountNeeds = {
   readonly account: AccountContext;
@@ -68,7 +69,10 @@ export function followAccount(needs: FollowAccountNeeds): PersonsRooms {
         status = next;
         changed();
       },
-      onRead: (roomId, positions) => void markRoomRead(records, roomId, positions.get('')?.at ?? 0),
+      onRead(roomId, positions) {
+        markRoomRead(records, roomId, positions.get('')?.at ?? 0);
+        changed();
+      },
     });
     account.onEnd(stop);
     if (shown?.current()) follow(shown);
@@ -85,11 +89,16 @@ export function followAccount(needs: FollowAccountNeeds): PersonsRooms {
     const saved = access && loadSavedRoom(needs.records(), access.roomId);
     if (!sync || !saved || joined?.session.participant !== account.current?.pubkey) return;
     const { reads, bookmarks } = sync;
-    const { roomId, roomKey } = deriveRoom(access.secret);
     bookmarks.save(saved);
-    reads?.follow({ roomId, roomKey }, positionsAt(saved.readAt), access.endsAt ?? undefined);
+    reads?.follow(deriveRoom(access.secret), positionsAt(saved.readAt), access.endsAt ?? undefined);
     // the others in the room shall not wait for this person's relays
-    room.onClose(() => void reads?.settle().then(() => reads.forget(roomId)));
+    if (reads) room.onClose(() => void stopReading(reads, saved.roomId));
+  }
+
+  async function stopReading(reads: ReadPositionSync, roomId: string): Promise<void> {
+    await reads.settle();
+    const isBack = shown?.current() && shown.access?.roomId === roomId;
+    if (!isBack) reads.forget(roomId);
   }
 
   account.onChange(() => {

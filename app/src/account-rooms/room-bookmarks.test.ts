@@ -127,7 +127,7 @@ test('a relay that lost a bookmark gets it back', async () => {
   await clock.pass(0);
   device.bookmarks.close();
   const lost = relay.events[0];
-  (relay.events as unknown[]).length = 0;
+  relay.forget();
 
   const again = start(device.store);
   await clock.pass(0);

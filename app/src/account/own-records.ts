@@ -1,4 +1,5 @@
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { accountRecords } from '../room-records/account-stores.ts';
 import { copySharedRecords, openAccountRecords } from '../room-records/take-over-rooms.ts';
 import type { AccountContext } from './account-context.ts';
 
@@ -34,8 +35,11 @@ export function createOwnRecords(device: KeyValueStore, account: Pick<AccountCon
     },
     makePersonal() {
       if (arePersonal()) return;
+      const pubkey = account.remembered?.pubkey;
+      // first, so that a program that ends in between has lost nothing
+      if (pubkey) copySharedRecords(device, accountRecords(device, pubkey));
       device.set(IN_USE, '1');
-      if (account.remembered) copySharedRecords(device, recordsOf(account.remembered.pubkey));
+      if (pubkey) recordsOf(pubkey);
     },
   };
 }

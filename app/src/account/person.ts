@@ -13,6 +13,7 @@ import { drawAccount } from './account-view.tsx';
 import { guestName, saveGuestName } from './guest-name.ts';
 import { createOwnRecords } from './own-records.ts';
 import { createPageLogin } from './page-login.ts';
+import type { Persona } from './persona-connection.ts';
 import { createPersonas, type PersonaNeeds } from './personas.ts';
 import { createPersonasDialog } from './personas-dialog.ts';
 import { createAccountMemory } from './remembered-account.ts';
@@ -131,27 +132,30 @@ export function createPerson(needs: PersonNeeds): Person {
   const name = () => guestName(records.current());
   const profile = needs.followProfile(draw);
   network.listen(profile.startAnew);
-  /** What the person calls the persona that they are. */
-  let label: string | null = null;
+  /** By the names that the person gave them. */
+  let named: readonly Persona[] = [];
 
   function draw(): void {
     const pubkey = account.remembered?.pubkey ?? null;
     const said = profile.of(pubkey);
+    const label = named.find((persona) => persona.pubkey === pubkey)?.label || null;
     const shown = { name: label ?? said?.name ?? name(), picture: said?.picture ?? null };
     drawAccount(menu, { pubkey, connected: account.current !== null, network, ...shown }, actions);
   }
 
-  async function readLabel(): Promise<void> {
-    const selection = records.arePersonal ? await saved.selection() : null;
-    label = selection?.personas.find(({ pubkey }) => pubkey === account.remembered?.pubkey)?.label || null;
+  async function readNames(): Promise<void> {
+    if (!records.arePersonal) return;
+    named = (await saved.selection())?.personas ?? [];
     draw();
   }
 
-  account.onChange(() => {
+  function update(): void {
     draw();
-    if (!account.busy) readLabel().catch((error) => console.warn('The names of personas could not be read:', error));
-  });
-  draw();
+    if (!account.busy) readNames().catch((error) => console.warn('The names of personas could not be read:', error));
+  }
+
+  account.onChange(update);
+  update();
   return {
     account,
     signerRestored: signerReturn.first,

@@ -1,4 +1,5 @@
 import { render } from 'preact';
+import { messageOf } from '../../../lib/message-of.ts';
 import { loadSavedRoom } from '../room-records/saved-room.ts';
 import { isJoinedAs } from '../room-records/saved-rooms.ts';
 import type { AccountContext } from './account-context.ts';
@@ -72,7 +73,7 @@ export function createPersonasDialog(needs: PersonasDialogNeeds): () => void {
       if (!isDone) return;
       dialog.close();
     } catch (error) {
-      problem = error instanceof Error ? error.message : String(error);
+      problem = messageOf(error);
     } finally {
       connecting = null;
       draw();

@@ -1,5 +1,5 @@
 import { render } from 'preact';
-import { avatarColourIndex, avatarInitial } from '../ui/room-avatar.tsx';
+import { PersonAvatar } from '../profiles/person-avatar.tsx';
 import type { PersonaRow, PersonasModel } from './personas-model.ts';
 
 export type PersonasScreen = PersonasModel & {
@@ -83,9 +83,7 @@ export function drawPersonas(dialog: HTMLDialogElement, screen: PersonasScreen, 
 
 const PersonaName = ({ pubkey, label, key, detail }: PersonaRow & { readonly detail: string | null }) => (
   <>
-    <span class="room-avatar" data-colour={avatarColourIndex(pubkey)} aria-hidden="true">
-      {avatarInitial(label)}
-    </span>
+    <PersonAvatar pubkey={pubkey} name={label} picture={null} />
     <span class="persona-name">
       <strong dir="auto">{label}</strong>
       {(key ?? detail) && <span>{[key, detail].filter(Boolean).join(' · ')}</span>}

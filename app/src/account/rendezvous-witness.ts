@@ -1,4 +1,4 @@
-import { hasOnly, isRecord } from '../../../lib/check.ts';
+import { hasExactly, isRecord } from '../../../lib/check.ts';
 import { fromHex, fromUtf8, randomBytes, toBase64url, toHex, utf8, wipe } from '../../../lib/crypto/bytes.ts';
 import { conversationKey, decryptNip44 } from '../../../lib/crypto/nip44.ts';
 import { newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
@@ -228,7 +228,7 @@ function parseTarget(bytes: Uint8Array, persona: string, installation: string): 
   let secretKey: Uint8Array | null = null;
   try {
     const value: unknown = JSON.parse(fromUtf8(bytes));
-    if (!isRecord(value) || Object.keys(value).length !== TARGET_FIELDS.length || !hasOnly(value, TARGET_FIELDS)) {
+    if (!isRecord(value) || !hasExactly(value, TARGET_FIELDS)) {
       return null;
     }
     const { version, device, scalar } = value;

@@ -1,3 +1,4 @@
+import { pause } from '../../../lib/flow/clock.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
 import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
@@ -41,6 +42,6 @@ export async function restoreSavedSigner(
 async function extensionIsThere({ host, relays: { clock } }: RestoreNeeds): Promise<void> {
   const latest = clock.nowMs() + EXTENSION_PATIENCE_MS;
   while (!hasNip07(host) && clock.nowMs() < latest) {
-    await new Promise<void>((resolve) => clock.later(resolve, EXTENSION_LOOK_MS));
+    await pause(clock, EXTENSION_LOOK_MS);
   }
 }

@@ -1,5 +1,5 @@
 import { ArchiveChangedError, type ArchiveStream } from '../../../lib/chat/archive-port.ts';
-import type { Clock } from '../../../lib/flow/clock.ts';
+import { type Clock, pause } from '../../../lib/flow/clock.ts';
 import type { WriteQueue } from './write-queue.ts';
 
 /** Streams with records from before there was an index. It takes them in behind everybody's back, one stream at a time. */
@@ -26,7 +26,7 @@ export function createOlderRecords({ takeIn, onFailure, clock }: OlderRecordsNee
     isRunning = true;
     for (const queue of unfinished) {
       while (unfinished.has(queue)) {
-        await new Promise<void>((resolve) => clock.later(resolve, PAUSE_MS));
+        await pause(clock, PAUSE_MS);
         await queue.inTurn(() => takeNext(queue));
       }
     }

@@ -1,5 +1,5 @@
 import { ArchiveChangedError, type ArchiveStream, type KeptEvent } from '../../../lib/chat/archive-port.ts';
-import type { Clock } from '../../../lib/flow/clock.ts';
+import { type Clock, pause } from '../../../lib/flow/clock.ts';
 
 /**
  * What this page does with one stream. Reads and writes take turns, or they would overtake each other all the time while a
@@ -42,7 +42,7 @@ export function createWriteQueue(stream: ArchiveStream, { write, onFailure, cloc
   async function writeWaiting(): Promise<void> {
     while (waiting.length > 0) {
       const isWritten = await inTurn(writeNext);
-      if (!isWritten) await new Promise<void>((resolve) => clock.later(resolve, PAUSE_AFTER_LOST_RACE_MS));
+      if (!isWritten) await pause(clock, PAUSE_AFTER_LOST_RACE_MS);
     }
     writing = null;
   }

@@ -2,6 +2,7 @@ import { render } from 'preact';
 import type { ConversationLog } from '../../../lib/chat/conversation-log.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import { formatExactTime, formatFullTime } from '../room/log/message-time.ts';
+import type { PersonLabel } from '../room/log/person-label.ts';
 import {
   type ConversationSearch,
   type SearchHit,
@@ -15,7 +16,8 @@ export type SearchedRoom = {
   /** Whose screen it is. */
   readonly participant: string;
   readonly chat: Pick<ConversationLog, 'messages' | 'onChange' | 'hasOlder' | 'loadOlder'>;
-  nameOf(participant: string, said?: string): string;
+  /** How its people are called now. */
+  labels(): PersonLabel;
   jumpTo(key: string): void;
 };
 
@@ -77,6 +79,7 @@ type SearchProps = {
 
 function Search({ room, search, nowMs, choose }: SearchProps) {
   const { hits, state } = search.picture;
+  const label = room.labels();
   return (
     <form method="dialog" class="search">
       <h2 id="chatSearchTitle">Search in room</h2>
@@ -93,7 +96,7 @@ function Search({ room, search, nowMs, choose }: SearchProps) {
       <ol class="search-hits">
         {hits.map((hit) => (
           <li key={hit.key}>
-            <Hit hit={hit} room={room} nowMs={nowMs} choose={choose} />
+            <Hit hit={hit} reader={room.participant} label={label} nowMs={nowMs} choose={choose} />
           </li>
         ))}
       </ol>
@@ -112,15 +115,19 @@ function Search({ room, search, nowMs, choose }: SearchProps) {
   );
 }
 
-type HitProps = Omit<SearchProps, 'search'> & { readonly hit: SearchHit };
+type HitProps = Pick<SearchProps, 'nowMs' | 'choose'> & {
+  readonly hit: SearchHit;
+  readonly reader: string;
+  readonly label: PersonLabel;
+};
 
-function Hit({ hit: { key, message, excerpt }, room, nowMs, choose }: HitProps) {
+function Hit({ hit: { key, message, excerpt }, reader, label, nowMs, choose }: HitProps) {
   const { participant, name, sentAt } = message;
-  const isOwn = participant === room.participant;
+  const isOwn = participant === reader;
   return (
     <button type="button" onClick={() => choose(key)}>
       <span class="search-who">
-        <strong dir="auto">{room.nameOf(participant, name) + (isOwn ? ' (you)' : '')}</strong>
+        <strong dir="auto">{label(participant, name) + (isOwn ? ' (you)' : '')}</strong>
         <time dateTime={new Date(sentAt * 1000).toISOString()} title={formatFullTime(sentAt)}>
           {formatExactTime(sentAt, nowMs)}
         </time>

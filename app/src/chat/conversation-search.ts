@@ -1,7 +1,8 @@
 import type { ConversationLog } from '../../../lib/chat/conversation-log.ts';
 import { buildConversation, type ConversationEntry } from '../../../lib/chat/conversation-view.ts';
+import { escapePattern } from '../../../lib/chat/escape-pattern.ts';
 import { type ChatMessage, compareMessages, messageKey, refOf } from '../../../lib/chat/message.ts';
-import { messagePlainText } from './message-words.ts';
+import { beginningOf, messagePlainText } from './message-words.ts';
 
 /** A message that holds every word that was asked for. */
 export type SearchHit = {
@@ -138,7 +139,7 @@ function excerptOf(text: string, pattern: RegExp): readonly ExcerptRun[] {
   const first = text.search(pattern);
   const space = first <= BEFORE_HIT ? -1 : text.indexOf(' ', first - BEFORE_HIT);
   const from = first <= BEFORE_HIT ? 0 : space >= 0 && space < first ? space + 1 : first;
-  const part = text.slice(from, from + LONGEST_EXCERPT).replace(/[\ud800-\udbff]$/, '');
+  const part = beginningOf(text.slice(from), LONGEST_EXCERPT);
   const runs: ExcerptRun[] = from > 0 ? [{ text: '…', isFound: false }] : [];
   let at = 0;
   for (const { index, 0: found } of part.matchAll(pattern)) {
@@ -148,5 +149,3 @@ function excerptOf(text: string, pattern: RegExp): readonly ExcerptRun[] {
   runs.push({ text: part.slice(at) + (from + part.length < text.length ? '…' : ''), isFound: false });
   return runs.filter((run) => run.text !== '');
 }
-
-const escapePattern = (word: string) => word.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');

@@ -140,3 +140,19 @@ test('what cannot be confirmed is tried eight times', async () => {
   expect(warn).toHaveBeenCalledOnce();
   warn.mockRestore();
 });
+
+test('a device that can keep nothing more goes on confirming', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const store = createMemoryStore();
+  const { clock, sent, start, received } = openSender({ store });
+  store.set = () => {
+    throw new Error('The storage is full.');
+  };
+  for (const id of ['m1', 'm2']) {
+    received([said(ANN, id, start)]);
+    await clock.pass(60_000);
+  }
+  expect(sent.map(({ ids }) => ids)).toEqual([['m1'], ['m2']]);
+  expect(warn).toHaveBeenCalled();
+  warn.mockRestore();
+});

@@ -1,4 +1,4 @@
-import { type DeliveryReceipt, receiptIdHash } from '../../../lib/chat/delivery-receipt.ts';
+import { type DeliveryReceipt, RECEIPT_LIFE_SECONDS, receiptIdHash } from '../../../lib/chat/delivery-receipt.ts';
 import type { ChatMessage } from '../../../lib/chat/message.ts';
 import { isRecord } from '../../../lib/check.ts';
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
@@ -40,8 +40,6 @@ export type ReceiptBookNeeds = {
 /** By `receiptIdHash`: receipts name messages by nothing else. */
 type Book = Map<string, readonly Delivery[]>;
 
-/** Relays keep receipts no longer. */
-export const RECEIPT_LIFE_SECONDS = 604_800;
 const OVERLAP_SECONDS = 600;
 const BEFORE_SENDING_SECONDS = 60;
 const MOST_WAITING = 1000;

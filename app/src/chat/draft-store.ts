@@ -4,8 +4,8 @@ import { isRecord } from '../../../lib/check.ts';
 import { fromUtf8, toBase64, toHex, utf8 } from '../../../lib/crypto/bytes.ts';
 import { hkdfSha256 } from '../../../lib/crypto/hash.ts';
 import { openBytes, sealBytes } from '../../../lib/crypto/secret-box.ts';
+import { parseJson } from '../../../lib/parse-json.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import { parseJson } from '../room-records/records.ts';
 
 /** What is kept of a draft. Its files are not. */
 export type DraftText = { readonly text: string; readonly reply: DraftReply | null };

@@ -1,4 +1,5 @@
 import type { MessageBlock, Table, TableCell } from './message-blocks.ts';
+import { beginningOf } from './message-words.ts';
 
 const LONG = { characters: 700, lines: 12 };
 /** Less than makes a message long, so that opening one always shows more. */
@@ -31,9 +32,8 @@ function cut(block: MessageBlock, left: Size): MessageBlock {
   const { characters, lines } = sizeOf(block);
   if (characters <= left.characters && lines <= left.lines) return block;
   if (block.kind === 'table') return { kind: 'table', table: cutTable(block.table, left) };
-  const text = block.text.split('\n').slice(0, left.lines).join('\n').slice(0, left.characters);
-  // half of a character that takes two units
-  return { kind: block.kind, text: text.replace(/[\ud800-\udbff]$/, '') };
+  const whole = block.text.split('\n').slice(0, left.lines).join('\n');
+  return { kind: block.kind, text: beginningOf(whole, left.characters) };
 }
 
 /** The header, and as many rows as fit, but always one. */

@@ -6,6 +6,10 @@ const LONGEST_SNIPPET = 160;
 /** A message's text for places that draw no tables: previews, notices, search, and what is read out. */
 export const messagePlainText = (text: string): string => splitMessageBlocks(text).map(wordsOf).join('\n');
 
+/** So much of a text, without half of a character that takes two units. */
+export const beginningOf = (text: string, length: number): string =>
+  text.slice(0, length).replace(/[\ud800-\udbff]$/, '');
+
 /** What stands over an answer, in place of the message that it answers. */
 export function replySnippet({
   text,
@@ -13,12 +17,7 @@ export function replySnippet({
   artwork,
 }: Pick<ChatMessage, 'text' | 'attachments' | 'artwork'>): string {
   const words = messagePlainText(text).replace(/\s+/gu, ' ').trim();
-  if (words.length > LONGEST_SNIPPET) {
-    return `${words
-      .slice(0, LONGEST_SNIPPET)
-      .replace(/[\ud800-\udbff]$/, '')
-      .trim()}…`;
-  }
+  if (words.length > LONGEST_SNIPPET) return `${beginningOf(words, LONGEST_SNIPPET).trim()}…`;
   if (words) return words;
   const [file] = attachments ?? [];
   if (!file) return artwork?.length ? 'Sticker' : '';

@@ -1,11 +1,10 @@
-import { MAX_RECEIPT_IDS, receiptIdHash } from '../../../lib/chat/delivery-receipt.ts';
+import { MAX_RECEIPT_IDS, RECEIPT_LIFE_SECONDS, receiptIdHash } from '../../../lib/chat/delivery-receipt.ts';
 import { type ChatMessage, isPlainMessage } from '../../../lib/chat/message.ts';
 import type { ReceiptExchange } from '../../../lib/chat/receipt-exchange.ts';
 import { isRecord } from '../../../lib/check.ts';
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { isFiniteNumber, readRecord, writeRecord } from '../room-records/records.ts';
-import { RECEIPT_LIFE_SECONDS } from './delivery-receipts.ts';
 
 /** Tells the others in a room that their messages have reached this device. */
 export interface ReceiptSender {
@@ -50,26 +49,23 @@ export function createReceiptSender(needs: ReceiptSenderNeeds): ReceiptSender {
   const due = new Map<string, { readonly sentAt: number; failures: number }>();
   /** The conversation is handed over whole with each change of it. */
   const seen = new Set<string>();
-  let confirmed = read();
+  const read = () => readRecord(store, key, readConfirmed);
+  const kept = read();
+  /** Nobody hears of what was said before this device first came into the room. */
+  let confirmed: Confirmed = kept ?? { since: nowSeconds(clock) - BEFORE_JOINING_SECONDS, messages: new Map() };
   let lastAt = Number.NEGATIVE_INFINITY;
   let stopTimer: (() => void) | null = null;
   let isClosed = false;
-
-  /** Nobody hears of what was said before this device first came into the room. */
-  function read(): Confirmed {
-    return (
-      readRecord(store, key, readConfirmed) ?? {
-        since: nowSeconds(clock) - BEFORE_JOINING_SECONDS,
-        messages: new Map(),
-      }
-    );
-  }
 
   function keep(): void {
     const oldest = nowSeconds(clock) - RECEIPT_LIFE_SECONDS;
     const messages = [...confirmed.messages].filter(([, sentAt]) => sentAt >= oldest).slice(-MOST_KEPT);
     confirmed = { ...confirmed, messages: new Map(messages) };
-    writeRecord(store, key, { since: confirmed.since, messages });
+    try {
+      writeRecord(store, key, { since: confirmed.since, messages });
+    } catch (error) {
+      console.warn('What a room was told of arrived messages could not be kept:', error);
+    }
   }
 
   const ready = () => [...due].filter(([, { failures }]) => failures < MOST_ATTEMPTS).map(([id]) => id);
@@ -82,7 +78,7 @@ export function createReceiptSender(needs: ReceiptSenderNeeds): ReceiptSender {
 
   async function send(): Promise<void> {
     // another window of this device may have spoken since
-    confirmed = read();
+    confirmed = read() ?? confirmed;
     for (const id of due.keys()) if (confirmed.messages.has(receiptIdHash(id))) due.delete(id);
     const ids = isOn() ? ready() : [];
     lastAt = clock.nowMs();
@@ -110,7 +106,7 @@ export function createReceiptSender(needs: ReceiptSenderNeeds): ReceiptSender {
     }
   }
 
-  keep();
+  if (!kept) keep();
   return {
     received(messages) {
       const oldest = Math.max(confirmed.since, nowSeconds(clock) - RECEIPT_LIFE_SECONDS);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { cleanMetadataOnce, METADATA_CLEANING_MAX_BYTES } from './clean.ts';
+import { cleanMetadataOnce } from './clean.ts';
 import { bytesOf, sample, sampleNames, tattles } from './cleaning/cleaning-fixture.ts';
-import { REFUSALS } from './cleaning/refusals.ts';
+import { METADATA_CLEANING_MAX_BYTES, REFUSALS } from './cleaning/refusals.ts';
 
 // PDFs are cleaned in the tests beside their cleaner
 test.each(sampleNames.filter((name) => !name.endsWith('.pdf')))('%s tells nothing about its sender', async (name) => {
@@ -51,6 +51,7 @@ test.each([
   { why: 'can run', file: new File(['MZ\0'], 'a.txt'), text: REFUSALS.file },
   { why: 'is a web page', file: new File(['<html>'], 'a.html'), text: REFUSALS.file },
   { why: 'is a film of pictures', file: new File(['\0\0\0\x1cftypavis'], 'a.avif'), text: REFUSALS.file },
+  { why: 'is a broken picture', file: new File(['BM'], 'a.bmp'), text: REFUSALS.file },
   { why: 'is a broken film', file: new File(['\0\0\0\x1cftypisom'], 'a.mp4'), text: REFUSALS.media },
   { why: 'is an archive', file: new File(['PK\x03\x04'], 'a.zip'), text: REFUSALS.document },
   {

@@ -1,11 +1,10 @@
 import { type FileKind, sniffFileKind } from '../../../lib/files/sniff.ts';
+import { untilAborted } from '../../../lib/flow/until-aborted.ts';
 import { cleanGifMetadata } from './cleaning/clean-gif.ts';
 import { cleanPngMetadata } from './cleaning/clean-png.ts';
 import { cleanWebpMetadata } from './cleaning/clean-webp.ts';
 import { reencodeImage } from './cleaning/reencode-image.ts';
 import { METADATA_CLEANING_MAX_BYTES, refusal } from './cleaning/refusals.ts';
-
-export { METADATA_CLEANING_MAX_BYTES };
 
 /** Text in which programs keep nothing about who wrote it. */
 const PLAIN_TEXT = /\.(txt|md|csv|tsv|log|json|ya?ml|srt|vtt)$/i;
@@ -24,14 +23,8 @@ const cleanings = new WeakMap<File, Promise<File>>();
  * is refused with the sentence that the person reads. One file is cleaned once, however often it is asked for; whoever
  * gives up waiting does not stop it for the others.
  */
-export async function cleanMetadataOnce(file: File, signal?: AbortSignal): Promise<File> {
-  signal?.throwIfAborted();
-  try {
-    return await (cleanings.get(file) ?? startCleaning(file));
-  } finally {
-    signal?.throwIfAborted();
-  }
-}
+export const cleanMetadataOnce = (file: File, signal?: AbortSignal): Promise<File> =>
+  untilAborted(() => cleanings.get(file) ?? startCleaning(file), signal);
 
 function startCleaning(file: File): Promise<File> {
   const cleaning = cleanMetadata(file);

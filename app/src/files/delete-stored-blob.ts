@@ -2,6 +2,7 @@ import type { DeleteOutcome } from '../../../lib/files/blossom-delete.ts';
 import {
   BLOSSOM_AUTH_KIND,
   blossomAuthorizationHeader,
+  discard,
   serverReason,
   serverRequest,
 } from '../../../lib/files/blossom-request.ts';
@@ -38,7 +39,7 @@ export async function deleteStoredBlob(
   const host = target.hostname;
   const ask = async (init: RequestInit) => {
     const answer = await fetch(url, { ...serverRequest(signal), ...init }).catch(() => null);
-    void answer?.body?.cancel().catch(() => {});
+    discard(answer);
     return answer;
   };
 

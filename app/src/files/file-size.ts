@@ -7,3 +7,9 @@ export function formatFileSize(bytes: number): string {
   if (bytes < MEGABYTE) return `${Math.round(bytes / KILOBYTE)} KB`;
   return `${(bytes / MEGABYTE).toFixed(1)} MB`;
 }
+
+/** A limit, which is mostly a whole number. */
+export function formatMegabytes(bytes: number): string {
+  const megabytes = bytes / MEGABYTE;
+  return `${Number.isInteger(megabytes) ? megabytes : megabytes.toFixed(1)} MB`;
+}

@@ -1,6 +1,12 @@
 import { uploadAuthorisation, uploadAuthorisationLifetime } from '../../../lib/files/blossom.ts';
-import { BLOSSOM_AUTH_KIND, blossomAuthorizationHeader, serverRequest } from '../../../lib/files/blossom-request.ts';
+import {
+  BLOSSOM_AUTH_KIND,
+  blossomAuthorizationHeader,
+  discard,
+  serverRequest,
+} from '../../../lib/files/blossom-request.ts';
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import { inTime } from '../../../lib/flow/until-aborted.ts';
 import { type NodeGrantLedger, newestGrant } from '../../../lib/node-grants/grant-ledger.ts';
 import { type NostrEvent, signEvent, type UnsignedEvent } from '../../../lib/nostr/event.ts';
 import type { ClockGuard } from './group-storage-clock.ts';
@@ -44,16 +50,9 @@ export function createStorageRequests(needs: StorageRequestsNeeds): StorageReque
   const { fetch, clock, deviceSk, grants, clockGuard } = needs;
 
   /** Waits for the beginning of the answer; a file's own bytes may take longer. */
-  async function plain(url: string, init: RequestInit, signal: AbortSignal): Promise<Response | null> {
-    const late = new AbortController();
-    const stopWaiting = clock.later(() => late.abort(), ANSWER_TIMEOUT_MS);
-    try {
-      return await fetch(url, { ...serverRequest(AbortSignal.any([signal, late.signal])), ...init });
-    } catch {
-      return null;
-    } finally {
-      stopWaiting();
-    }
+  function plain(url: string, init: RequestInit, signal: AbortSignal): Promise<Response | null> {
+    const ask = (wanted: AbortSignal) => fetch(url, { ...serverRequest(wanted), ...init });
+    return inTime(clock, ANSWER_TIMEOUT_MS, 'The node does not answer.', ask, signal).catch(() => null);
   }
 
   async function post(node: StorageNode, event: NostrEvent, signal: AbortSignal) {
@@ -102,11 +101,6 @@ export function createStorageRequests(needs: StorageRequestsNeeds): StorageReque
 
 /** The node, or something on the way to it, is out of order. */
 export const isTrouble = ({ status }: Response): boolean => status === 429 || status >= 500;
-
-/** Frees the connection. */
-export function discard(response: Response | null): void {
-  void response?.body?.cancel().catch(() => {});
-}
 
 function getAuthorisation(hash: string, host: string, now: number): UnsignedEvent {
   // a node whose clock is a little behind would refuse what comes from its future

@@ -2,15 +2,17 @@ import { toHex } from '../../../lib/crypto/bytes.ts';
 import { startSha256 } from '../../../lib/crypto/sha256-stream.ts';
 import { readBlobDescriptor } from '../../../lib/files/blossom.ts';
 import { blobHash } from '../../../lib/files/blossom-address.ts';
+import { discard } from '../../../lib/files/blossom-request.ts';
 import { readCappedBlob } from '../../../lib/files/capped-blob.ts';
 import { ENVELOPE_MEDIA_TYPE } from '../../../lib/files/envelope-format.ts';
 import { ATTACHMENT_FETCH_MAX_BYTES } from '../../../lib/files/fetch-attachment.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
+import { untilAborted } from '../../../lib/flow/until-aborted.ts';
 import type { NodeGrantLedger } from '../../../lib/node-grants/grant-ledger.ts';
 import { createClockGuard } from './group-storage-clock.ts';
 import { GROUP_STORAGE_NOTICES, GroupStorageError, type HoldReason } from './group-storage-error.ts';
 import { createStorageNodes } from './group-storage-nodes.ts';
-import { createStorageRequests, discard, isTrouble, type StorageNode } from './group-storage-requests.ts';
+import { createStorageRequests, isTrouble, type StorageNode } from './group-storage-requests.ts';
 
 /** The storage of a group: computers that members run, and that take and give files only for devices of the room. */
 export type GroupStorage = {
@@ -159,17 +161,10 @@ export function createGroupStorage(needs: GroupStorageNeeds): GroupStorage {
     work: (signal: AbortSignal) => Promise<Result>,
   ): Promise<Result> {
     const either = signal ? AbortSignal.any([signal, needs.signal]) : needs.signal;
-    const done = new AbortController();
-    const aborted = new Promise<never>((_, reject) => {
-      either.addEventListener('abort', () => reject(either.reason), { signal: done.signal });
-    });
     try {
-      either.throwIfAborted();
-      return await Promise.race([aborted, work(either)]);
+      return await untilAborted(() => work(either), either);
     } catch (error) {
       throw either.aborted ? new Error(text) : error;
-    } finally {
-      done.abort();
     }
   }
 

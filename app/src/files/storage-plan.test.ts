@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { FileServerError } from '../../../lib/files/file-server-error.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import { formatMegabytes } from './file-size.ts';
 import {
   chooseFileServer,
   dropRetiredChoice,
   fileServerLimit,
   fileStoragePlan,
-  formatMegabytes,
   type PublicFileServer,
   turnUploadsOff,
 } from './storage-plan.ts';

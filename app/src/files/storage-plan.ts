@@ -2,6 +2,7 @@ import { isRecord } from '../../../lib/check.ts';
 import { BUILT_IN_ENDPOINTS } from '../../../lib/config/endpoints.ts';
 import { blossomOrigin, originOrNull } from '../../../lib/files/blossom-address.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { readRecord, writeRecord } from '../room-records/records.ts';
 
 /** Where the files of a room go. */
 
@@ -93,7 +94,7 @@ export function fileServerLimit(plan: FileDestination, publicServers = PUBLIC_FI
 
 /** What the person chose on this device; null for nothing yet. */
 export function sharedFileServerChoice(store: KeyValueStore): FileServerChoice | null {
-  const choice = readChoice(store.get(CHOICE_KEY));
+  const choice = readRecord(store, CHOICE_KEY, readChoice);
   return choice?.mode === 'shared' && isRetired(choice.origin) ? null : choice;
 }
 
@@ -101,44 +102,32 @@ export function sharedFileServerChoice(store: KeyValueStore): FileServerChoice |
 export function chooseFileServer(store: KeyValueStore, address: string, via: ServerOrigin = 'typed'): string {
   const origin = blossomOrigin(address);
   if (isRetired(origin)) throw new Error(RETIRED_STORAGE_TEXT);
-  store.set(CHOICE_KEY, JSON.stringify({ mode: 'shared', disclosure: DISCLOSURE, origin, via }));
+  writeRecord(store, CHOICE_KEY, { mode: 'shared', disclosure: DISCLOSURE, origin, via });
   return origin;
 }
 
 export const turnUploadsOff = (store: KeyValueStore): void =>
-  store.set(CHOICE_KEY, JSON.stringify({ mode: 'off', disclosure: DISCLOSURE }));
+  writeRecord(store, CHOICE_KEY, { mode: 'off', disclosure: DISCLOSURE });
 
 /** True when there was one: the person is told that their files go elsewhere now. */
 export function dropRetiredChoice(store: KeyValueStore): boolean {
-  const choice = readChoice(store.get(CHOICE_KEY));
+  const choice = readRecord(store, CHOICE_KEY, readChoice);
   if (choice?.mode !== 'shared' || !isRetired(choice.origin)) return false;
   store.remove(CHOICE_KEY);
   return true;
 }
 
-const MEGABYTE = 1_048_576;
-
-export function formatMegabytes(bytes: number): string {
-  const megabytes = bytes / MEGABYTE;
-  return `${Number.isInteger(megabytes) ? megabytes : megabytes.toFixed(1)} MB`;
-}
-
 const VIAS: readonly unknown[] = ['typed', 'default', 'pellowick'] satisfies readonly ServerOrigin[];
 
-function readChoice(text: string | null): FileServerChoice | null {
-  try {
-    const value: unknown = JSON.parse(text ?? 'null');
-    if (!isRecord(value)) return null;
-    const { mode, disclosure, origin, via } = value;
-    if (disclosure !== 1 && disclosure !== 2 && disclosure !== DISCLOSURE) return null;
-    if (mode === 'off') return { mode };
-    if (mode !== 'shared' || typeof origin !== 'string' || blossomOrigin(origin) !== origin) return null;
-    // earlier records do not say; people had typed every address then
-    if (disclosure !== DISCLOSURE) return { mode, origin, via: 'typed' };
-    return VIAS.includes(via) ? { mode, origin, via: via as ServerOrigin } : null;
-  } catch {
-    return null;
-  }
+function readChoice(value: unknown): FileServerChoice | null {
+  if (!isRecord(value)) return null;
+  const { mode, disclosure, origin, via } = value;
+  if (disclosure !== 1 && disclosure !== 2 && disclosure !== DISCLOSURE) return null;
+  if (mode === 'off') return { mode };
+  if (mode !== 'shared' || typeof origin !== 'string' || originOrNull(origin) !== origin) return null;
+  // earlier records do not say; people had typed every address then
+  if (disclosure !== DISCLOSURE) return { mode, origin, via: 'typed' };
+  return VIAS.includes(via) ? { mode, origin, via: via as ServerOrigin } : null;
 }
 
 /** Whether an address lies where nobody keeps files any more. */

@@ -25,4 +25,7 @@ test('somebody whom nobody has let in gets the room’s newer keys once a member
   expect(element.textContent).toContain('wants to join');
   await room.close();
   expect(element.textContent).toBe('');
+  // somebody at the next room's door, while the person is still on their way into it
+  desk.unknownAsking({ participant: 'd', device: 'ab'.repeat(32) });
+  expect(element.textContent).toBe('');
 });

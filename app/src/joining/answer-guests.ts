@@ -1,6 +1,6 @@
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { AskingDevice } from '../../../lib/room/epochs/introduction.ts';
-import type { DelegatedAdmission } from '../../../lib/room/invitations/grant.ts';
+import { canLetIn } from '../../../lib/room/invitations/delegation.ts';
 import { hostRoomInvitation } from '../../../lib/room/invitations/invitation-host.ts';
 import type { JoinRequest } from '../../../lib/room/invitations/join-request.ts';
 import { keepLinkWorking } from '../room/link/keep-link-working.ts';
@@ -21,8 +21,7 @@ export type AnswerGuestsNeeds = {
 
 export type RoomWithGuests = {
   readonly room: RoomContext;
-  /** `delegate` is the right to let others in that came with being let in. */
-  readonly access: RoomAccess & { readonly delegate?: DelegatedAdmission['delegate'] | undefined };
+  readonly access: RoomAccess;
   readonly joined: JoinedRoom;
 };
 
@@ -43,7 +42,7 @@ export function answerGuests(
   { element, clock, approved, showStatus }: AnswerGuestsNeeds,
 ): GuestDesk {
   const { invitation, secret, policy, endsAt } = access;
-  const responder = responderOf(access);
+  const responder = responderOf(access, nowSeconds(clock));
   const knocks = createKnocks({ clock, onChange: () => drawKnocks(element, knocks.cards, knocks.answer) });
   room.onClose(knocks.close);
   const quietUntil = new Map<string, number>();
@@ -101,20 +100,22 @@ export function answerGuests(
 
   return {
     unknownAsking({ participant, device }) {
+      const now = nowSeconds(clock);
+      if (!room.current() || now < (quietUntil.get(participant) ?? 0)) return;
+      quietUntil.set(participant, now + ASK_AGAIN_SECONDS);
       const name = session.participants().find((each) => each.participant === participant)?.name ?? null;
       const guest: Guest = { id: `known:${participant}`, name, device, proof: 'credential', refuse: null };
-      const now = nowSeconds(clock);
-      if (now < (quietUntil.get(participant) ?? 0)) return;
-      quietUntil.set(participant, now + ASK_AGAIN_SECONDS);
       void ask(guest).then((isLetIn) => isLetIn && session.letIn(participant));
     },
   };
 }
 
 /** The right to answer with a room's invitation: the inviter's own, or one that came with being let in. */
-function responderOf({ inviterSk, delegate }: RoomWithGuests['access']) {
+function responderOf({ inviterSk, delegate }: RoomAccess, now: number) {
   if (inviterSk) return { responderSk: inviterSk, delegation: [] };
-  return delegate ? { responderSk: delegate.delegateSk, delegation: delegate.chain } : null;
+  return delegate && canLetIn(delegate.chain, now)
+    ? { responderSk: delegate.delegateSk, delegation: delegate.chain }
+    : null;
 }
 
 function guestOf({ id, name, device, participant, verifiedParticipant }: JoinRequest): Omit<Guest, 'refuse'> {

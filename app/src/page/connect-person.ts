@@ -1,8 +1,8 @@
 import { checksOnThreads } from '../../../lib/nostr/checks-ahead.ts';
-import { connectNetwork } from '../account/network/connect-network.ts';
 import { createPerson, type Person } from '../account/person.ts';
 import { createSignerApproval } from '../account/signer-approval.ts';
 import { type AccountNetwork, createAccountNetwork, NETWORK_RECORD } from '../account-network/account-network.ts';
+import { connectNetwork } from '../account-network/connect-network.ts';
 import { createAccountProfile } from '../profiles/account-profile.ts';
 import { createLookupSettings } from '../profiles/profile-settings.ts';
 import { RelayConnections } from '../relays/relay-connections.ts';

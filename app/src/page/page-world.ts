@@ -53,7 +53,7 @@ export function createPageWorld(needs: ChatPageNeeds): PageWorld {
   const archive = createRoomArchive({
     clock,
     streams: createStoredStreams(),
-    onStorageFailure: () => showStatus({ kind: 'problem', text: NOT_ARCHIVED }),
+    onStorageFailure: () => showStatus({ kind: 'problem', text: NOT_ARCHIVED, lasts: true }),
   });
   return {
     ...needs,

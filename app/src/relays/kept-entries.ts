@@ -1,4 +1,5 @@
 import { isRecord } from '../../../lib/check.ts';
+import { parseJson } from '../../../lib/parse-json.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 
 /**
@@ -48,15 +49,7 @@ export class KeptEntries<T> {
   /** Throws when storage cannot be read: what cannot be seen must not be written over. */
   #stored(): Readonly<Record<string, unknown>> {
     const text = this.#store.get(this.#key);
-    const stored = text === null ? null : parse(text);
+    const stored = text === null ? null : parseJson(text);
     return isRecord(stored) ? stored : {};
-  }
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
   }
 }

@@ -1,6 +1,6 @@
+import type { RelayHealth } from '../../../lib/nostr/relay-health.ts';
 import { WITHDRAWN } from '../../../lib/nostr/relay-identities.ts';
-import type { RelayHealth } from '../../../lib/nostr/relay-pool.ts';
-import { READ_EVIDENCE_RANK } from '../../../lib/nostr/relay-texts.ts';
+import { worstEvidence } from '../../../lib/nostr/relay-texts.ts';
 import type { RelayDescription } from '../../../lib/nostr/transport.ts';
 
 /** Rising: `connected` says more than any other state. */
@@ -16,9 +16,7 @@ export function mergeHealth(
   isWithdrawn: boolean,
 ): RelayHealth {
   const latest = reports.toSorted((a, b) => (b.lastPublishedAt ?? 0) - (a.lastPublishedAt ?? 0))[0];
-  const [readEvidence] = reports
-    .flatMap((report) => report.readEvidence ?? [])
-    .sort((a, b) => READ_EVIDENCE_RANK[a] - READ_EVIDENCE_RANK[b]);
+  const readEvidence = worstEvidence(reports.map((report) => report.readEvidence));
   const unreturned = [...new Set(reports.flatMap((report) => report.unreturned ?? []))];
   const allowed = reports.flatMap((report) => report.authentication ?? []);
   const authentication = isWithdrawn ? 'withdrawn' : (allowed.find((each) => each === 'authenticated') ?? allowed[0]);

@@ -1,4 +1,5 @@
 import { newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { messageOf } from '../../../lib/message-of.ts';
 import { type NostrEvent, signEvent } from '../../../lib/nostr/event.ts';
 import type { GuardedOptions, RelayPool } from '../../../lib/nostr/relay-pool.ts';
 
@@ -77,7 +78,7 @@ async function attempt(
       pool.close();
     }
   } catch (failure) {
-    return failure instanceof Error ? failure.message : String(failure);
+    return messageOf(failure);
   }
   if (isCurrent()) onAccepted?.(url);
   return null;

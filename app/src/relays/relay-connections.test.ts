@@ -3,6 +3,7 @@ import { EARLIER_RELAYS } from '../../../lib/config/endpoints.ts';
 import type { RelaySocket } from '../../../lib/nostr/relay-client.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { type ScriptedSocket, scriptedSockets } from '../../../testing/scripted-socket.ts';
 import type { RelayHint } from './relay-choices.ts';
 import { type PublicNetwork, RelayConnections, type RelayConnectionsNeeds } from './relay-connections.ts';
 
@@ -191,22 +192,9 @@ test('a marked relay is a box of the circle in every window', () => {
   expect(second.configuration('default')).toEqual([both(A)]);
 });
 
-test('without permission for public relays none is opened, and what was open says nothing more', async () => {
-  const { openWith, clock } = setUp();
-  const sent: string[] = [];
-  const openSocket = (): RelaySocket => {
-    const socket = {
-      onopen: null,
-      onmessage: null,
-      onclose: null,
-      onerror: null,
-      readyState: 1 as const,
-      close: () => {},
-    };
-    const opened: RelaySocket = { ...socket, send: (frame) => void sent.push(String(frame)) };
-    clock.later(() => opened.onopen?.call(opened as WebSocket, new Event('open')), 0);
-    return opened;
-  };
+test('without permission for public relays none is opened, and what was open says nothing more', () => {
+  const { openWith } = setUp();
+  const { opened, openSocket } = scriptedSockets();
   let allowed = true;
   const publicTransport: PublicNetwork['publicTransport'] = (open) => {
     if (!allowed) throw new Error('Enable Nostr');
@@ -217,14 +205,12 @@ test('without permission for public relays none is opened, and what was open say
     allowed = true;
     const view = relays.pool(scope);
     view.subscribe([{ kinds: [1] }], () => {});
-    await clock.pass(10);
-    const before = sent.length;
-    expect(before).toBeGreaterThan(0);
+    const socket = opened.at(-1) as ScriptedSocket;
+    socket.open();
+    expect(socket.sent).toHaveLength(1);
     allowed = false;
     view.subscribe([{ kinds: [2] }], () => {});
-    await clock.pass(10);
-    expect(sent).toHaveLength(before);
-    sent.length = 0;
+    expect(socket.sent).toHaveLength(1);
   }
   expect(() => relays.pool('profiles')).toThrow('Enable Nostr');
 });

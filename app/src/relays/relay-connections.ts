@@ -1,8 +1,9 @@
 import { isHexKey } from '../../../lib/nostr/event.ts';
 import { RelayBackoff } from '../../../lib/nostr/relay-backoff.ts';
 import type { OpenSocket } from '../../../lib/nostr/relay-client.ts';
+import type { RelayHealth } from '../../../lib/nostr/relay-health.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
-import { type RelayHealth, RelayPool } from '../../../lib/nostr/relay-pool.ts';
+import { RelayPool } from '../../../lib/nostr/relay-pool.ts';
 import { checkRelayList, cleanRelayUrls } from '../../../lib/nostr/relay-url.ts';
 import { SocketMultiplexer } from '../../../lib/nostr/shared-sockets.ts';
 import { guardSends } from '../../../lib/nostr/socket-wrappers.ts';
@@ -88,13 +89,13 @@ export class RelayConnections {
   save(scope: RelayScope, entries: readonly unknown[]): void {
     this.#choices.save(scope, entries);
     this.#grants.prune((each, hints) => this.#choices.effective(each, hints));
-    this.#applyChanges();
+    this.#applyChoices([...this.#pools.values()]);
   }
 
   /** For a room that is made here: it stays on the defaults of this moment when they change later. */
   inheritDefaults(scope: RelayScope): void {
     this.#choices.inheritDefaults(scope);
-    this.#applyChanges();
+    this.#applyChoices(this.#poolsOf(scope));
   }
 
   roomRelays(roomId: string): RoomRelays | null {
@@ -119,7 +120,7 @@ export class RelayConnections {
     const isFixedAnew = fixed !== undefined && this.#choices.fix(roomId, fixed, signed);
     if (added) this.#choices.add(roomId, added);
     const isChanged = this.#choices.sharedRelays(roomId).join() !== before;
-    if (isChanged) this.#applyChanges();
+    if (isChanged) this.#applyChoices(this.#poolsOf(`room:${roomId}`));
     return isChanged || isFixedAnew;
   }
 
@@ -171,11 +172,11 @@ export class RelayConnections {
     );
   }
 
-  connectedElsewhere(scope: RelayScope, url: string): boolean {
-    return [...this.#pools.values()].some(
-      (each) =>
-        each.scope !== scope && each.pool.health().some((relay) => relay.url === url && relay.state === 'connected'),
-    );
+  /** The relays to which something else than this scope is connected. */
+  connectedElsewhere(scope: RelayScope): ReadonlySet<string> {
+    const others = [...this.#pools.values()].filter((each) => each.scope !== scope);
+    const relays = others.flatMap(({ pool }) => pool.health());
+    return new Set(relays.filter(({ state }) => state === 'connected').map(({ url }) => url));
   }
 
   /**
@@ -213,8 +214,7 @@ export class RelayConnections {
   #openView(scope: RelayScope, hints: readonly RelayHint[], isCurrent?: () => boolean): PoolView {
     const generation = isCurrent ? this.#needs.network?.generation : undefined;
     const key = JSON.stringify([scope, hints.map(normalHint), generation]);
-    const known = this.#pools.get(key);
-    const shared = known && !known.pool.closed ? known : this.#openPool(scope, hints, isCurrent);
+    const shared = this.#pools.get(key) ?? this.#openPool(scope, hints, isCurrent);
     this.#pools.set(key, shared);
     shared.holders += 1;
     return guardPool(shared.pool, () => {
@@ -263,18 +263,21 @@ export class RelayConnections {
     this.#stopProbing = null;
   }
 
-  /** A pool whose relays stay the same keeps its connections. */
-  #applyChanges(): void {
-    for (const { pool, scope, hints } of this.#pools.values()) {
+  /**
+   * A pool whose relays stay the same keeps its connections. Given are only those that the change can concern: each of them
+   * reads the sealed choices anew.
+   */
+  #applyChoices(pools: readonly SharedPool[]): void {
+    for (const { pool, scope, hints } of pools) {
       const relays = this.#choices.effective(scope, hints);
-      if (!pool.closed && JSON.stringify(relays) !== JSON.stringify(pool.describe().map(plain))) pool.setRelays(relays);
+      if (JSON.stringify(relays) !== JSON.stringify(pool.describe().map(plain))) pool.setRelays(relays);
     }
   }
 
   #applyGrants(pools: readonly SharedPool[]): void {
     for (const { pool, scope } of pools) {
       const entries = this.#grants.entries(scope, pool.describe());
-      if (entries.length > 0 && !pool.closed) pool.setAuthentication(entries);
+      if (entries.length > 0) pool.setAuthentication(entries);
     }
   }
 

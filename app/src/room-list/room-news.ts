@@ -1,5 +1,5 @@
 import { buildConversation } from '../../../lib/chat/conversation-view.ts';
-import { type ChatMessage, isOrdinaryMessage } from '../../../lib/chat/message.ts';
+import { type ChatMessage, isPlainMessage } from '../../../lib/chat/message.ts';
 import { everybodyIn } from '../../../lib/room/session/people-view.ts';
 import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
 import { replySnippet } from '../chat/message-words.ts';
@@ -57,6 +57,6 @@ function whoIsHere(names: readonly string[]): string | null {
 
 function latestOf(messages: readonly ChatMessage[]): ChatMessage | null {
   const entries = [...buildConversation(messages).byKey.values()];
-  const latest = entries.findLast(({ original, retracted }) => !retracted && isOrdinaryMessage(original));
+  const latest = entries.findLast(({ original, retracted }) => !retracted && isPlainMessage(original));
   return latest?.shown ?? null;
 }

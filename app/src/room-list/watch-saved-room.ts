@@ -72,7 +72,7 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
     onUnreachable() {},
     onRemoved: () => orWarn(keys.removed()),
     onClosed(exit) {
-      keys.closed(exit);
+      orWarn(keys.closed(exit));
       needs.ended();
     },
   });

@@ -1,3 +1,4 @@
+import { parseJson } from '../../../lib/parse-json.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { SealedRecordError } from '../../../lib/storage/seal.ts';
 
@@ -36,15 +37,6 @@ export function readAllRecords<T>(store: KeyValueStore, prefix: string, read: Re
 
 export const writeRecord = (store: KeyValueStore, key: string, value: unknown): void =>
   store.set(key, JSON.stringify(value));
-
-/** Null for a text that is no JSON. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
-}
 
 export const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value);
 

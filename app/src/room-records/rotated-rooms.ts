@@ -2,12 +2,13 @@ import { isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { isHexKey } from '../../../lib/nostr/event.ts';
+import { parseJson } from '../../../lib/parse-json.ts';
 import { type PastEpoch, recentPastEpochs } from '../../../lib/room/epochs/past-epochs.ts';
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
 import { deriveRoom, isEpoch } from '../../../lib/room/room-keys.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { readPastEpoch } from './epoch-records.ts';
-import { isPositiveInteger, parseJson, writeRecord } from './records.ts';
+import { isPositiveInteger, writeRecord } from './records.ts';
 
 /**
  * Access to a room whose first key is worth nothing any more, since the owner has changed it and lets each device in by hand.
@@ -52,7 +53,7 @@ export function readRotatedRoomAccess(
   return text === null ? null : parseRotatedRoomAccess(text, roomId);
 }
 
-export function parseRotatedRoomAccess(text: string, roomId: string): RotatedRoomAccess {
+function parseRotatedRoomAccess(text: string, roomId: string): RotatedRoomAccess {
   const access = readAccess(parseJson(text));
   if (!access || !isSound(access, roomId)) throw new Error(UNVERIFIED);
   return access;

@@ -1,16 +1,18 @@
 import { isRecord } from '../../../lib/check.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { readEvent } from '../../../lib/nostr/event.ts';
+import { parseJson } from '../../../lib/parse-json.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { SealedRecordError } from '../../../lib/storage/seal.ts';
 import { accountRecords, isAccountRecord } from './account-stores.ts';
 import { invitationRecordsOf } from './kept-admissions.ts';
 import { keptParticipantKey } from './participant-key.ts';
-import { parseJson, readRecord } from './records.ts';
+import { readRecord } from './records.ts';
 import { listRoomRecords, type SavedRoom } from './saved-room.ts';
 import { clearRoomJoin } from './saved-rooms.ts';
 
 const NAME = 'quendle.name';
+const ROOM = 'quendle.room.';
 const PENDING = 'quendle.pending.';
 
 /**
@@ -21,7 +23,7 @@ const PENDING = 'quendle.pending.';
 export function openAccountRecords(device: KeyValueStore, pubkey: string): KeyValueStore {
   const own = accountRecords(device, pubkey);
   for (const room of listRoomRecords(device).filter((room) => isOf(device, room, pubkey))) {
-    for (const key of recordsOf(device, room.roomId)) move(device, own, key);
+    for (const key of recordsOf(device, room.roomId, pubkey)) move(device, own, key);
   }
   return own;
 }
@@ -36,7 +38,7 @@ export function copySharedRecords(device: KeyValueStore, own: KeyValueStore): vo
   const visitorPubkey = visitor && publicKeyOf(visitor);
   for (const { roomId, joinedAs } of listRoomRecords(device)) {
     if (joinedAs !== undefined && joinedAs !== visitorPubkey) continue;
-    for (const key of [`quendle.room.${roomId}`, ...invitationRecordsOf(device, roomId)]) copyMissing(device, own, key);
+    for (const key of [ROOM + roomId, ...invitationRecordsOf(device, roomId)]) copyMissing(device, own, key);
     clearRoomJoin(own, roomId);
   }
 }
@@ -50,10 +52,14 @@ function isOf(device: KeyValueStore, { roomId, joinedAs }: SavedRoom, pubkey: st
   return holder === pubkey && (joinedAs === undefined || joinedAs === pubkey);
 }
 
-const recordsOf = (store: KeyValueStore, roomId: string): readonly string[] => [
-  ...store.keys().filter((key) => isAccountRecord(key) && key.endsWith(`.${roomId}`)),
-  ...invitationRecordsOf(store, roomId),
-];
+/** The room itself comes last: as long as it stands there, the next start finds what is left of the others. */
+function recordsOf(store: KeyValueStore, roomId: string, pubkey: string): readonly string[] {
+  const room = ROOM + roomId;
+  // access to a room with a changed key is kept for each person
+  const isOfRoom = (key: string) => key.endsWith(`.${roomId}`) || key.endsWith(`.${roomId}.${pubkey}`);
+  const others = store.keys().filter((key) => key !== room && isAccountRecord(key) && isOfRoom(key));
+  return [...others, ...invitationRecordsOf(store, roomId), room];
+}
 
 function move(from: KeyValueStore, to: KeyValueStore, key: string): void {
   try {

@@ -69,8 +69,8 @@ export function createRoomScreen(needs: RoomScreenNeeds) {
       needs.dialogs.confirmInRoom(room, question);
     const editPending = createEditPending({ room, draft, outbox, confirm, showStatus });
 
-    const nameOf = (participant: string, said?: string) =>
-      labelPeople(everybodyIn(session.participants(), chat.messages()))(participant, said);
+    const labels = () => labelPeople(everybodyIn(session.participants(), chat.messages()));
+    const nameOf = (participant: string, said?: string) => labels()(participant, said);
 
     const drawBar = () => {
       if (!room.current()) return;
@@ -133,11 +133,16 @@ export function createRoomScreen(needs: RoomScreenNeeds) {
     room.onClose(notes.close);
     const message = chat.readOnly ? null : actions;
     const rowActions = { message, copy, receive: received.receive, delivery: deliveryActions };
-    const log = needs.showLog(session, transport, rowActions, delivery, notes);
+    const log = needs.showLog({ session, transport, delivery, notes }, rowActions);
     room.onClose(log.close);
-    const { title } = room;
-    const { participant } = session;
-    room.onClose(needs.search.follow({ title, participant, chat, nameOf, jumpTo: log.jumpTo }));
+    const searched = {
+      ...{ participant: session.participant, chat, labels, jumpTo: log.jumpTo },
+      // its people may rename it
+      get title() {
+        return room.title;
+      },
+    };
+    room.onClose(needs.search.follow(searched));
     room.onClose(chat.onChange(() => void settleArrived()));
     room.onClose(session.onChange(drawBar));
     room.on('title', drawBar);

@@ -2,21 +2,26 @@ import type { Clock } from '../../../lib/flow/clock.ts';
 
 export type StatusKind = 'problem' | 'progress' | 'done';
 
-export type Status = { readonly kind: StatusKind; readonly text: string };
+export type Status = {
+  readonly kind: StatusKind;
+  readonly text: string;
+  /** It comes back whenever nothing else is to be said. */
+  readonly lasts?: true;
+};
 
 /** Long enough to read what went well. Problems stay until something else is said. */
 const DONE_MS = 8000;
 
 /** The one line that says how things stand. It is read out when it changes, so the same status is not written twice. */
 export function createStatusLine(element: HTMLElement, clock: Clock) {
+  let lasting: Status = { kind: 'done', text: '' };
   let stop = () => {};
-  return ({ kind, text }: Status): void => {
+
+  return function show(status: Status): void {
     stop();
-    if (kind === 'done' && text) {
-      stop = clock.later(() => {
-        element.textContent = '';
-      }, DONE_MS);
-    }
+    if (status.lasts) lasting = status;
+    const { kind, text } = status.text ? status : lasting;
+    if (kind === 'done' && text) stop = clock.later(() => show(lasting), DONE_MS);
     element.classList.remove('problem', 'progress', 'done');
     element.classList.add(kind);
     if (element.textContent !== text) element.textContent = text;

@@ -2,9 +2,9 @@ import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
+import { RecentMap } from '../../recent-map.ts';
 import type { RoomPolicy } from '../access/room-policy.ts';
 import { publishNow } from '../asking/publish-now.ts';
-import { RecentMap } from '../asking/recent-map.ts';
 import type { Expiry } from '../events/expiration.ts';
 import { KINDS } from '../kinds.ts';
 import { isTimely } from './epoch-fields.ts';
@@ -14,24 +14,28 @@ import { type PastEpoch, recentPastEpochs } from './past-epochs.ts';
 import { type RoomDoor, refusalOf } from './refusal.ts';
 import { RequestRateLimiter } from './request-rate-limiter.ts';
 
-export type EpochHostOptions = RoomDoor & {
+/** What the authority and the members need alike to hand out epochs. */
+export type HandingOut = RoomDoor & {
   readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
   readonly clock: Clock;
   /** A fraction below 1. */
   readonly random: () => number;
   readonly roomId: string;
   readonly roomKey: Uint8Array;
-  readonly authoritySk: Uint8Array;
   readonly policy?: RoomPolicy | undefined;
-  readonly legacyParticipants?: ReadonlySet<string> | undefined;
-  readonly current: () => Pick<EpochGrant, 'epoch' | 'secret'>;
-  readonly members?: (() => readonly string[]) | undefined;
-  readonly past?: (() => readonly PastEpoch[]) | undefined;
   /** The latest that is known for a device. */
   readonly credentialFor: (device: string) => NostrEvent | null | undefined;
   /** Somebody asks whom nobody has let in yet. Told once a minute for each person. */
   readonly onUnknown?: ((asking: AskingDevice) => void) | undefined;
   readonly expiresAt?: Expiry | undefined;
+};
+
+export type EpochHostOptions = HandingOut & {
+  readonly authoritySk: Uint8Array;
+  readonly legacyParticipants?: ReadonlySet<string> | undefined;
+  readonly current: () => Pick<EpochGrant, 'epoch' | 'secret'>;
+  readonly members?: (() => readonly string[]) | undefined;
+  readonly past?: (() => readonly PastEpoch[]) | undefined;
   /** The shortest and the longest wait before an answer. [0, 0] for rooms whose devices wait for it before they speak. */
   readonly replyDelayMs?: readonly [number, number] | undefined;
 };

@@ -8,7 +8,7 @@ import { decodeMemberEpochGrant, encodeMemberEpochRequest } from './member-epoch
 import { peekRekeyEvent } from './rekey-reader.ts';
 
 export type MemberEpochAskerOptions = EpochAskerOptions & {
-  /** The person for whom this device acts. */
+  /** The epoch from which the answers have to lead on. */
   readonly current: () => EpochKey;
   /** The highest epoch that is known to exist, or 0. */
   readonly expected: () => number;

@@ -17,7 +17,7 @@ import {
   roomKey,
 } from './epochs-fixture.ts';
 import { requestMemberEpochs } from './member-epoch-asker.ts';
-import { hostMemberEpochs, type MemberEpochDeskOptions } from './member-epoch-desk.ts';
+import { hostMemberEpochs, type MemberEpochHostOptions } from './member-epoch-host.ts';
 import { decodeMemberEpochGrant, type EpochLink, encodeMemberEpochGrant } from './member-epoch-wire.ts';
 import { encodeRekeyEvent, type Rekey } from './rekey-writer.ts';
 
@@ -33,7 +33,7 @@ function createRoom(changes: readonly Partial<Rekey>[] = [{}, { removed: [dan], 
     { device }: Member,
     random: number,
     has: Epochs = epochs,
-    more: Partial<MemberEpochDeskOptions> = {},
+    more: Partial<MemberEpochHostOptions> = {},
   ) {
     const linkAt = (epoch: number) => has.links.find((link) => link.epoch === epoch);
     return hostMemberEpochs({

@@ -1,7 +1,7 @@
 import { decryptNip44 } from '../../crypto/nip44.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, tagValue } from '../../nostr/event.ts';
-import { verifyEventUncached } from '../../nostr/event-verifier.ts';
+import { type EventCheck, verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { decryptFromSender, eventSender } from '../credentials/seal-keys.ts';
 import { hexEquals, isHex32 } from '../hex.ts';
 import { KINDS } from '../kinds.ts';
@@ -9,7 +9,12 @@ import { type EpochKey, MAX_EPOCH } from '../room-keys.ts';
 import { openBody, readKeys, readSecret } from './epoch-fields.ts';
 
 /** Whose rekeys count, and for which room. */
-export type RekeySource = { readonly roomId: string; readonly authority: string };
+export type RekeySource = {
+  readonly roomId: string;
+  readonly authority: string;
+  /** Whoever has checked the signatures before can say so here. */
+  readonly verify?: EventCheck | undefined;
+};
 
 /** What a rekey says to everybody who holds the key of the epoch that it ends. */
 export type RekeyNotice = {
@@ -36,11 +41,12 @@ type Body = Readonly<Record<string, unknown>>;
 const EPOCH_TAG = /^[1-9][0-9]{0,6}$/;
 
 /** The number of the epoch that a rekey opens, or null when it is none of this room's. Nothing is decrypted. */
-export function peekRekeyEvent(event: NostrEvent, { roomId, authority }: RekeySource): number | null {
+export function peekRekeyEvent(event: NostrEvent, source: RekeySource): number | null {
+  const { roomId, authority, verify = verifyEventUncached } = source;
   if (event.kind !== KINDS.ROOM_REKEY || !hexEquals(event.pubkey, authority)) return null;
   if (!hexEquals(tagValue(event, 'd') ?? '', roomId)) return null;
   const epoch = readEpochTag(tagValue(event, 'epoch'));
-  return epoch !== null && verifyEventUncached(event) ? epoch : null;
+  return epoch !== null && verify(event) ? epoch : null;
 }
 
 export const readEpochTag = (value = ''): number | null =>

@@ -1,4 +1,4 @@
-import { RecentMap } from '../asking/recent-map.ts';
+import { RecentMap } from '../../recent-map.ts';
 
 const MINUTE = 60;
 

@@ -1,5 +1,4 @@
-import { isRecord } from '../../check.ts';
-import { conversationKey, decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
+import { conversationKey, encryptNip44, openNip44Object } from '../../crypto/nip44.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, signEvent } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
@@ -45,13 +44,8 @@ export function openAnswer(event: NostrEvent, asked: AskedRequest): Readonly<Rec
   if (event.kind !== KINDS.INVITATION_GRANT || !isTimely(event, now)) return null;
   if (!isOnlyTag(event, 'd', deriveInvitationId(invitation))) return null;
   if (!isOnlyTag(event, 'p', publicKeyOf(requesterSk)) || !verifyEventUncached(event)) return null;
-  try {
-    const body: unknown = JSON.parse(decryptNip44(event.content, conversationKey(requesterSk, event.pubkey)));
-    const isForRequest = isRecord(body) && typeof body.request === 'string' && hexEquals(body.request, request);
-    return isForRequest ? body : null;
-  } catch {
-    return null;
-  }
+  const body = openNip44Object(event.content, conversationKey(requesterSk, event.pubkey));
+  return typeof body?.request === 'string' && hexEquals(body.request, request) ? body : null;
 }
 
 function isOnlyTag({ tags }: NostrEvent, name: string, value: string): boolean {

@@ -6,7 +6,7 @@ import { type NostrEvent, signEvent } from '../../nostr/event.ts';
 import { deriveRoom, generateRoomSecret } from '../room-keys.ts';
 import type { AskedRequest } from './answer.ts';
 import { encodeInvitationDecline, isInvitationDecline } from './decline.ts';
-import { type DelegationChain, verifyInvitationDelegation } from './delegation.ts';
+import { canLetIn, type DelegationChain, verifyInvitationDelegation } from './delegation.ts';
 import { decodeDelegatedGrant, decodeOwnerApprovedGrant, encodeInvitationGrant, type GrantParts } from './grant.ts';
 import { createRoomInvitation, roomInvitation } from './invitation.ts';
 import events from './invitation-events.json' with { type: 'json' };
@@ -77,6 +77,14 @@ test('whoever was let in lets in the next one, for no longer than they may, and 
   expect(() => letInNext(now + 960)).toThrow('invitation delegation is at maximum depth');
 
   const { chain } = host;
+  const shorter = chain.slice(1);
+  const rights = [
+    canLetIn(chain, now),
+    canLetIn(shorter, now),
+    canLetIn(shorter, now + 60 + 43_200),
+    canLetIn([], now),
+  ];
+  expect(rights).toEqual([false, true, false, true]);
   const responder = publicKeyOf(host.delegateSk);
   expect(verifyInvitationDelegation(invitation, chain, now + 960)).toBe(responder);
   const [first, ...rest] = chain as [DelegationChain[number], ...DelegationChain];

@@ -64,6 +64,10 @@ export const notDelegated = (): Error => new Error('responder is not delegated f
 export const delegationEnd = (chain: DelegationChain): number =>
   Math.min(...chain.map(({ expiresAt }) => expiresAt), Number.POSITIVE_INFINITY);
 
+/** Whether the device at the end of the chain can let anybody in at all. One that cannot may still enter the room itself. */
+export const canLetIn = (chain: DelegationChain, now: number): boolean =>
+  chain.length < MAX_DEPTH && delegationEnd(chain) > now;
+
 export function extendDelegation(
   chain: DelegationChain,
   terms: Pick<InvitationDelegation, 'invitation' | 'room' | 'delegate'>,

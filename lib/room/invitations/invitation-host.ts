@@ -1,5 +1,5 @@
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
-import { type Clock, nowSeconds } from '../../flow/clock.ts';
+import { type Clock, nowSeconds, pause } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 import type { RoomPolicy } from '../access/room-policy.ts';
@@ -121,7 +121,7 @@ export function hostRoomInvitation(options: InvitationHostOptions): { close(): v
       } catch (error) {
         if (!closed && !hasFailed) tell(() => options.onGrantFailed?.(request, error));
       }
-      await new Promise<void>((resolve) => void clock.later(resolve, SEND_AGAIN_MS));
+      await pause(clock, SEND_AGAIN_MS);
     }
   }
 

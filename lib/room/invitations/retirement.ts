@@ -2,6 +2,7 @@ import { isRecord } from '../../check.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, signEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
+import { parseJson } from '../../parse-json.ts';
 import { capExpirationTag } from '../events/expiration.ts';
 import { KINDS } from '../kinds.ts';
 import type { RoomInvitation } from './invitation.ts';
@@ -43,7 +44,7 @@ export function decodeInvitationRetirementNotice(
 ): InvitationRetirement | null {
   if (event.kind !== KINDS.INVITATION_RETIREMENT || event.pubkey !== invitation.inviter) return null;
   if (tagValue(event, 'd') !== deriveInvitationId(invitation) || !verifyEventUncached(event)) return null;
-  const notice = parse(event.content);
+  const notice = parseJson(event.content);
   if (!isRecord(notice) || notice.v !== 1) return null;
   const ended = notice.ended === true;
   return { ended, destruct: ended && notice.destruct === true };
@@ -51,11 +52,3 @@ export function decodeInvitationRetirementNotice(
 
 export const retirementError = ({ ended }: InvitationRetirement): Error =>
   new Error(ended ? ROOM_ENDED_MESSAGE : 'this room invitation has been retired');
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
-}

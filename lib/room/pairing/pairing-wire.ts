@@ -1,7 +1,6 @@
-import { isRecord } from '../../check.ts';
 import { randomBytes, toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
-import { decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
+import { encryptNip44, openNip44Object } from '../../crypto/nip44.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, readEvent, signEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
@@ -87,10 +86,5 @@ function sealed(
 /** Nothing in it when the event is not for this room. */
 function open(kind: number, event: NostrEvent, { roomId, roomKey }: PairedRoom): Readonly<Record<string, unknown>> {
   if (event.kind !== kind || !hexEquals(tagValue(event, 'd') ?? '', roomId) || !verifyEventUncached(event)) return {};
-  try {
-    const body: unknown = JSON.parse(decryptNip44(event.content, roomKey));
-    return isRecord(body) ? body : {};
-  } catch {
-    return {};
-  }
+  return openNip44Object(event.content, roomKey) ?? {};
 }

@@ -24,14 +24,9 @@ export function createAdmissionGate(
   refusal: Error | null = null,
 ): AdmissionGate {
   let isOpen = false;
-  let waiting: readonly Waiting[] = [];
-  const takeWaiting = () => {
-    const those = waiting;
-    waiting = [];
-    return those;
-  };
+  const waiting: Waiting[] = [];
   const drop = (why: Error) => {
-    for (const { refuse } of takeWaiting()) refuse(why);
+    for (const { refuse } of waiting.splice(0)) refuse(why);
   };
 
   return {
@@ -40,13 +35,13 @@ export function createAdmissionGate(
       // once open, an event leaves in the same turn
       if (isOpen) return transport.publish(event);
       return new Promise((resolve, refuse) => {
-        waiting = [...waiting, { send: () => transport.publish(event).then(resolve, refuse), refuse }];
+        waiting.push({ send: () => transport.publish(event).then(resolve, refuse), refuse });
       });
     },
     open() {
       isOpen = true;
       refusal = null;
-      for (const { send } of takeWaiting()) send();
+      for (const { send } of waiting.splice(0)) send();
     },
     wait() {
       isOpen = false;

@@ -45,6 +45,8 @@ type Made = { readonly event: NostrEvent; readonly epoch: number; readonly order
 
 const TRY_AGAIN_MS = 5000;
 
+const unavailable = () => new Error('room authority is unavailable or changing epoch');
+
 /** Moves the room to its next key, as only its authority can. */
 export function createAuthorityRekey(context: SessionContext, needs: AuthorityRekeyNeeds): AuthorityRekey {
   const { roomId, device, clock } = context;
@@ -99,16 +101,21 @@ export function createAuthorityRekey(context: SessionContext, needs: AuthorityRe
     sync.take(made.event);
   }
 
+  /** A session that has left no longer has the room's key, and whoever is behind has an old one. */
+  function mustHoldKey(): void {
+    if (!context.live() || sync.standing !== 'current') throw unavailable();
+  }
+
   async function rekey(order: RekeyOrder): Promise<void> {
-    if (isRunning || sync.standing !== 'current') {
-      throw new Error('room authority is unavailable or changing epoch');
-    }
+    if (isRunning) throw unavailable();
+    mustHoldKey();
     isRunning = true;
     try {
       // some may have the one whose sending failed: another for the same epoch would part them from the rest
       if (last && last.epoch === state.current.epoch + 1) {
         await send(last);
         if (isDone(order)) return;
+        mustHoldKey();
       }
       await send(make(order));
     } finally {

@@ -1,6 +1,6 @@
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
-import { RecentMap } from '../asking/recent-map.ts';
+import { RecentMap } from '../../recent-map.ts';
 import { newerCredential } from '../credentials/device-credential.ts';
 
 /** Another device that was here, with the credential to which copies for it are sealed. */

@@ -8,7 +8,7 @@ import type { EpochGrant } from '../epochs/epoch-request-wire.ts';
 import { requestFreshEpoch } from '../epochs/fresh-epoch.ts';
 import type { AskingDevice } from '../epochs/introduction.ts';
 import { requestMemberEpochs } from '../epochs/member-epoch-asker.ts';
-import { hostMemberEpochs } from '../epochs/member-epoch-desk.ts';
+import { hostMemberEpochs } from '../epochs/member-epoch-host.ts';
 import type { CredentialDirectory } from './credential-directory.ts';
 import type { EpochState, HeldEpoch } from './epoch-state.ts';
 import type { EpochStanding } from './epoch-sync.ts';

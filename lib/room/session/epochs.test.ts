@@ -277,3 +277,20 @@ test('a device that has to be confirmed first says nothing before, and hears why
   const eve = createPerson(world, 'Eve', { requireFreshEpoch: true });
   expect(await join(eve)).toMatchObject({ name: 'EpochUnreachableError', unknown: true });
 });
+
+test('who leaves while the authority confirms them does not come in after all', async () => {
+  const { world, ann } = await createRoom();
+  await ann.here().rekey({ scheduled: true });
+  const ben = createPerson(world, 'Ben', { requireFreshEpoch: true, onEpoch: () => void ben.here().leave() });
+  const outcome = ben.comes().catch((error: unknown) => error);
+  await world.clock.pass(21_000);
+  expect(await outcome).toMatchObject({ message: 'room admission cancelled' });
+});
+
+test('a session that has been left does not move the room, since it no longer has its key', async () => {
+  const { world, ann } = await createRoom();
+  const session = ann.here();
+  await ann.goes();
+  await expect(session.rekey({ scheduled: true })).rejects.toThrow('room authority is unavailable');
+  expect(rekeysIn(world)).toEqual([]);
+});

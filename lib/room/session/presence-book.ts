@@ -1,10 +1,10 @@
 import { isNewer } from '../../nostr/event.ts';
-import { RecentMap } from '../asking/recent-map.ts';
+import { RecentMap } from '../../recent-map.ts';
 import type { RosterEntry } from '../wire/roster-entry.ts';
 import type { RosterProfile } from '../wire/roster-profile.ts';
 
 /** A device that has not been heard of for as long is gone. */
-export const PRESENCE_SECONDS = 100;
+const PRESENCE_SECONDS = 100;
 const MOST_PROFILES = 256;
 
 /** One window of one device: two windows may share a device's key. */

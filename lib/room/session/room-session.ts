@@ -128,10 +128,9 @@ export function createRoomSession(options: RoomSessionOptions): RoomSession {
     if (hasEnded()) throw new Error(ROOM_PAST_END_MESSAGE);
     const access = policy && evaluateAccess(policy, participant, undefined, nowSeconds(clock), roomId);
     if (access && !access.admitted) throw new Error(access.reason);
-    const admitted = await pass.admit();
+    credential = await pass.admit();
+    if (requireFreshEpoch && context.live()) await epochs.confirm();
     if (!context.live()) throw admissionCancelled();
-    credential = admitted;
-    if (requireFreshEpoch) await epochs.confirm();
 
     logs = createRoomLogs({
       transport: {

@@ -1,7 +1,7 @@
 import { isRecord } from '../../check.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { verifyDigest } from '../../crypto/nostr-keys.ts';
-import { RecentMap } from '../asking/recent-map.ts';
+import { RecentMap } from '../../recent-map.ts';
 import { isHex32 } from '../hex.ts';
 import { LABELS } from '../labels.ts';
 import { sanitiseDisplayName } from '../names.ts';

@@ -1,5 +1,5 @@
 import { isRecord } from '../../check.ts';
-import { decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
+import { encryptNip44, openNip44Object } from '../../crypto/nip44.ts';
 import { type NostrEvent, readEvent, signEvent, tagValue } from '../../nostr/event.ts';
 import { type EventCheck, verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { evaluateAccess, type RoomPolicy } from '../access/room-policy.ts';
@@ -72,13 +72,8 @@ export function openCallDescriptor(event: NostrEvent, opening: DescriptorOpening
 }
 
 function readDescriptor(event: NostrEvent, key: Uint8Array): CallDescriptor | null {
-  let value: unknown;
-  try {
-    value = JSON.parse(decryptNip44(event.content, key));
-  } catch {
-    return null; // sealed with another key, or no JSON
-  }
-  if (!isRecord(value) || !isHex32(value.device) || !isHex32(value.participant)) return null;
+  const value = openNip44Object(event.content, key);
+  if (!value || !isHex32(value.device) || !isHex32(value.participant)) return null;
   const credential = readEvent(value.credential);
   if (!credential || typeof value.updatedAt !== 'number') return null;
   return {

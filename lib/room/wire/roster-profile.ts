@@ -1,7 +1,7 @@
 import { isRecord } from '../../check.ts';
 import { utf8 } from '../../crypto/bytes.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
-import { verifyEventUncached } from '../../nostr/event-verifier.ts';
+import { signatureMemory } from '../../nostr/event-verifier.ts';
 
 /** A small square picture that travels inside other records. */
 export type StillImage = {
@@ -27,6 +27,9 @@ const MOST_BYTES = 8_192;
 /** Clocks differ by as much. */
 const AHEAD_SECONDS = 60;
 
+/** People say again and again the same profile, in every room and from each of their devices. */
+const hasValidSignature = signatureMemory(256);
+
 /** A photo that cannot be read is left out; anything else that is wrong refuses the profile. */
 export function parseRosterProfile(
   value: unknown,
@@ -38,7 +41,7 @@ export function parseRosterProfile(
   if (!event || event.pubkey !== participant || event.kind !== PROFILE_KIND) return null;
   if (event.created_at < 0 || event.created_at > now + AHEAD_SECONDS) return null;
   if (event.content.length > LONGEST_CONTENT || utf8(JSON.stringify(event)).length > MOST_BYTES) return null;
-  if (!readProfileContent(event.content) || !verifyEventUncached(event)) return null;
+  if (!readProfileContent(event.content) || !hasValidSignature(event)) return null;
   const photo = readImage((value as { photo?: unknown }).photo);
   return { event, ...(photo && { photo }) };
 }

@@ -72,15 +72,7 @@ export function BunkerScreen({ ways, page, back, proveWith }: ScreenProps) {
           }}
         />
       </div>
-      {scanning && (
-        <CameraScan
-          id="obrin-login-bunker-scan"
-          scheme="bunker://"
-          onLink={takeScanned}
-          say={setNote}
-          stop={() => setScanning(false)}
-        />
-      )}
+      {scanning && <CameraScan onLink={takeScanned} say={setNote} stop={() => setScanning(false)} />}
       <StatusLine id="obrin-login-bunker-status" note={note} />
       <div class="sheet-buttons">
         <BackButton back={back} />

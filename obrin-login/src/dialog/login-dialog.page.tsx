@@ -3,9 +3,10 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { systemClock } from '../../../lib/flow/clock.ts';
 import { fakeCamera } from '../../../lib/qr/camera-fixture.ts';
+import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { createLocalSignerFromNsec } from '../local-signer.ts';
 import { type LoginOptions, login } from '../login.ts';
-import { APART, fakeExtension, memoryStore, NSEC_1, PUBKEY_1 } from '../login-fixture.ts';
+import { APART, fakeExtension, NSEC_1, PUBKEY_1 } from '../login-fixture.ts';
 import type { LoginWays, PairingScreen, RemoteSignerScreen } from '../login-types.ts';
 import type { Signer } from '../signer.ts';
 import { loginDialog } from './login-dialog.tsx';
@@ -27,7 +28,7 @@ function open(host: LoginOptions['host'] = {}, own: Partial<LoginWays> = {}, opt
   return login({
     ...APART,
     appName: 'Quendle',
-    storage: memoryStore(),
+    storage: createMemoryStore(),
     clock: systemClock,
     host,
     dialog: (ways) => loginDialog(document)({ ...ways, ...own }),

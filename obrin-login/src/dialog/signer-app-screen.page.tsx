@@ -2,10 +2,11 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { fromHex } from '../../../lib/crypto/bytes.ts';
 import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { scriptedSockets } from '../../../testing/scripted-socket.ts';
 import { login } from '../login.ts';
-import { APART, memoryStore, PUBKEY_1, SECRET_1 } from '../login-fixture.ts';
+import { APART, PUBKEY_1, SECRET_1 } from '../login-fixture.ts';
 import { answerRequest } from '../signer-app-fixture.ts';
 import { loginDialog } from './login-dialog.tsx';
 
@@ -24,7 +25,7 @@ function open(preferredMethod?: string) {
   const session = login({
     ...APART,
     appName: 'Quendle',
-    storage: memoryStore(),
+    storage: createMemoryStore(),
     clock,
     openSocket,
     host: { document },

@@ -1,5 +1,4 @@
-import { isRecord } from '../../../lib/check.ts';
-import { decryptNip44, encryptNip44 } from '../../../lib/crypto/nip44.ts';
+import { encryptNip44, openNip44Object } from '../../../lib/crypto/nip44.ts';
 import { type NostrEvent, signEvent, type UnsignedEvent } from '../../../lib/nostr/event.ts';
 
 /** Everything between a program and a remote signer travels in events of this kind, which relays hand on and forget. */
@@ -33,19 +32,10 @@ export function sealMessage(
 
 /** Null for everything that is no answer. */
 export function openAnswer(content: string, conversationKey: Uint8Array): SignerAnswer | null {
-  const message = openMessage(content, conversationKey);
+  const message = openNip44Object(content, conversationKey);
   if (!message || typeof message.id !== 'string') return null;
   const { id, result, error } = message;
   return { id, ...(isText(result) && { result }), ...(isText(error) && { error }) };
-}
-
-export function openMessage(content: string, conversationKey: Uint8Array): Record<string, unknown> | null {
-  try {
-    const message: unknown = JSON.parse(decryptNip44(content, conversationKey));
-    return isRecord(message) ? message : null;
-  } catch {
-    return null;
-  }
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';

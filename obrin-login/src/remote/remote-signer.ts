@@ -5,10 +5,10 @@ import { type NostrEvent, readEvent, type UnsignedEvent } from '../../../lib/nos
 import { verifyEventUncached } from '../../../lib/nostr/event-verifier.ts';
 import { runInBoundary, type SignerEffectBoundary } from '../effect-boundary.ts';
 import { LOGIN_PROOF_KIND } from '../login-proof.ts';
-import type { Nip46Client } from '../nip46-client.ts';
 import type { PeerEncryption, Signer } from '../signer.ts';
-import { withRelays } from '../signer-links.ts';
+import type { Nip46Client } from './nip46-client.ts';
 import type { Nip46RequestGuard, RemoteSignerOperations } from './remote-types.ts';
+import { withRelays } from './signer-links.ts';
 import { switchRelays } from './switch-relays.ts';
 
 /**

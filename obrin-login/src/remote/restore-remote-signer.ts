@@ -1,11 +1,12 @@
 import { fromHex, wipe } from '../../../lib/crypto/bytes.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
-import { reconnectBunkerSigner } from '../bunker-signer.ts';
+import { isHex32 } from '../../../lib/room/hex.ts';
 import type { LoginStorage } from '../login-storage.ts';
 import type { SignerSession } from '../login-types.ts';
-import { withRelay } from '../signer-links.ts';
 import { clearSessionStorage, type StoredSession, updateStoredBunkerUri } from '../stored-session.ts';
+import { reconnectBunkerSigner } from './bunker-signer.ts';
 import type { RemoteSignerOptions } from './remote-types.ts';
+import { withRelay } from './signer-links.ts';
 
 export type RemoteRestoreNeeds = Pick<RemoteSignerOptions, 'onStatus' | 'onauth'> & {
   readonly relays: RelayNeeds;
@@ -20,14 +21,14 @@ export async function restoreRemoteSigner(
   { relays, signInRelay, onStatus, onauth }: RemoteRestoreNeeds,
 ): Promise<SignerSession | null> {
   const { pubkey, authEvent, bunkerUri, bunkerClientSk, expiresAt, displayName } = stored;
-  if (!bunkerUri || !/^[0-9a-f]{64}$/i.test(bunkerClientSk ?? '')) {
+  if (!bunkerUri || !isHex32(bunkerClientSk)) {
     console.warn('[obrin-login] restore: the stored connection to the remote signer is incomplete — clearing.');
     await clearSessionStorage(storage);
     return null;
   }
 
   const link = signInRelay ? withRelay(bunkerUri, signInRelay) : bunkerUri;
-  const clientSecretKey = fromHex(bunkerClientSk ?? '');
+  const clientSecretKey = fromHex(bunkerClientSk);
   try {
     const signer = await reconnectBunkerSigner(link, { clientSecretKey, relays, onStatus, onauth });
     if (signer.pubkey === pubkey) {

@@ -1,4 +1,4 @@
-import type { Nip46Client } from '../nip46-client.ts';
+import type { Nip46Client } from './nip46-client.ts';
 
 /** Asks the signer where it wants to be reached, and goes there. Resolves with whether that changed; never fails. */
 export async function switchRelays(client: Nip46Client): Promise<boolean> {

@@ -1,4 +1,5 @@
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { keptChoice } from '../../../lib/ui/kept-choice.ts';
 
 export const THEME_PREFERENCES = ['system', 'light', 'dark'] as const;
 export type ThemePreference = (typeof THEME_PREFERENCES)[number];
@@ -17,7 +18,8 @@ export function createTheme(root: HTMLElement, store: KeyValueStore): ThemeSetti
   const window = root.ownerDocument.defaultView;
   const prefersDark = window?.matchMedia('(prefers-color-scheme: dark)');
   const listeners = new Set<() => void>();
-  let preference = readPreference(store);
+  const kept = keptChoice(store, KEY, THEME_PREFERENCES);
+  let preference = kept.read();
 
   function apply(): void {
     const ofSystem = prefersDark?.matches ? 'dark' : 'light';
@@ -38,7 +40,7 @@ export function createTheme(root: HTMLElement, store: KeyValueStore): ThemeSetti
   prefersDark?.addEventListener('change', apply);
   window?.addEventListener('storage', ({ key }) => {
     // no key: the other tab emptied the storage
-    if (key === KEY || key === null) take(readPreference(store));
+    if (key === KEY || key === null) take(kept.read());
   });
 
   return {
@@ -47,24 +49,11 @@ export function createTheme(root: HTMLElement, store: KeyValueStore): ThemeSetti
     },
     choose(next) {
       take(next);
-      try {
-        store.set(KEY, next);
-      } catch (error) {
-        console.warn('The theme could not be kept:', error);
-      }
+      kept.keep(next);
     },
     onChange(listener) {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
   };
-}
-
-function readPreference(store: KeyValueStore): ThemePreference {
-  try {
-    const kept = store.get(KEY);
-    return THEME_PREFERENCES.find((each) => each === kept) ?? 'system';
-  } catch {
-    return 'system';
-  }
 }

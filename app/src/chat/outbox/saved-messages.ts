@@ -1,5 +1,6 @@
 import { isRecord } from '../../../../lib/check.ts';
 import { type NostrEvent, readEvent } from '../../../../lib/nostr/event.ts';
+import { parseJson } from '../../../../lib/parse-json.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 
 /** An unsent message as it outlives the program. */
@@ -42,7 +43,7 @@ export function createSavedMessages(store: KeyValueStore, lock: Lock, roomId: st
 
   function load(): Entries {
     const text = store.get(key);
-    const list = text === null ? [] : parse(text);
+    const list = text === null ? [] : parseJson(text);
     if (!Array.isArray(list) || !list.every(hasId)) throw new Error('pending-message storage is unreadable');
     return new Map(list.map((entry) => [entry.id, JSON.stringify(entry)]));
   }
@@ -53,7 +54,7 @@ export function createSavedMessages(store: KeyValueStore, lock: Lock, roomId: st
         const found: SavedMessage[] = [];
         for (const [id, text] of load()) {
           // What this version cannot read stays where it is, for the version that wrote it.
-          const message = readSavedMessage(parse(text));
+          const message = readSavedMessage(parseJson(text));
           if (!message || found.length === most) continue;
           known.set(id, text);
           found.push(message);
@@ -89,14 +90,6 @@ export function createSavedMessages(store: KeyValueStore, lock: Lock, roomId: st
 }
 
 const hasId = (entry: unknown): entry is { readonly id: string } => isRecord(entry) && typeof entry.id === 'string';
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
-}
 
 function readSavedMessage(value: unknown): SavedMessage | null {
   if (!isRecord(value)) return null;

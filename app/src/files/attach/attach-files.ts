@@ -1,6 +1,8 @@
 import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
 import { serverHost } from '../../../../lib/files/blossom-address.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
+import { untilAborted } from '../../../../lib/flow/until-aborted.ts';
+import { messageOf } from '../../../../lib/message-of.ts';
 import { formatFileSize } from '../file-size.ts';
 import type { FileDestination } from '../storage-plan.ts';
 import { type UploadFailure, uploadFailureText } from '../upload-failure.ts';
@@ -104,30 +106,25 @@ export function createAttachFlow(needs: AttachNeeds): AttachFlow {
     const { source } = file;
     stop = new AbortController();
     const signal = AbortSignal.any([needs.signal, stop.signal]);
-    let isUnderWay = true;
+    const order = {
+      ...{ origin: server.origin, signal },
+      onProgress: (progress: UploadProgress) => signal.aborted || change(source, { state: 'uploading', progress }),
+    };
+    const putBack = () => change(source, { state: 'chosen' });
     // at once: by the time that the upload has ended, the draft may be somebody else's
-    const stopped = new Promise<null>((resolve) => {
-      signal.addEventListener('abort', () => {
-        if (isUnderWay) change(source, { state: 'chosen' });
-        resolve(null);
-      });
-    });
+    signal.addEventListener('abort', putBack);
     try {
-      const order = {
-        ...{ origin: server.origin, signal },
-        onProgress: (progress: UploadProgress) => signal.aborted || change(source, { state: 'uploading', progress }),
-      };
-      const attachment = await Promise.race([upload(source as File, order), stopped]);
-      if (!attachment || signal.aborted) return false;
+      const attachment = await untilAborted(() => upload(source as File, order), signal);
+      signal.throwIfAborted();
       change(source, { state: 'ready', attachment });
       return true;
     } catch (error) {
       if (signal.aborted) return false;
-      change(source, { state: 'chosen' });
+      putBack();
       say(failureOf(error, file, server));
       return false;
     } finally {
-      isUnderWay = false;
+      signal.removeEventListener('abort', putBack);
     }
   }
 
@@ -137,7 +134,7 @@ export function createAttachFlow(needs: AttachNeeds): AttachFlow {
       own: server.kind === 'server' && server.via !== 'default',
     });
     if (known) return known;
-    const text = error instanceof Error ? error.message : String(error);
+    const text = messageOf(error);
     return { text: text.includes(name) ? text : `${name}: ${text}` };
   }
 

@@ -1,17 +1,19 @@
 import { decode } from 'nostr-tools/nip19';
 import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
 import { readHexKey } from '../../../../lib/chat/message.ts';
+import { FILE_METADATA_KIND } from '../../../../lib/files/file-metadata-event.ts';
 import { normaliseRecoveryKey } from '../../../../lib/files/recovery-key.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
+import { inTime } from '../../../../lib/flow/until-aborted.ts';
 import { isHexKey, type NostrEvent, readEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import { verifyEventUncached } from '../../../../lib/nostr/event-verifier.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
-import { parseJson } from '../../room-records/records.ts';
+import { parseJson } from '../../../../lib/parse-json.ts';
 
 /** A file that lies on a server already is named by the event that announced it, and by its key. */
 
-const FILE_EVENT_KIND = 1063;
 const PATIENCE_MS = 8000;
+const UNKNOWN_EVENT = 'The room’s relays do not have that event. Paste the event JSON instead.';
 
 export type FileEventNeeds = { readonly transport: Pick<Transport, 'subscribe'>; readonly clock: Clock };
 
@@ -29,7 +31,7 @@ export async function findExistingFile(
 
 function readWritten(text: string): NostrEvent {
   const value = parseJson(text);
-  if (value === null) throw new Error('That is not event JSON.');
+  if (value === undefined) throw new Error('That is not event JSON.');
   const event = readEvent(value);
   if (!event || !verifyEventUncached(event)) throw new Error('That event JSON does not verify.');
   return event;
@@ -48,21 +50,16 @@ function idOf(text: string): string {
 }
 
 function fetchEvent(id: string, { transport, clock }: FileEventNeeds, signal: AbortSignal): Promise<NostrEvent> {
-  const endings: (() => void)[] = [];
-  const found = new Promise<NostrEvent>((resolve, reject) => {
-    const giveUp = (sentence: string) => () => reject(new Error(sentence));
-    const unknown = 'The room’s relays do not have that event. Paste the event JSON instead.';
-    signal.addEventListener('abort', giveUp('Stopped adding the file.'), { once: true });
-    endings.push(clock.later(giveUp(unknown), PATIENCE_MS));
-    endings.push(transport.subscribe([{ ids: [id] }], (event) => event.id === id && resolve(event)));
-  });
-  return found.finally(() => {
-    for (const end of endings) end();
-  });
+  let unsubscribe = () => {};
+  const find = () =>
+    new Promise<NostrEvent>((resolve) => {
+      unsubscribe = transport.subscribe([{ ids: [id] }], (event) => event.id === id && resolve(event));
+    });
+  return inTime(clock, PATIENCE_MS, UNKNOWN_EVENT, find, signal).finally(() => unsubscribe());
 }
 
-export function attachmentFromFileEvent(event: NostrEvent, key: string): AttachmentRef {
-  if (event.kind !== FILE_EVENT_KIND) throw new Error('That is not a file event (kind 1063).');
+function attachmentFromFileEvent(event: NostrEvent, key: string): AttachmentRef {
+  if (event.kind !== FILE_METADATA_KIND) throw new Error('That is not a file event (kind 1063).');
   const url = tagValue(event, 'url') ?? '';
   if (!/^https:/i.test(url) || !URL.canParse(url)) throw new Error('The file event has no https URL.');
   const sha256 = readHexKey(tagValue(event, 'x'));

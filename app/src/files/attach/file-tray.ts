@@ -1,10 +1,11 @@
 import { type AttachmentRef, MAX_ATTACHMENTS } from '../../../../lib/chat/attachments.ts';
+import { serverHost } from '../../../../lib/files/blossom-address.ts';
 import { sealedLength } from '../../../../lib/files/envelope-format.ts';
 import { ENVELOPE_MAX_FILE_BYTES } from '../../../../lib/files/envelope-metadata.ts';
 import { sanitiseFileName } from '../../../../lib/files/file-names.ts';
 import { METADATA_CLEANING_MAX_BYTES, REFUSALS } from '../cleaning/refusals.ts';
-import { formatFileSize } from '../file-size.ts';
-import { type FileDestination, fileServerLimit, formatMegabytes } from '../storage-plan.ts';
+import { formatFileSize, formatMegabytes } from '../file-size.ts';
+import { type FileDestination, fileServerLimit } from '../storage-plan.ts';
 import type { UploadFailure } from '../upload-failure.ts';
 import type { UploadProgress } from './upload-file.ts';
 
@@ -78,8 +79,7 @@ function refusalOf({ name, size, type }: File, destination: FileDestination): st
   if (size > METADATA_CLEANING_MAX_BYTES) return REFUSALS.size;
   const limit = fileServerLimit(destination);
   if (limit === null || sealedLength(size, name, type) <= limit || !('origin' in destination)) return null;
-  const { hostname } = new URL(destination.origin);
-  return `${hostname} takes files up to ${formatMegabytes(limit)}. ${name} is ${formatFileSize(size)}.`;
+  return `${serverHost(destination.origin)} takes files up to ${formatMegabytes(limit)}. ${name} is ${formatFileSize(size)}.`;
 }
 
 /** Files that lie on a server already: those of a message that is corrected, or was taken back. */

@@ -1,4 +1,4 @@
-import { createRef } from 'preact';
+import { useRef } from 'preact/hooks';
 import type { AttachFlow } from './attach-files.ts';
 import type { FileTray, TrayFile } from './file-tray.ts';
 import { FILE_NOTICE_ID, type FileNotice, fileStateText, removeLabel, trayProblems } from './tray-model.ts';
@@ -81,7 +81,7 @@ type AttachProps = Pick<TrayProps, 'done'> & { readonly attach: AttachFlow };
 
 /** Whoever has a server of their own may have files there already, and gets a menu. */
 export function AttachButton({ attach, done }: AttachProps) {
-  const input = createRef<HTMLInputElement>();
+  const input = useRef<HTMLInputElement>(null);
   const choose = () => input.current?.click();
   const { destination } = attach;
   const hasMenu = destination.kind === 'server' && destination.via !== 'default';

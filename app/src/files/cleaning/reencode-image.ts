@@ -21,6 +21,8 @@ export async function reencodeImage(picture: Blob, type: 'image/jpeg' | 'image/p
     await image.decode();
     if (!width || !height) throw refusal();
     return await encode(image, width, height, type);
+  } catch {
+    throw refusal();
   } finally {
     image.src = '';
     URL.revokeObjectURL(address);

@@ -17,6 +17,12 @@ test('a browser shows a picture in a frame of its own, which ends with the dialo
   const frame = page.frameLocator(page.getByTitle('tree.svg'));
   // what is not drawn cannot be pressed, not even by force
   await frame.getByRole('img', { name: 'tree.svg' }).click({ force: true });
-  viewer.close(file);
+
+  // whose download ended while the first was on screen
+  const next = { ...file, decision: { ...decision, name: 'house.svg' } };
+  await viewer.open(next);
+  const nextFrame = page.frameLocator(page.getByTitle('house.svg'));
+  await nextFrame.getByRole('img', { name: 'house.svg' }).click({ force: true });
+  viewer.close(next);
   await expect.poll(() => [dialog.open, dialog.childElementCount]).toEqual([false, 0]);
 });

@@ -2,6 +2,7 @@ import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
 import { fetchAttachment } from '../../../../lib/files/fetch-attachment.ts';
 import { judgeIncomingFile } from '../../../../lib/files/judge-file.ts';
 import { SNIFFED_BYTES } from '../../../../lib/files/sniff.ts';
+import { messageOf } from '../../../../lib/message-of.ts';
 import type { Question } from '../../ui/action-dialog.tsx';
 import { isRetired } from '../storage-plan.ts';
 import { attachmentOpenErrorText } from './open-error.ts';
@@ -136,7 +137,7 @@ export function createReceivedFile(
         await viewer.open(state.file);
         if (state.problem) tell(null);
       } catch (error) {
-        tell(error instanceof Error ? error.message : String(error));
+        tell(messageOf(error));
       }
     },
     async save() {
@@ -161,7 +162,7 @@ export function createReceivedFile(
         await server.keep(state.file.envelope, attachment.sha256);
         tell('saved', `Saved to ${host}. It stays encrypted with the room’s key.`);
       } catch (error) {
-        tell('error', error instanceof Error ? error.message : String(error));
+        tell('error', messageOf(error));
       }
     },
     async copy() {

@@ -11,6 +11,8 @@ export const ViewerFrame = ({ name, address, hand }: FrameProps) => (
       {name}
     </h2>
     <iframe
+      // it gets its file when it loads, so another file needs another frame
+      key={hand}
       title={name}
       src={address}
       sandbox="allow-scripts"

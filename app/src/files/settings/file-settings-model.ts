@@ -1,12 +1,7 @@
 import { serverHost } from '../../../../lib/files/blossom-address.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
-import {
-  defaultFileServer,
-  type FileDestination,
-  fileStoragePlan,
-  formatMegabytes,
-  PUBLIC_FILE_SERVERS,
-} from '../storage-plan.ts';
+import { formatMegabytes } from '../file-size.ts';
+import { defaultFileServer, type FileDestination, fileStoragePlan, PUBLIC_FILE_SERVERS } from '../storage-plan.ts';
 
 export type WhereFilesGo = 'public' | 'own' | 'off';
 

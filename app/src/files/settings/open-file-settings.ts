@@ -2,7 +2,7 @@ import { serverHost } from '../../../../lib/files/blossom-address.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import { chooseFileServer, defaultFileServer, RETIRED_STORAGE_TEXT, turnUploadsOff } from '../storage-plan.ts';
 import { readFileSettings } from './file-settings-model.ts';
-import { drawFileSettings, type FileSettingsPicture } from './file-settings-view.tsx';
+import { drawFileSettings, type FileSettingsActions, type FileSettingsPicture } from './file-settings-view.tsx';
 
 export type FileSettingsNeeds = {
   readonly dialog: HTMLDialogElement;
@@ -23,8 +23,8 @@ export function createFileSettings({ dialog, store, defaultServer }: FileSetting
     drawFileSettings(dialog, { ...settings, selected, check }, actions);
   }
 
-  const actions = {
-    select(where: 'public' | 'own' | 'off') {
+  const actions: FileSettingsActions = {
+    select(where) {
       isPickingOwn = where === 'own';
       check = null;
       const server = defaultFileServer(defaultServer);
@@ -32,7 +32,7 @@ export function createFileSettings({ dialog, store, defaultServer }: FileSetting
       if (where === 'public' && server) chooseFileServer(store, server.origin, 'default');
       draw();
     },
-    useOwn(address: string) {
+    useOwn(address) {
       try {
         const origin = chooseFileServer(store, address);
         isPickingOwn = false;

@@ -1,4 +1,4 @@
-import type { RelayHealth } from '../../../../lib/nostr/relay-pool.ts';
+import type { RelayHealth } from '../../../../lib/nostr/relay-health.ts';
 import { KINDS } from '../../../../lib/room/kinds.ts';
 
 const STATES: Readonly<Record<RelayHealth['state'], string>> = {

@@ -1,4 +1,4 @@
-import type { RelayHealth } from '../../../../lib/nostr/relay-pool.ts';
+import type { RelayHealth } from '../../../../lib/nostr/relay-health.ts';
 import type { RelayDescription } from '../../../../lib/nostr/transport.ts';
 import { healthText } from './health-text.ts';
 

@@ -1,4 +1,5 @@
 import { type Clock, every } from '../../../../lib/flow/clock.ts';
+import { messageOf } from '../../../../lib/message-of.ts';
 import { checkRelayList } from '../../../../lib/nostr/relay-url.ts';
 import type { RelayDescription } from '../../../../lib/nostr/transport.ts';
 import type { RelayHint, RelayScope } from '../relay-choices.ts';
@@ -76,7 +77,7 @@ export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelaySc
     try {
       work();
     } catch (error) {
-      say(textOf(error));
+      say(messageOf(error));
     }
   }
 
@@ -87,7 +88,7 @@ export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelaySc
     const pressed = page.activeElement as HTMLElement | null;
     asking = about;
     draw();
-    const text = await work().catch(textOf);
+    const text = await work().catch(messageOf);
     asking = null;
     if (!dialog.open) return;
     if (scope === asked && text) status = text;
@@ -148,7 +149,7 @@ export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelaySc
         );
         return true;
       } catch (error) {
-        say(textOf(error));
+        say(messageOf(error));
         return false;
       }
     },
@@ -172,13 +173,14 @@ export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelaySc
 
   function draw(): void {
     const health = new Map(relays.health(scope, hints()).map((relay) => [relay.url, relay]));
+    const connectedElsewhere = relays.connectedElsewhere(scope);
     const show = (relay: RelayDescription): ShownRelay => {
       const { url } = relay;
       const isIdentified = relays.authenticationIdentity(scope, url) !== null;
       return {
         ...relay,
         health: health.get(url),
-        isConnectedElsewhere: relays.connectedElsewhere(scope, url),
+        isConnectedElsewhere: connectedElsewhere.has(url),
         circle: !relays.isCircle(url) ? 'no' : relays.isMarked(url) ? 'marked' : 'verified',
         isIdentified,
         identifyProblem: identifyProblem(health.has(url), isIdentified || needs.canIdentify()),
@@ -222,5 +224,3 @@ function identifyProblem(isApplied: boolean, canIdentify: boolean): string | nul
   if (!isApplied) return 'Apply this relay first';
   return canIdentify ? null : 'Sign in to choose an authentication identity';
 }
-
-const textOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

@@ -6,7 +6,7 @@ const NEAR_THE_END = 200;
 export type LengthNote = { readonly text: string; readonly kind: 'left' | 'too-long' | 'as-file' };
 
 /** What the message box says about the length of its text. Null while there is plenty of room. */
-export function lengthNote(written: string, takesFiles = false): LengthNote | null {
+export function lengthNote(written: string, takesFiles: boolean): LengthNote | null {
   const { length } = written.trim();
   const left = MAX_TEXT_LENGTH - length;
   if (left > NEAR_THE_END) return null;

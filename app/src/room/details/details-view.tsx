@@ -104,12 +104,16 @@ function PairingLink({ link, stop }: { readonly link: string; readonly stop: () 
   const copy = async () => {
     if (field.current) say((await copyField(field.current)) ? COPIED : NOT_COPIED);
   };
-  // the button that brought it is gone
-  useLayoutEffect(() => field.current?.focus(), []);
+  const code = useRef<HTMLCanvasElement>(null);
+  useLayoutEffect(() => {
+    if (code.current) drawCode(code.current, link);
+    // the button that brought it is gone
+    field.current?.focus();
+  }, []);
 
   return (
     <>
-      <canvas class="pairing-code" ref={drawCode(link)} role="img" aria-label="The link as a code to scan" />
+      <canvas class="pairing-code" ref={code} role="img" aria-label="The link as a code to scan" />
       <div class="field">
         <label for="pairUrl">Link for your other device</label>
         <div class="with-button">
@@ -131,8 +135,7 @@ function PairingLink({ link, stop }: { readonly link: string; readonly stop: () 
   );
 }
 
-const drawCode = (link: string) => (canvas: HTMLCanvasElement | null) => {
-  if (!canvas) return;
+function drawCode(canvas: HTMLCanvasElement, link: string): void {
   try {
     drawQrCanvas(canvas, encodeQr(link, 'L'));
   } catch (error) {
@@ -140,4 +143,4 @@ const drawCode = (link: string) => (canvas: HTMLCanvasElement | null) => {
     console.warn('The pairing link could not be drawn as a code:', error);
     canvas.hidden = true;
   }
-};
+}

@@ -1,5 +1,6 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { messageOf } from '../../../../lib/message-of.ts';
 import type { EventSigner } from '../../../../lib/nostr/event.ts';
 import { hostDevicePairing } from '../../../../lib/room/pairing/pairing-host.ts';
 import { newPairingCode } from '../../../../lib/room/pairing/pairing-wire.ts';
@@ -50,8 +51,8 @@ export function createDeviceAdder(
 
   function begin(identity: EventSigner): void {
     const code = newPairingCode();
-    const { roomId, roomKey } = deriveRoom(access.secret);
     const fragment = encodeShareFragment(access, { pairingCode: code, pairingPerson: session.participant });
+    const { roomId, roomKey } = deriveRoom(access.secret);
     const deviceSk = roomDeviceKey(store, roomId, nowSeconds(clock));
     const ended = new AbortController();
     const owner = {
@@ -62,8 +63,7 @@ export function createDeviceAdder(
       ...{ transport, clock, roomId, roomKey, code, deviceSk, identity, endsAt: access.endsAt ?? undefined },
       approve: (device) => confirmInRoom(owner, question(device)),
       onPaired: (device) => say(`Added ${short(device)} to this room.`),
-      onFailed: (_device, error) =>
-        say(`The device could not be added yet: ${error instanceof Error ? error.message : String(error)}`),
+      onFailed: (_device, error) => say(`The device could not be added yet: ${messageOf(error)}`),
     });
     link = `${linkBase}#${fragment}`;
     end = () => {
@@ -90,7 +90,7 @@ export function createDeviceAdder(
         begin(identity);
         say(WAITING);
       } catch (error) {
-        say(error instanceof Error ? error.message : String(error));
+        say(messageOf(error));
       }
     },
     stop() {

@@ -1,4 +1,5 @@
 import { render } from 'preact';
+import { messageOf } from '../../../../lib/message-of.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { RoomContext } from '../state/room-context.ts';
 import { drawDetails } from './details-view.tsx';
@@ -60,7 +61,7 @@ export function createRoomDetails(needs: RoomDetailsNeeds): (room: RoomContext) 
         needs.invite();
       } catch (error) {
         console.warn('A room’s key could not be replaced:', error);
-        showStatus({ kind: 'problem', text: error instanceof Error ? error.message : String(error) });
+        showStatus({ kind: 'problem', text: messageOf(error) });
       }
     }
 

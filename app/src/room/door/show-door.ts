@@ -1,5 +1,6 @@
 import { type Attempt, runAttempt } from '../../../../lib/flow/attempt.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
+import { messageOf } from '../../../../lib/message-of.ts';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import type { DialogQueue } from '../../ui/dialog-queue.ts';
 import type { RoomContext } from '../state/room-context.ts';
@@ -109,7 +110,7 @@ function visitRoom(needs: DoorNeeds, room: RoomContext): Visit {
   function act(work: (attempt: Attempt) => Promise<void>): void {
     runAttempt(room, work).catch((error) => {
       console.error('door:', error);
-      room.show({ at: 'door', problem: error instanceof Error ? error.message : String(error) });
+      room.show({ at: 'door', problem: messageOf(error) });
     });
   }
 

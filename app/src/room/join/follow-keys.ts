@@ -39,7 +39,7 @@ export const createKeyFollower =
 
     function orSay(work: Promise<unknown>): void {
       work.catch((error) => {
-        console.warn('The room’s new key could not be saved:', error);
+        console.warn('What became of the room’s key could not be saved:', error);
         if (isShown()) showStatus({ kind: 'problem', text: UNSAVED });
       });
     }
@@ -61,7 +61,7 @@ export const createKeyFollower =
         end(name ? `You were removed from this room by ${name}.` : 'You were removed from this room.');
       },
       onClosed(exit) {
-        keys.closed(exit);
+        orSay(keys.closed(exit));
         end('This room was ended by the person who started it.');
       },
     };

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../../lib/message-of.ts';
 import { isRelayTrouble } from '../../../../lib/nostr/relay-publisher.ts';
 import { NEEDS_NOSTR } from '../../account-network/account-network.ts';
 import { NETWORK_FAILED } from '../create/start-failure.ts';
@@ -10,7 +11,7 @@ export type JoinFailure = {
 };
 
 export function joinFailure(error: unknown): JoinFailure {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   if (message.includes('expired')) {
     return { text: 'This device’s pass for this room has run out. Join again to get a new one.', passRanOut: true };
   }

@@ -42,7 +42,7 @@ export function createKeptKeys(
       clearRoomJoin(store, roomId);
       if (place) await approved.removed(roomId, place.participant);
     },
-    closed({ destruct }: Pick<RoomExit, 'destruct'>): void {
+    async closed({ destruct }: Pick<RoomExit, 'destruct'>): Promise<void> {
       if (destruct) markRoomSelfDestruct(store, roomId);
       endSavedRoom(store, roomId, nowSeconds(clock));
     },

@@ -1,8 +1,8 @@
-import type { NamedMember } from '../../../../lib/chat/mentions.ts';
+import { RECEIPT_LIFE_SECONDS } from '../../../../lib/chat/delivery-receipt.ts';
 import type { CheckState } from '../../chat/delivery-checks.ts';
-import { type Delivery, RECEIPT_LIFE_SECONDS } from '../../chat/delivery-receipts.ts';
+import type { Delivery } from '../../chat/delivery-receipts.ts';
 import type { RoomDelivery } from '../../chat/room-delivery.ts';
-import type { MessageRow } from './log-model.ts';
+import type { LogReader, MessageRow } from './log-model.ts';
 import { formatExactTime } from './message-time.ts';
 import type { PersonLabel } from './person-label.ts';
 
@@ -25,15 +25,6 @@ export type AudienceView = {
 
 export type Confirmation = { readonly name: string; readonly at: number };
 
-export type DeliveryReader = {
-  /** The writer. */
-  readonly participant: string;
-  /** Everybody who is here or has written. */
-  readonly people: readonly NamedMember[];
-  readonly label: PersonLabel;
-  readonly nowMs: number;
-};
-
 type Audience = {
   readonly people: readonly Delivery[];
   readonly agents: readonly Delivery[];
@@ -49,7 +40,7 @@ type Known = Pick<RoomDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered'>
 /** By the keys of their rows. */
 export type DeliveryMarks = ReadonlyMap<string, DeliveryMark>;
 
-export function deliveryMarks(rows: readonly MessageRow[], delivery: Known, reader: DeliveryReader): DeliveryMarks {
+export function deliveryMarks(rows: readonly MessageRow[], delivery: Known, reader: LogReader): DeliveryMarks {
   const own = rows
     .filter(({ mine, retracted }) => mine && !retracted)
     .map((row) => ({ row, deliveries: delivery.delivered(messageIdOf(row)) }));
@@ -73,7 +64,7 @@ export function deliveryMarks(rows: readonly MessageRow[], delivery: Known, read
 export const messageIdOf = ({ key, participant }: Pick<MessageRow, 'key' | 'participant'>): string =>
   key.slice(participant.length + 1);
 
-const deliveredMark = (audience: AudienceView, { nowMs }: DeliveryReader): DeliveryMark => ({
+const deliveredMark = (audience: AudienceView, { nowMs }: LogReader): DeliveryMark => ({
   ...{ state: 'delivered', audience },
   line: deliveredLine(audience, nowMs),
 });
@@ -81,7 +72,7 @@ const deliveredMark = (audience: AudienceView, { nowMs }: DeliveryReader): Deliv
 type Others = {
   readonly recipients: Recipients;
   readonly members: readonly string[] | null;
-  readonly reader: DeliveryReader;
+  readonly reader: LogReader;
 };
 
 function checkMark(row: MessageRow, delivery: Known, { recipients, members, reader }: Others): DeliveryMark | null {
@@ -93,7 +84,7 @@ function checkMark(row: MessageRow, delivery: Known, { recipients, members, read
   return { state, audience: null, line: checkLine(state, delivery.isQuiet, soleOther) };
 }
 
-function recipientsOf({ participant: writer, people }: DeliveryReader, deliveries: readonly Delivery[]): Recipients {
+function recipientsOf({ participant: writer, people }: LogReader, deliveries: readonly Delivery[]): Recipients {
   const others = [...people, ...deliveries].filter(({ participant }) => participant !== writer);
   const agents = new Set(others.filter(({ agent }) => agent).map(({ participant }) => participant));
   return {

@@ -1,6 +1,6 @@
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
-import type { createLogScreen, ShownSession } from './show-log.ts';
+import type { LogRoom, ShownSession } from './show-log.ts';
 
 export const MAX = 'a1'.repeat(32);
 export const ANN = '3c'.repeat(32);
@@ -58,13 +58,13 @@ export function createSpokenRoom(messages: readonly ChatMessage[] = []) {
       return () => {};
     },
   };
-  const delivery: Parameters<ReturnType<typeof createLogScreen>>[3] = {
+  const delivery: LogRoom['delivery'] = {
     ...{ members: null, isQuiet: false },
     stateOf: () => 'sent',
     delivered: () => [],
     onChange: () => () => {},
   };
-  const notes: Parameters<ReturnType<typeof createLogScreen>>[4] = { all: () => [], onChange: () => () => {} };
+  const notes: LogRoom['notes'] = { all: () => [], onChange: () => () => {} };
   return {
     session,
     transport,

@@ -43,6 +43,12 @@ test('corrected and retracted messages keep their place, and a retracted one end
   ]);
 });
 
+test('a correction whose first version is out of reach shows how people reacted to that one', () => {
+  const reaction = { messageId: 'first', participant: ANN, emoji: '🎉', active: true, revision: 1 };
+  const shown = rows([said(ANN, 'see you', NOON, { replaces: 'first' }), said(MAX, 'Reacted', NOON + 1, { reaction })]);
+  expect(shown.map(({ reactions }) => reactions.map(({ emoji }) => emoji))).toEqual([['🎉']]);
+});
+
 test('two people with one name are told apart by their keys', () => {
   const people = [
     { participant: ANN, name: 'Ann' },

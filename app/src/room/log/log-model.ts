@@ -121,9 +121,13 @@ function quoteOf({ reply, thread }: ConversationEntry, { entries }: Log, reader:
   };
 }
 
+/** As everybody knows it: a correction may stand in for a message that is not held here. */
+export const asFirstSent = (message: ChatMessage): ChatMessage =>
+  message.replaces === undefined ? message : { ...message, id: message.replaces };
+
 function marksOf(message: ChatMessage, { reactions }: Log, { participant, label }: LogReader): readonly ReactionMark[] {
   const marks: ReactionMark[] = [];
-  for (const [emoji, said] of reactions.for(refOf(message))) {
+  for (const [emoji, said] of reactions.for(refOf(asFirstSent(message)))) {
     const active = said.filter(({ reaction }) => reaction.active);
     if (active.length === 0) continue;
     const people = active.toSorted(compareMessages).map((each) => ({

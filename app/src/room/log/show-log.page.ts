@@ -4,7 +4,7 @@ import { messageKey, refOf } from '../../../../lib/chat/message.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { ANN, createSpokenRoom, MAX, said } from './log-fixture.ts';
-import { createLogScreen } from './show-log.ts';
+import { createLogScreen, type GivenActions } from './show-log.ts';
 
 /** A conversation to read. */
 const NOTHING = {
@@ -17,7 +17,7 @@ const NOTHING = {
 beforeEach(() => document.body.replaceChildren());
 
 /** A room on screen, in a window as high as a few of its messages. */
-async function openLog(count: number, actions: Parameters<ReturnType<typeof createLogScreen>>[2] = NOTHING) {
+async function openLog(count: number, actions: GivenActions = NOTHING) {
   const clock = createFakeClock();
   const start = nowSeconds(clock) - 1000;
   const room = createSpokenRoom(
@@ -31,7 +31,7 @@ async function openLog(count: number, actions: Parameters<ReturnType<typeof crea
   viewport.append(log);
   document.body.append(viewport, arrivals);
   const show = createLogScreen({ viewport, log, arrivals, clock, invite: () => {} });
-  const { jumpTo, close } = show(room.session, room.transport, actions, room.delivery, room.notes);
+  const { jumpTo, close } = show(room, actions);
   // after the first drawing, the next one comes at once
   await clock.pass(100);
   const row = (text: string) => {
@@ -177,7 +177,7 @@ test('reads out what others write from now on, and nothing else', async () => {
 test('a room that closes late leaves the next one on screen alone', async () => {
   const log = await openLog(3);
   const next = createSpokenRoom([said(ANN, 'in the next room', log.start)]);
-  const shownNext = log.show(next.session, next.transport, NOTHING, next.delivery, next.notes);
+  const shownNext = log.show(next, NOTHING);
   log.close();
   log.arrive(said(ANN, 'late', log.start));
   await log.clock.pass(100);
@@ -276,7 +276,7 @@ test('a writer learns whether an agent got a message, and who came and left stan
   const now = nowSeconds(log.clock);
   const notes = { ...log.notes, all: () => [{ id: 0, at: now, text: 'Bot (agent) came in.' }] };
   log.arrive(said(MAX, 'Anybody here?', now - 5), said(MAX, 'Bot, water the plants', now + 1));
-  log.show(session, log.transport, NOTHING, log.delivery, notes);
+  log.show({ ...log, session, notes }, NOTHING);
   await expect.element(page.getByText('Waiting for Bot to receive this…')).toBeVisible();
   expect([...log.log.children].map(({ className }) => className)).toEqual(['msg mine', 'log-note', 'msg mine']);
 

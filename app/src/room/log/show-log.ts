@@ -33,6 +33,17 @@ export type ShownSession = Pick<RoomSession, 'participant' | 'onChange'> & {
   readonly chat: Pick<ConversationLog, 'messages' | 'onChange' | 'firstAnswer' | 'hasOlder' | 'loadOlder'>;
 };
 
+/** One room's conversation, and what is known beside it. */
+export type LogRoom = {
+  readonly session: ShownSession;
+  readonly transport: Pick<PoolView, 'connected' | 'onConnection'>;
+  readonly delivery: Pick<RoomDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered' | 'onChange'>;
+  readonly notes: Pick<RoomNotes, 'all' | 'onChange'>;
+};
+
+/** What the person can do with a message there. */
+export type GivenActions = Pick<RowActions, 'message' | 'copy' | 'receive' | 'delivery'>;
+
 export type ShownLog = {
   /** Leads the person to a message, by its `messageKey`. */
   jumpTo(key: string): void;
@@ -53,13 +64,8 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
   /** Long messages that somebody opened stay open for as long as the page does. */
   const open = new Set<string>();
 
-  return function showConversationLog(
-    { participant, participants, onChange, chat }: ShownSession,
-    transport: Pick<PoolView, 'connected' | 'onConnection'>,
-    given: Pick<RowActions, 'message' | 'copy' | 'receive' | 'delivery'>,
-    delivery: Pick<RoomDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered' | 'onChange'>,
-    notes: Pick<RoomNotes, 'all' | 'onChange'>,
-  ): ShownLog {
+  return function showConversationLog({ session, transport, delivery, notes }: LogRoom, given: GivenActions): ShownLog {
+    const { participant, participants, onChange, chat } = session;
     endShown();
     let isAnswered = false;
     let content: LogContent = { rows: [], notes: [], delivery: new Map(), hints: new Map(), nowMs: clock.nowMs() };
@@ -96,7 +102,10 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
         stretch = around;
         target = key;
         place.unfold(drawRows);
-        forgetTarget = clock.later(() => show(null), TARGET_MS);
+        forgetTarget = clock.later(() => {
+          target = null;
+          paint();
+        }, TARGET_MS);
         const isCalm = log.ownerDocument.defaultView?.matchMedia('(prefers-reduced-motion: reduce)').matches;
         const row = elementOf(key) as HTMLElement | undefined;
         row?.focus({ preventScroll: true });
@@ -121,10 +130,6 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
     };
     const toLatest = () => {
       place.toLatest();
-      paint();
-    };
-    const show = (key: string | null) => {
-      target = key;
       paint();
     };
 

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../../lib/message-of.ts';
 import type { PendingMessageStore } from '../../chat/outbox/pending-message-store.ts';
 import { withAttachments } from '../../files/attach/file-tray.ts';
 import type { Status } from '../../shell/status-line.ts';
@@ -42,6 +43,6 @@ export const createEditPending =
       const isSaidByFiles = attachments.length > 0 && record.text === wordsBeside(attachments, '');
       draft.write(isSaidByFiles ? '' : record.text);
     } catch (error) {
-      showStatus({ kind: 'problem', text: error instanceof Error ? error.message : String(error) });
+      showStatus({ kind: 'problem', text: messageOf(error) });
     }
   };

@@ -4,6 +4,7 @@ import { compareMessages, messageKey, refOf } from '../../../../lib/chat/message
 import { reactionIndex, reactionText, toggleReaction } from '../../../../lib/chat/reactions.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { Question } from '../../ui/action-dialog.tsx';
+import { asFirstSent } from '../log/log-model.ts';
 import type { RoomContext } from '../state/room-context.ts';
 import type { MessageDraft } from './message-draft.ts';
 import type { QueueMessage } from './queue-message.ts';
@@ -48,7 +49,7 @@ export function createMessageActions(needs: MessageActionsNeeds): MessageActions
   function turnTo(kind: 'reply' | 'edit', entry: ConversationEntry | undefined): void {
     if (!entry || entry.retracted) return;
     const { original: message, shown } = entry;
-    draft.turnTo({ kind, message, shown, author: nameOf(message.participant, message.name) });
+    draft.turnTo({ kind, message: asFirstSent(message), shown, author: nameOf(message.participant, message.name) });
   }
 
   /** It says something about a message, and needs no time to think it over. */
@@ -79,13 +80,14 @@ export function createMessageActions(needs: MessageActionsNeeds): MessageActions
     },
     async retract(key) {
       const entry = find(key);
-      if (entry && (await confirm(RETRACT))) await send('Retracted a message', { retracts: entry.original.id });
+      if (entry && (await confirm(RETRACT)))
+        await send('Retracted a message', { retracts: asFirstSent(entry.original).id });
     },
     async react(key, emoji) {
       const entry = find(key);
       const me = room.joined?.session.participant;
       if (!entry || !me) return;
-      const reaction = toggleReaction(reactionIndex(messages()), refOf(entry.original), me, emoji);
+      const reaction = toggleReaction(reactionIndex(messages()), refOf(asFirstSent(entry.original)), me, emoji);
       await send(reactionText(reaction), { reaction });
     },
   };

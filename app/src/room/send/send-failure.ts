@@ -1,4 +1,5 @@
 import { ConversationClosedError } from '../../../../lib/chat/errors.ts';
+import { messageOf } from '../../../../lib/message-of.ts';
 import { CredentialRenewalError, type RenewalFailure } from '../../../../lib/room/errors.ts';
 
 export const SIGNER_SLOW = 'Your signer did not answer, so this message is waiting. Open your signer and it will send.';
@@ -19,6 +20,6 @@ const NOT_CONNECTED =
 
 /** The sentence for a message that could not be made or sent. */
 export function sendFailureMessage(error: unknown): string {
-  if (!(error instanceof CredentialRenewalError)) return error instanceof Error ? error.message : String(error);
+  if (!(error instanceof CredentialRenewalError)) return messageOf(error);
   return error.reason === 'signer' && /not connected/i.test(error.message) ? NOT_CONNECTED : TEXTS[error.reason];
 }

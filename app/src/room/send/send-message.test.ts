@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { buildConversation } from '../../../../lib/chat/conversation-view.ts';
 import { messageKey, refOf } from '../../../../lib/chat/message.ts';
 import { reactionIndex } from '../../../../lib/chat/reactions.ts';
+import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { generateDeviceKeys, localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import { createRoomSession } from '../../../../lib/room/session/room-session.ts';
@@ -347,4 +348,36 @@ test('A message is answered, corrected, reacted to and taken back, and the other
     ['Tea at four?', false, true],
     ['Yes', true, false],
   ]);
+});
+
+test('Of a message whose first version is out of reach, its correction can be reacted to and taken back', async () => {
+  const world = createWorld();
+  const before = await start(world);
+  const other = localIdentity(generateDeviceKeys().secretKey);
+  const ben = await start({
+    ...world,
+    ...createStorage(),
+    person: { pubkey: other.pubkey, signEvent: vi.fn(other.signEvent) },
+  });
+  await before.write('Tee?');
+  before.actions.editLatest();
+  await before.write('Tea?');
+  await world.clock.pass(100);
+  await before.close();
+  const correction = chatEvents(world)[1] as NostrEvent;
+  world.relay.forget();
+  await world.relay.connect().publish(correction);
+
+  const after = await start(world);
+  await world.clock.pass(100);
+  expect(after.texts()).toEqual(['Tea?']);
+  const [message] = after.session.chat.messages();
+  const key = message ? messageKey(refOf(message)) : '';
+  await after.actions.react(key, '👍');
+  await after.actions.retract(key);
+  await world.clock.pass(100);
+  const messages = ben.session.chat.messages();
+  const [entry] = buildConversation(messages).byKey.values();
+  expect(entry).toMatchObject({ original: { text: 'Tee?' }, retracted: true });
+  expect(entry && reactionIndex(messages).for(refOf(entry.original)).get('👍')).toHaveLength(1);
 });

@@ -1,4 +1,5 @@
 import { type Attempt, runAttempt } from '../../../../lib/flow/attempt.ts';
+import { messageOf } from '../../../../lib/message-of.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { PairThisDevice } from '../../joining/pair-this-device.ts';
 import { loadSavedRoom } from '../../room-records/saved-room.ts';
@@ -47,7 +48,7 @@ export function createOpenFlow({ stage, store, loadLink, pairThisDevice, join, w
       });
     } catch (error) {
       console.error('room link failed:', error);
-      room.show({ at: 'failed', problem: error instanceof Error ? error.message : String(error) });
+      room.show({ at: 'failed', problem: messageOf(error) });
     }
   }
 

@@ -1,5 +1,5 @@
-import type { AccountNetwork } from '../../account-network/account-network.ts';
-import { SYNC } from '../../account-rooms/sync-texts.ts';
+import { SYNC } from '../account-rooms/sync-texts.ts';
+import type { AccountNetwork } from './account-network.ts';
 
 export type NetworkChoice = Pick<AccountNetwork, 'nostr'>;
 

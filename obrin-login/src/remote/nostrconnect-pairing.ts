@@ -1,12 +1,12 @@
-import { conversationKey } from '../../lib/crypto/nip44.ts';
-import { publicKeyOf } from '../../lib/crypto/nostr-keys.ts';
-import { nowSeconds } from '../../lib/flow/clock.ts';
-import { inTime } from '../../lib/flow/until-aborted.ts';
-import type { NostrEvent } from '../../lib/nostr/event.ts';
-import { NIP46_KIND, openMessage } from './remote/nip46-messages.ts';
-import type { NostrConnectStatus, RemoteSignerOptions } from './remote/remote-types.ts';
-import { SignerRelays } from './remote/signer-relays.ts';
+import { conversationKey, openNip44Object } from '../../../lib/crypto/nip44.ts';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { inTime } from '../../../lib/flow/until-aborted.ts';
+import type { NostrEvent } from '../../../lib/nostr/event.ts';
+import { NIP46_KIND } from './nip46-messages.ts';
+import type { NostrConnectStatus, RemoteSignerOptions } from './remote-types.ts';
 import { parseNostrConnectLink, type SignerPointer } from './signer-links.ts';
+import { SignerRelays } from './signer-relays.ts';
 
 const PAIRING_MS = 300_000;
 const TIMED_OUT = 'nostrconnect-timeout';
@@ -27,7 +27,7 @@ export async function pairByLink(link: string, options: RemoteSignerOptions): Pr
   });
   const receive = ({ pubkey, content }: NostrEvent) => {
     tell({ type: 'signer-seen', signerPubkey: pubkey });
-    if (openMessage(content, conversationKey(clientSecretKey, pubkey))?.result !== secret) return;
+    if (openNip44Object(content, conversationKey(clientSecretKey, pubkey))?.result !== secret) return;
     tell({ type: 'response-received', phase: 'pairing', signerPubkey: pubkey });
     found(pubkey);
   };

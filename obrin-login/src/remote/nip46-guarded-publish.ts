@@ -1,8 +1,8 @@
-import type { Clock } from '../../lib/flow/clock.ts';
-import type { NostrEvent } from '../../lib/nostr/event.ts';
-import { RelayClient, RelayFailure } from '../../lib/nostr/relay-client.ts';
-import { guardSends } from '../../lib/nostr/socket-wrappers.ts';
-import type { Nip46RequestGuard } from './remote/remote-types.ts';
+import type { Clock } from '../../../lib/flow/clock.ts';
+import type { NostrEvent } from '../../../lib/nostr/event.ts';
+import { RelayClient, RelayFailure } from '../../../lib/nostr/relay-client.ts';
+import { guardSends } from '../../../lib/nostr/socket-wrappers.ts';
+import type { Nip46RequestGuard } from './remote-types.ts';
 
 const MOST_RELAYS = 16;
 

@@ -1,12 +1,12 @@
-import { randomBytes, toHex, wipe } from '../../lib/crypto/bytes.ts';
-import { publicKeyOf } from '../../lib/crypto/nostr-keys.ts';
-import type { RelayNeeds } from '../../lib/nostr/relay-link.ts';
+import { randomBytes, toHex, wipe } from '../../../lib/crypto/bytes.ts';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
+import type { LoginStorage } from '../login-storage.ts';
+import type { LoginWays, RemoteSignerScreen } from '../login-types.ts';
+import { loadOrCreateClientKey } from '../stored-session.ts';
 import { createBunkerSigner, createBunkerSignerFromNostrConnect } from './bunker-signer.ts';
-import type { LoginStorage } from './login-storage.ts';
-import type { LoginWays, RemoteSignerScreen } from './login-types.ts';
-import type { RemoteSignerOptions } from './remote/remote-types.ts';
+import type { RemoteSignerOptions } from './remote-types.ts';
 import { buildNostrConnectUri } from './signer-links.ts';
-import { loadOrCreateClientKey } from './stored-session.ts';
 
 export type RemoteLoginNeeds = {
   readonly appName: string;

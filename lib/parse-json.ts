@@ -1,8 +1,8 @@
-/** What is no JSON gives null, and so does the text "null". */
+/** Undefined for what is no JSON. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    return null;
+    return undefined;
   }
 }

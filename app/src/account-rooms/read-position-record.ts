@@ -2,9 +2,9 @@ import { isRecord } from '../../../lib/check.ts';
 import { toHex } from '../../../lib/crypto/bytes.ts';
 import { hkdfSha256 } from '../../../lib/crypto/hash.ts';
 import { type NostrEvent, tagValue } from '../../../lib/nostr/event.ts';
+import { parseJson } from '../../../lib/parse-json.ts';
 import { LABELS } from '../../../lib/room/labels.ts';
 import type { PeerEncryption } from '../../../obrin-login/src/signer.ts';
-import { parseJson } from '../room-records/records.ts';
 import { isMessageId } from '../room-records/saved-room.ts';
 
 /** How far somebody has read: the newest message that they saw. */
@@ -26,25 +26,25 @@ const MAX_CHANNEL_NAME_LENGTH = 64;
 /** Names a room's read position without telling relays which room it is. */
 export const readPositionId = (roomKey: Uint8Array): string => toHex(hkdfSha256(roomKey, LABELS.readPositionId));
 
-export type FollowedRoom = { readonly roomId: string; readonly roomKey: Uint8Array };
-
 export function readPositionText(roomId: string, positions: ReadPositions): string {
   const sorted = [...positions].sort(([a], [b]) => (a < b ? -1 : 1));
   const read = Object.fromEntries(sorted.map(([channel, { at, id }]) => [channel, { at, id }]));
   return JSON.stringify({ v: 1, room: roomId, read });
 }
 
-/** Asks the person's signer. Null for anything but a read position of that person in that room. */
+/**
+ * Asks the person's signer. Null for anything but a read position of that person in that room. `id` is what `readPositionId`
+ * gives.
+ */
 export async function decodeReadPositions(
   event: NostrEvent,
-  room: FollowedRoom,
+  { roomId, id }: { readonly roomId: string; readonly id: string },
   { pubkey, nip44 }: { readonly pubkey: string; readonly nip44: Pick<PeerEncryption, 'decrypt'> },
 ): Promise<ReadPositions | null> {
   if (event.kind !== READ_POSITION_KIND || event.pubkey !== pubkey) return null;
-  if (tagValue(event, 'd') !== readPositionId(room.roomKey) || tagValue(event, 'l') !== READ_POSITION_LABEL)
-    return null;
+  if (tagValue(event, 'd') !== id || tagValue(event, 'l') !== READ_POSITION_LABEL) return null;
   const body = parseJson(await nip44.decrypt(pubkey, event.content));
-  if (!isRecord(body) || body.v !== 1 || body.room !== room.roomId || !isRecord(body.read)) return null;
+  if (!isRecord(body) || body.v !== 1 || body.room !== roomId || !isRecord(body.read)) return null;
   return new Map(
     Object.entries(body.read).flatMap(([channel, value]) => {
       const mark = channel.length <= MAX_CHANNEL_NAME_LENGTH ? readMark(value) : null;

@@ -1,12 +1,12 @@
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { publicKeyOf } from '../../lib/crypto/nostr-keys.ts';
-import { systemClock } from '../../lib/flow/clock.ts';
-import { startRelay } from '../../testing/relay.ts';
-import { RemoteSigner, type RemoteSignerOptions } from '../../testing/remote-signer.ts';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { systemClock } from '../../../lib/flow/clock.ts';
+import { startRelay } from '../../../testing/relay.ts';
+import { RemoteSigner, type RemoteSignerOptions } from '../../../testing/remote-signer.ts';
+import { PUBKEY_1, PUBKEY_2, SECRET_1 } from '../login-fixture.ts';
+import type { Signer } from '../signer.ts';
 import { createBunkerSigner, createBunkerSignerFromNostrConnect, reconnectBunkerSigner } from './bunker-signer.ts';
-import { PUBKEY_1, PUBKEY_2, SECRET_1 } from './login-fixture.ts';
-import type { NostrConnectStatus } from './remote/remote-types.ts';
-import type { Signer } from './signer.ts';
+import type { NostrConnectStatus } from './remote-types.ts';
 import { buildNostrConnectUri } from './signer-links.ts';
 
 let relay: Awaited<ReturnType<typeof startRelay>>;

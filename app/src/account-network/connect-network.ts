@@ -1,5 +1,5 @@
-import type { RoomStage } from '../../room/state/room-stage.ts';
-import type { Status } from '../../shell/status-line.ts';
+import type { RoomStage } from '../room/state/room-stage.ts';
+import type { Status } from '../shell/status-line.ts';
 import { createNetworkDialog, type NetworkDialogNeeds } from './network-dialog.tsx';
 import { roomClosed } from './network-texts.ts';
 

@@ -1,12 +1,11 @@
-import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
-import type { NostrEvent } from '../../../lib/nostr/event.ts';
-import { tagValue } from '../../../lib/nostr/event.ts';
+import { type Clock, nowSeconds, pause } from '../../../lib/flow/clock.ts';
+import { type NostrEvent, tagValue } from '../../../lib/nostr/event.ts';
 import type { Transport } from '../../../lib/nostr/transport.ts';
 import { capExpirationTag } from '../../../lib/room/events/expiration.ts';
+import type { RoomKeys } from '../../../lib/room/room-keys.ts';
 import type { Signer } from '../../../obrin-login/src/signer.ts';
 import {
   decodeReadPositions,
-  type FollowedRoom,
   mergePositions,
   READ_POSITION_KIND,
   READ_POSITION_LABEL,
@@ -18,7 +17,7 @@ import {
 /** Keeps what a person has read equal on all their devices. */
 export interface ReadPositionSync {
   /** `positions` are those that this device knows. `endsAt` is the room's end, in whole seconds. */
-  follow(room: FollowedRoom, positions: ReadPositions, endsAt?: number): void;
+  follow(room: RoomKeys, positions: ReadPositions, endsAt?: number): void;
   /** The person has read on, here. */
   note(roomId: string, positions: ReadPositions): void;
   positions(roomId: string): ReadPositions;
@@ -36,7 +35,9 @@ export type ReadPositionNeeds = {
   onRemoteAhead(roomId: string, positions: ReadPositions): void;
 };
 
-type Followed = FollowedRoom & {
+type Followed = {
+  readonly roomId: string;
+  /** Of the read position. */
   readonly id: string;
   readonly endsAt: number | undefined;
   positions: ReadPositions;
@@ -96,8 +97,7 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
       return null;
     });
     if (!remote || !isFollowed(room)) return;
-    const isLatest = event.created_at > (room.latest?.created_at ?? 0);
-    if (isLatest) room.latest = event;
+    if (event.created_at > (room.latest?.created_at ?? 0)) room.latest = event;
     const local = room.positions;
     const { merged, ahead } = mergePositions(local, remote);
     room.positions = merged;
@@ -140,13 +140,14 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
   }
 
   return {
-    follow(room, positions, endsAt) {
-      const known = rooms.get(room.roomId);
-      const merged = mergePositions(known?.positions ?? new Map(), positions).merged;
-      if (known) known.positions = merged;
-      if (known) return;
+    follow({ roomId, roomKey }, positions, endsAt) {
+      const known = rooms.get(roomId);
+      if (known) {
+        known.positions = mergePositions(known.positions, positions).merged;
+        return;
+      }
       const fresh = { latest: null, stopWaiting: null, publishing: null, isAskedAgain: false };
-      rooms.set(room.roomId, { ...room, ...fresh, id: readPositionId(room.roomKey), endsAt, positions: merged });
+      rooms.set(roomId, { ...fresh, roomId, id: readPositionId(roomKey), endsAt, positions });
       askSoon();
     },
     note(roomId, positions) {
@@ -164,7 +165,7 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
     async settle(timeoutMs = SETTLE_MS) {
       for (const room of rooms.values()) if (room.stopWaiting) publishNow(room);
       const all = Promise.all([...rooms.values()].map(({ publishing }) => publishing));
-      await Promise.race([all, new Promise<void>((resolve) => void clock.later(resolve, timeoutMs))]);
+      await Promise.race([all, pause(clock, timeoutMs)]);
     },
     close() {
       isClosed = true;

@@ -1,13 +1,13 @@
-import { wipe } from '../../lib/crypto/bytes.ts';
-import { conversationKey } from '../../lib/crypto/nip44.ts';
-import { publicKeyOf } from '../../lib/crypto/nostr-keys.ts';
-import { every, nowSeconds } from '../../lib/flow/clock.ts';
-import type { NostrEvent } from '../../lib/nostr/event.ts';
+import { wipe } from '../../../lib/crypto/bytes.ts';
+import { conversationKey } from '../../../lib/crypto/nip44.ts';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { every, nowSeconds } from '../../../lib/flow/clock.ts';
+import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import { isCurrent, publishWhileCurrent } from './nip46-guarded-publish.ts';
-import { NIP46_KIND, openAnswer, SIGNER_REFUSAL, type SignerKeys, sealMessage } from './remote/nip46-messages.ts';
-import type { Nip46RequestGuard, NostrConnectStatus, RemoteSignerOptions } from './remote/remote-types.ts';
-import { SignerRelays } from './remote/signer-relays.ts';
+import { NIP46_KIND, openAnswer, SIGNER_REFUSAL, type SignerKeys, sealMessage } from './nip46-messages.ts';
+import type { Nip46RequestGuard, NostrConnectStatus, RemoteSignerOptions } from './remote-types.ts';
 import type { SignerPointer } from './signer-links.ts';
+import { SignerRelays } from './signer-relays.ts';
 
 type RequestGuard = Pick<Nip46RequestGuard, 'current' | 'openSocket'>;
 

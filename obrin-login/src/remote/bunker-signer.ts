@@ -1,12 +1,13 @@
-import type { Clock } from '../../lib/flow/clock.ts';
-import { inTime, untilAborted } from '../../lib/flow/until-aborted.ts';
+import { pause } from '../../../lib/flow/clock.ts';
+import { inTime, untilAborted } from '../../../lib/flow/until-aborted.ts';
+import { isHexKey } from '../../../lib/nostr/event.ts';
+import type { Signer } from '../signer.ts';
 import { Nip46Client } from './nip46-client.ts';
 import { pairByLink } from './nostrconnect-pairing.ts';
-import { INTRODUCTION_MS, remoteSigner } from './remote/remote-signer.ts';
-import type { NostrConnectStatus, RemoteSignerOptions } from './remote/remote-types.ts';
-import { switchRelays } from './remote/switch-relays.ts';
-import type { Signer } from './signer.ts';
+import { INTRODUCTION_MS, remoteSigner } from './remote-signer.ts';
+import type { NostrConnectStatus, RemoteSignerOptions } from './remote-types.ts';
 import { buildBunkerUriFromNostrConnectUri, parseBunkerLink, type SignerPointer } from './signer-links.ts';
+import { switchRelays } from './switch-relays.ts';
 
 /** A signer that knows this program answers by itself, and at once. */
 const SECOND_QUESTION_MS = 1_000;
@@ -101,9 +102,6 @@ async function connect(
 /** Of the person, for whom the signer may use a key of its own. */
 async function askPublicKey(client: Nip46Client): Promise<string> {
   const pubkey = (await client.request('get_public_key', [])).trim().toLowerCase();
-  if (!/^[0-9a-f]{64}$/.test(pubkey)) throw new Error('invalid-pubkey-from-bunker');
+  if (!isHexKey(pubkey)) throw new Error('invalid-pubkey-from-bunker');
   return pubkey;
 }
-
-const pause = (clock: Clock, milliseconds: number) =>
-  new Promise<void>((resolve) => clock.later(resolve, milliseconds));

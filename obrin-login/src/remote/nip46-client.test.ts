@@ -1,14 +1,14 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { fromHex } from '../../lib/crypto/bytes.ts';
-import { conversationKey } from '../../lib/crypto/nip44.ts';
-import { nowSeconds } from '../../lib/flow/clock.ts';
-import type { NostrEvent } from '../../lib/nostr/event.ts';
-import { createFakeClock } from '../../testing/fake-clock.ts';
-import { type ScriptedSocket, scriptedSockets } from '../../testing/scripted-socket.ts';
-import { PUBKEY_1, PUBKEY_2, SECRET_1 } from './login-fixture.ts';
+import { fromHex } from '../../../lib/crypto/bytes.ts';
+import { conversationKey, openNip44Object } from '../../../lib/crypto/nip44.ts';
+import { nowSeconds } from '../../../lib/flow/clock.ts';
+import type { NostrEvent } from '../../../lib/nostr/event.ts';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { type ScriptedSocket, scriptedSockets } from '../../../testing/scripted-socket.ts';
+import { PUBKEY_1, PUBKEY_2, SECRET_1 } from '../login-fixture.ts';
 import { Nip46Client } from './nip46-client.ts';
-import { openMessage, sealMessage } from './remote/nip46-messages.ts';
-import type { RemoteSignerOptions } from './remote/remote-types.ts';
+import { sealMessage } from './nip46-messages.ts';
+import type { RemoteSignerOptions } from './remote-types.ts';
 
 const [client, signer] = [fromHex(SECRET_1), fromHex(SECRET_1.replace('1', '2'))];
 const key = conversationKey(client, PUBKEY_2);
@@ -36,7 +36,7 @@ async function setUp(options: Partial<RemoteSignerOptions> = {}) {
   const published = (): NostrEvent[] => opened.flatMap((socket) => socket.all('EVENT').map(([, event]) => event));
   const say = (event: NostrEvent) => latest().say('EVENT', latest().request, event);
   const answer = (request: number, reply: { result?: string; error?: string }) => {
-    const id = String(openMessage(published()[request]?.content ?? '', key)?.id);
+    const id = String(openNip44Object(published()[request]?.content ?? '', key)?.id);
     const keys = { secretKey: signer, peer: PUBKEY_1, conversationKey: key };
     say(sealMessage({ id, ...reply }, keys, nowSeconds(clock)));
   };

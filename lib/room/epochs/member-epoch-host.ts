@@ -1,13 +1,11 @@
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
-import { type Clock, nowSeconds } from '../../flow/clock.ts';
+import { nowSeconds } from '../../flow/clock.ts';
 import { type NostrEvent, tagValue } from '../../nostr/event.ts';
-import type { Transport } from '../../nostr/transport.ts';
-import type { RoomPolicy } from '../access/room-policy.ts';
-import { RecentMap } from '../asking/recent-map.ts';
-import type { Expiry } from '../events/expiration.ts';
+import { RecentMap } from '../../recent-map.ts';
 import { ROOM_EVENT_KINDS as KINDS } from '../kinds.ts';
 import { deriveEpoch, type EpochKey, epochCommitment } from '../room-keys.ts';
-import { type AskingDevice, freshestCredential } from './introduction.ts';
+import type { HandingOut } from './epoch-host.ts';
+import { freshestCredential } from './introduction.ts';
 import {
   decodeMemberEpochRequest,
   type EpochLink,
@@ -15,32 +13,20 @@ import {
   type MemberEpochRequest,
   MOST_EPOCHS_GRANTED,
 } from './member-epoch-wire.ts';
-import { type RoomDoor, refusalOf } from './refusal.ts';
+import { refusalOf } from './refusal.ts';
 import { decodeRekeyNotice, peekRekeyEvent } from './rekey-reader.ts';
 import { RequestRateLimiter } from './request-rate-limiter.ts';
 
-export type MemberEpochDeskOptions = RoomDoor & {
-  readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
-  readonly clock: Clock;
-  /** A fraction below 1. */
-  readonly random: () => number;
-  readonly roomId: string;
-  readonly roomKey: Uint8Array;
+export type MemberEpochHostOptions = HandingOut & {
   readonly authority: string;
   /** This member's own. */
   readonly deviceSk: Uint8Array;
-  readonly policy?: RoomPolicy | undefined;
   /** Null while this device has nothing to give: it is behind itself, or out of the room. */
   readonly current: () => { readonly epoch: number; readonly secret: Uint8Array } | null;
   /** Of an epoch after 0 that this device has left. */
   readonly secretAt: (epoch: number) => Uint8Array | null | undefined;
   /** The rekey that opened an epoch. */
   readonly rekeyAt: (epoch: number) => NostrEvent | null | undefined;
-  /** The latest that is known for a device. */
-  readonly credentialFor: (device: string) => NostrEvent | null | undefined;
-  /** Somebody asks whom nobody has let in yet. Told once a minute for each person. */
-  readonly onUnknown?: ((asking: AskingDevice) => void) | undefined;
-  readonly expiresAt?: Expiry | undefined;
   /** The longest wait before an answer. */
   readonly jitterMs?: number | undefined;
 };
@@ -53,7 +39,7 @@ const MOST_REMEMBERED = 256;
  * Hands epochs on to devices that missed them, as every member does. The members answer after different waits, and those who
  * see another one's answer hold back. Nobody is refused aloud: that is for the authority to say.
  */
-export function hostMemberEpochs(options: MemberEpochDeskOptions): { close(): void } {
+export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): void } {
   const { transport, clock, random, roomId, roomKey, authority, jitterMs = JITTER_MS, expiresAt } = options;
   const ownDevice = publicKeyOf(options.deviceSk);
   const taken = new RecentMap<string, true>(MOST_REMEMBERED);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { PUBKEY_1, PUBKEY_2 } from './login-fixture.ts';
+import { PUBKEY_1, PUBKEY_2 } from '../login-fixture.ts';
 import {
   buildBunkerUriFromNostrConnectUri,
   buildNostrConnectUri,

@@ -1,6 +1,7 @@
 import { render } from 'preact';
-import type { AccountNetwork, NetworkMode } from '../../account-network/account-network.ts';
-import type { LookupSettings } from '../../profiles/profile-settings.ts';
+import { messageOf } from '../../../lib/message-of.ts';
+import type { LookupSettings } from '../profiles/profile-settings.ts';
+import type { AccountNetwork, NetworkMode } from './account-network.ts';
 import { networkStatus } from './network-texts.ts';
 
 export type NetworkDialogNeeds = {
@@ -21,7 +22,7 @@ export function createNetworkDialog({ dialog, network, lookups, opener }: Networ
     try {
       change();
     } catch (error) {
-      problem = error instanceof Error ? error.message : String(error);
+      problem = messageOf(error);
     }
     draw();
   }
