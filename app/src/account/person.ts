@@ -5,7 +5,6 @@ import { type ExtensionHost, hasNip07 } from '../../../obrin-login/src/nip07-sig
 import { sealedLoginStorage } from '../../../obrin-login/src/sealed-values.ts';
 import type { AccountNetwork } from '../account-network/account-network.ts';
 import type { AccountProfile } from '../profiles/account-profile.ts';
-import type { DoorNeeds } from '../room/door/show-door.ts';
 import { hasPass } from '../room/join/who-goes-in.ts';
 import type { Status } from '../shell/status-line.ts';
 import { type Account, type AccountContext, createAccountContext } from './account-context.ts';
@@ -50,6 +49,18 @@ export type PersonNeeds = RelayNeeds & {
   followProfile(onChange: () => void): AccountProfile;
 };
 
+/** What a room's door has to know of the person. */
+export type PersonAtDoor = {
+  readonly signedIn: boolean;
+  /** Somebody signed in on this device before. */
+  readonly remembered: boolean;
+  /** This device may still go into the room as that person, without asking their signer. */
+  readonly hasPass: boolean;
+  /** The browser has a signer that could sign in. */
+  readonly extension: boolean;
+  readonly name: string | null;
+};
+
 /** The person at this window: their Nostr account, if they have one, and what they are called in rooms. */
 export interface Person {
   readonly account: AccountContext;
@@ -62,8 +73,8 @@ export interface Person {
   name(): string | null;
   /** Null changes nothing. */
   rename(name: string | null): void;
-  /** As they stand at the door of a room. */
-  readonly atDoor: DoorNeeds['visitor'];
+  /** The room is null until its link has been read. */
+  atDoor(roomId: string | null): PersonAtDoor;
 }
 
 const PATIENCE_MS = 10_000;

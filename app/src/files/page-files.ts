@@ -2,7 +2,6 @@ import { sweepUploadSpool } from '../../../lib/files/upload-spool.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { AccountContext } from '../account/account-context.ts';
-import { byId } from '../page/page-elements.ts';
 import { type AttachToRoom, createAttachToRoom } from './attach/attach-to-room.ts';
 import { createDesktopViewer } from './received/desktop-viewer.ts';
 import { createFrameViewer } from './received/frame-viewer.ts';
@@ -22,6 +21,8 @@ export type PageFilesNeeds = {
   /** The program's own. */
   readonly fileServers: readonly string[];
   readonly window: Window;
+  /** `existingFile`, `fileSettings` and `attachmentViewer` of the page's own markup. */
+  readonly dialogs: Readonly<Record<'existingFile' | 'fileSettings' | 'viewer', HTMLDialogElement>>;
 };
 
 /** What the rooms of a page need for files that are sent and received. */
@@ -33,7 +34,8 @@ export type PageFiles = {
 /** The page has enough to do while it starts. */
 const SWEEP_AFTER_MS = 10_000;
 
-export function createPageFiles({ store, records, account, clock, fileServers, window }: PageFilesNeeds): PageFiles {
+export function createPageFiles(needs: PageFilesNeeds): PageFiles {
+  const { store, records, account, clock, fileServers, window, dialogs } = needs;
   const { document, navigator, quendleDesktop: desktop } = window;
   const [defaultServer] = fileServers;
   const fetch: typeof globalThis.fetch = (...request) => window.fetch(...request);
@@ -44,12 +46,12 @@ export function createPageFiles({ store, records, account, clock, fileServers, w
     attachToRoom: createAttachToRoom({
       ...{ store, records, clock, defaultServer, navigator },
       lostServer: dropRetiredChoice(store),
-      existingFileDialog: byId('existingFile'),
-      chooseServer: createFileSettings({ dialog: byId('fileSettings'), store, defaultServer }),
+      existingFileDialog: dialogs.existingFile,
+      chooseServer: createFileSettings({ dialog: dialogs.fileSettings, store, defaultServer }),
     }),
     receivedFiles: {
       fetch,
-      viewer: desktop ? createDesktopViewer(desktop) : createFrameViewer(byId('attachmentViewer'), viewerPage),
+      viewer: desktop ? createDesktopViewer(desktop) : createFrameViewer(dialogs.viewer, viewerPage),
       save: (file, name) => saveFile(document, file, name),
       ownServer: createOwnServer({ store, defaultServer, clock, account, fetch }),
     },

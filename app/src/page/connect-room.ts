@@ -63,8 +63,16 @@ export function connectRoom(world: PageWorld, { person }: ConnectedPerson, waysI
     showStatus,
     replaceKey: (room) => waysIn.rooms().replaceKey(room),
   });
+  const files = createPageFiles({
+    ...{ store, clock, window, fileServers, records, account: person.account },
+    dialogs: {
+      existingFile: byId('existingFile'),
+      fileSettings: byId('fileSettings'),
+      viewer: byId('attachmentViewer'),
+    },
+  });
   const show = createRoomScreen({
-    ...createPageFiles({ store, clock, window, fileServers, records, account: person.account }),
+    ...files,
     bar: byId('roomBar'),
     outboxElement: byId('outbox'),
     showLog,

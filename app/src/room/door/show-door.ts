@@ -2,18 +2,19 @@ import { type Attempt, runAttempt } from '../../../../lib/flow/attempt.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
+import type { Person } from '../../account/person.ts';
 import type { DialogQueue } from '../../ui/dialog-queue.ts';
 import type { RoomContext } from '../state/room-context.ts';
 import { doorModel } from './door-model.ts';
 import { type DoorActions, drawDoor, focusDoor, focusNext, hideDoor } from './door-view.tsx';
-import { type Visitor, wayIn } from './way-in.ts';
+import { wayIn } from './way-in.ts';
 
 export type DoorNeeds = {
   /** Hidden while no room is at its door. */
   readonly element: HTMLElement;
   readonly clock: Clock;
   /** The person as they are now. The room is null until its link has been read. */
-  readonly visitor: (roomId: string | null) => Omit<Visitor, 'byNameAlone'> & { readonly name: string | null };
+  readonly visitor: Person['atDoor'];
   readonly confirmInRoom: DialogQueue['confirmInRoom'];
   /** The name is what the person has just said, or null when nobody asked. */
   readonly join: (

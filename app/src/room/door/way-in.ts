@@ -1,12 +1,7 @@
+import type { PersonAtDoor } from '../../account/person.ts';
+
 /** What is known of the person at the door. */
-export type Visitor = {
-  readonly signedIn: boolean;
-  /** Somebody signed in on this device before. */
-  readonly remembered: boolean;
-  /** This device may still go into the room as that person, without asking their signer. */
-  readonly hasPass: boolean;
-  /** The browser has a signer that could sign in. */
-  readonly extension: boolean;
+export type Visitor = Omit<PersonAtDoor, 'name'> & {
   /** Chosen at this door, in place of the account. */
   readonly byNameAlone: boolean;
 };
