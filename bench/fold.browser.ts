@@ -1,4 +1,4 @@
-import { splitMessageBlocks } from '../app/src/chat/message-blocks.ts';
+import { splitMessageBlocks } from '../app/src/conversation/text/message-blocks.ts';
 import { buildConversation } from '../lib/chat/conversation-view.ts';
 import type { ChatMessage } from '../lib/chat/message.ts';
 import { QUICK_REACTIONS, reactionIndex } from '../lib/chat/reactions.ts';

@@ -11,7 +11,7 @@ import { encodePersistentInvitation } from '../lib/room/invitations/group-invita
 import { createRoomInvitation } from '../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../lib/room/links/room-link.ts';
 import { generateRoomSecret } from '../lib/room/room-keys.ts';
-import { createRoomSession } from '../lib/room/session/room-session.ts';
+import { createRoomSession } from '../lib/session/room-session.ts';
 import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
 import { certificate } from '../testing/tls.ts';

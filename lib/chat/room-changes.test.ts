@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest';
-import type { RoomSession } from '../room/session/room-session.ts';
-import { authoritySk, createWorld, openSession, type World } from '../room/session/session-fixture.ts';
-import type { RoomSessionOptions } from '../room/session/session-options.ts';
+import type { RoomSession } from '../session/room-session.ts';
+import { authoritySk, createWorld, openSession, type World } from '../session/session-fixture.ts';
+import type { RoomSessionOptions } from '../session/session-options.ts';
 import { createChangeHistory, type RoomChange } from './change-history.ts';
 import { encodeControlMessage } from './control-message.ts';
 import { makeLogoRecord } from './logo-image.ts';

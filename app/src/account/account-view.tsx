@@ -1,6 +1,6 @@
 import { render } from 'preact';
-import { type NetworkChoice, networkLabel, signInLabel } from '../account-network/network-texts.ts';
-import { PersonAvatar } from '../profiles/person-avatar.tsx';
+import { type NetworkChoice, networkLabel, signInLabel } from './network/network-texts.ts';
+import { PersonAvatar } from './profile/person-avatar.tsx';
 import { shortNpub } from './short-npub.ts';
 
 export type AccountModel = {

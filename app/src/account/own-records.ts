@@ -1,6 +1,6 @@
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import { accountRecords } from '../room-records/account-stores.ts';
-import { copySharedRecords, openAccountRecords } from '../room-records/take-over-rooms.ts';
+import { accountRecords } from '../records/account-stores.ts';
+import { copySharedRecords, openAccountRecords } from '../records/take-over-rooms.ts';
 import type { AccountContext } from './account-context.ts';
 
 /** Set once this device keeps several personas. From then on each account has its rooms to itself. */

@@ -2,10 +2,10 @@ import { expect, test } from 'vitest';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { APART, fakeExtension } from '../../../obrin-login/src/login-fixture.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
-import { createAccountNetwork } from '../account-network/account-network.ts';
-import type { AccountProfile } from '../profiles/account-profile.ts';
 import { byExtension, lock, startAccount } from './account-fixture.ts';
+import { createAccountNetwork } from './network/account-network.ts';
 import { createPerson } from './person.ts';
+import type { AccountProfile } from './profile/account-profile.ts';
 
 test('a persona goes by its name from the start, also while its signer is away', async () => {
   const clock = createFakeClock();

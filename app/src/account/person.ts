@@ -3,18 +3,17 @@ import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { Lock } from '../../../lib/storage/sealed-record-store.ts';
 import { type ExtensionHost, hasNip07 } from '../../../obrin-login/src/nip07-signer.ts';
 import { sealedLoginStorage } from '../../../obrin-login/src/sealed-values.ts';
-import type { AccountNetwork } from '../account-network/account-network.ts';
-import type { AccountProfile } from '../profiles/account-profile.ts';
-import { hasPass } from '../room/join/who-goes-in.ts';
 import type { Status } from '../shell/status-line.ts';
 import { type Account, type AccountContext, createAccountContext } from './account-context.ts';
 import { drawAccount } from './account-view.tsx';
 import { guestName, saveGuestName } from './guest-name.ts';
+import type { AccountNetwork } from './network/account-network.ts';
 import { createOwnRecords } from './own-records.ts';
 import { createPageLogin } from './page-login.ts';
 import type { Persona } from './persona-connection.ts';
 import { createPersonas, type PersonaNeeds } from './personas.ts';
 import { createPersonasDialog } from './personas-dialog.ts';
+import type { AccountProfile } from './profile/account-profile.ts';
 import { createAccountMemory } from './remembered-account.ts';
 import { restoreSavedSigner } from './restore-saved-signer.ts';
 import { createSignIn } from './sign-in.ts';
@@ -22,6 +21,7 @@ import { createSignOut } from './sign-out.ts';
 import type { SignerApproval } from './signer-approval.ts';
 import { createSignerPersonas, personaRecordStore } from './signer-personas.ts';
 import { createSignerReturn } from './signer-return.ts';
+import { hasPass } from './who-goes-in.ts';
 
 export type PersonNeeds = RelayNeeds & {
   /** Shared by all windows of the program. */

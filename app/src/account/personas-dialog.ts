@@ -1,7 +1,7 @@
 import { render } from 'preact';
 import { messageOf } from '../../../lib/message-of.ts';
-import { loadSavedRoom } from '../room-records/saved-room.ts';
-import { isJoinedAs } from '../room-records/saved-rooms.ts';
+import { loadSavedRoom } from '../records/saved-room.ts';
+import { isJoinedAs } from '../records/saved-rooms.ts';
 import type { AccountContext } from './account-context.ts';
 import { guestName } from './guest-name.ts';
 import type { OwnRecords } from './own-records.ts';

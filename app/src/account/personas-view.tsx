@@ -1,6 +1,6 @@
 import { render } from 'preact';
-import { PersonAvatar } from '../profiles/person-avatar.tsx';
 import type { PersonaRow, PersonasModel } from './personas-model.ts';
+import { PersonAvatar } from './profile/person-avatar.tsx';
 
 export type PersonasScreen = PersonasModel & {
   /** Whose signer is being asked. */

@@ -2,7 +2,7 @@ import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
 import { logout } from '../../../obrin-login/src/logout.ts';
 import { clearClientKey } from '../../../obrin-login/src/stored-session.ts';
-import { forgetOwnCredentials } from '../room-records/device-records.ts';
+import { forgetOwnCredentials } from '../records/device-records.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { AccountContext } from './account-context.ts';
 import type { OwnRecords } from './own-records.ts';

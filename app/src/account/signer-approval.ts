@@ -1,4 +1,4 @@
-import type { DialogQueue } from '../ui/dialog-queue.ts';
+import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 
 export type SignerApprovalNeeds = {
   readonly dialogs: Pick<DialogQueue, 'confirmAction'>;

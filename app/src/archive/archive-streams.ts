@@ -2,7 +2,7 @@ import type { ArchivePort, ArchiveStream } from '../../../lib/chat/archive-port.
 import { isRecord } from '../../../lib/check.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import { readRecord, writeRecord } from '../room-records/records.ts';
+import { readRecord, writeRecord } from '../records/records.ts';
 import type { RoomArchive } from './room-archive.ts';
 import { streamTag } from './sealed-event.ts';
 

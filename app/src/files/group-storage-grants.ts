@@ -1,7 +1,7 @@
 import { createGrantLedger, type LedgerIdentity, type NodeGrantLedger } from '../../../lib/node-grants/grant-ledger.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import { writeRecord } from '../room-records/records.ts';
+import { writeRecord } from '../records/records.ts';
 
 const keyOf = (roomId: string) => `quendle.storage-grants.v1.${roomId}`;
 

@@ -4,7 +4,7 @@ import { hasOnly, isRecord } from '../../../lib/check.ts';
 import type { GroupAdmission } from '../../../lib/room/invitations/group-admission.ts';
 import { isStorageNodeList, nodeHostOf } from '../../../lib/room/invitations/relay-and-storage-lists.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import { readRecord, writeRecord } from '../room-records/records.ts';
+import { readRecord, writeRecord } from '../records/records.ts';
 
 /** Where a room keeps its files. No nodes: the group has taken its storage back. */
 export type StorageNodeList = {

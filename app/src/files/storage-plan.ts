@@ -2,7 +2,7 @@ import { isRecord } from '../../../lib/check.ts';
 import { BUILT_IN_ENDPOINTS } from '../../../lib/config/endpoints.ts';
 import { blossomOrigin, originOrNull } from '../../../lib/files/blossom-address.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import { readRecord, writeRecord } from '../room-records/records.ts';
+import { readRecord, writeRecord } from '../records/records.ts';
 
 /** Where the files of a room go. */
 

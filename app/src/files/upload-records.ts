@@ -1,7 +1,7 @@
 import { isRecord } from '../../../lib/check.ts';
 import { isHexKey } from '../../../lib/nostr/event.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import { readRecord, writeRecord } from '../room-records/records.ts';
+import { readRecord, writeRecord } from '../records/records.ts';
 
 /** What this device has put on a file server for a room. Whoever tidies the room up deletes it there. */
 export type UploadRecord = {

@@ -1,13 +1,13 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Lock } from '../../../lib/storage/sealed-record-store.ts';
 import type { Person } from '../account/person.ts';
+import { signerAtDoor } from '../account/who-goes-in.ts';
+import type { RoomContext } from '../open/room-context.ts';
+import { createApprovedRooms } from '../records/approved-rooms.ts';
 import type { RelayConnections } from '../relays/relay-connections.ts';
-import { signerAtDoor } from '../room/join/who-goes-in.ts';
-import type { RoomContext } from '../room/state/room-context.ts';
 import type { Status } from '../shell/status-line.ts';
-import { answerGuests, type GuestDesk } from './answer-guests.ts';
-import { createApprovedRooms } from './approved-rooms.ts';
-import { type AskToJoin, createAskToJoin } from './ask-to-join.ts';
+import { type AskToJoin, createAskToJoin } from './asking/ask-to-join.ts';
+import { answerGuests, type GuestDesk } from './letting-in/answer-guests.ts';
 
 export type GuestNeeds = {
   /** `joinRequest` and `knocks` of the page's own markup. */

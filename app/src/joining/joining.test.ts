@@ -5,10 +5,10 @@ import { isInvitationDecline } from '../../../lib/room/invitations/decline.ts';
 import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
-import { prepareAdmissionDecline } from './admission-decline.ts';
-import { admissionRequestTransport } from './admission-request-transport.ts';
-import type { GuardedTransport } from './guarded-transport.ts';
-import { createKnocks, type Guest } from './knocks.ts';
+import { admissionRequestTransport } from './asking/admission-request-transport.ts';
+import type { GuardedTransport } from './asking/guarded-transport.ts';
+import { prepareAdmissionDecline } from './letting-in/admission-decline.ts';
+import { createKnocks, type Guest } from './letting-in/knocks.ts';
 
 /** Publishes as a pool does: not a word after the permission has ended. */
 function guardedRelay() {

@@ -1,10 +1,10 @@
-import { createDoor } from '../room/door/show-door.ts';
-import { connectMainPane } from '../room/main-pane.ts';
-import type { RoomContext } from '../room/state/room-context.ts';
+import { createDoor } from '../joining/door/show-door.ts';
+import type { RoomContext } from '../open/room-context.ts';
 import { connectPerson } from './connect-person.ts';
 import { connectRoom } from './connect-room.ts';
 import { connectRoomList } from './connect-room-list.ts';
 import { connectWaysIn } from './connect-ways-in.ts';
+import { connectMainPane } from './main-pane.ts';
 import { takePageAddress } from './page-address.ts';
 import { byId } from './page-elements.ts';
 import { type ChatPageNeeds, createPageWorld } from './page-world.ts';

@@ -1,12 +1,12 @@
 import { checksOnThreads } from '../../../lib/nostr/checks-ahead.ts';
+import { type AccountNetwork, createAccountNetwork, NETWORK_RECORD } from '../account/network/account-network.ts';
 import { createPerson, type Person } from '../account/person.ts';
+import { createAccountProfile } from '../account/profile/account-profile.ts';
+import { createLookupSettings } from '../account/profile/profile-settings.ts';
 import { createSignerApproval } from '../account/signer-approval.ts';
-import { type AccountNetwork, createAccountNetwork, NETWORK_RECORD } from '../account-network/account-network.ts';
-import { connectNetwork } from '../account-network/connect-network.ts';
-import { createAccountProfile } from '../profiles/account-profile.ts';
-import { createLookupSettings } from '../profiles/profile-settings.ts';
 import { RelayConnections } from '../relays/relay-connections.ts';
-import { connectRelaySettings } from '../relays/settings/connect-relay-settings.ts';
+import { connectNetwork } from './connect-network.ts';
+import { connectRelaySettings } from './connect-relay-settings.ts';
 import { byId } from './page-elements.ts';
 import type { PageWorld } from './page-world.ts';
 

@@ -1,12 +1,12 @@
-import { createSearchDialog } from '../chat/conversation-search-dialog.tsx';
-import { createDeliveryChecks } from '../chat/delivery-checks.ts';
-import { createPendingMessageStore } from '../chat/outbox/pending-message-store.ts';
+import { type Composer, createComposer } from '../conversation/composer/composer.ts';
+import { createDeliveryChecks } from '../conversation/delivery/delivery-checks.ts';
+import { createLogScreen } from '../conversation/log/show-log.ts';
+import { createPendingMessageStore } from '../conversation/outbox/pending-message-store.ts';
+import { createSearchDialog } from '../conversation/search/conversation-search-dialog.tsx';
 import { createPageFiles } from '../files/page-files.ts';
-import { type Composer, createComposer } from '../room/composer/composer.ts';
+import type { JoinedRoom, RoomContext } from '../open/room-context.ts';
 import { createRoomDetails } from '../room/details/show-details.ts';
-import { createLogScreen } from '../room/log/show-log.ts';
 import { createRoomScreen } from '../room/room-screen.ts';
-import type { JoinedRoom, RoomContext } from '../room/state/room-context.ts';
 import type { ConnectedPerson } from './connect-person.ts';
 import type { ConnectedWaysIn } from './connect-ways-in.ts';
 import { byId } from './page-elements.ts';

@@ -1,11 +1,11 @@
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import { NEEDS_NOSTR } from '../account-network/account-network.ts';
+import { NEEDS_NOSTR } from '../account/network/account-network.ts';
 import { connectGuests, type Guests } from '../joining/connect-guests.ts';
-import { createNewRoomSheet } from '../room/create/new-room-sheet.tsx';
-import { createInviteDialog } from '../room/invite/invite-dialog.tsx';
-import { createOpenLinkSheet } from '../room/link/open-link-sheet.tsx';
-import { encodeShareFragment } from '../room/link/share-fragment.ts';
-import { createWaysIn, type WaysIn } from '../room/ways-in.ts';
+import { createNewRoomSheet } from '../joining/create/new-room-sheet.tsx';
+import { createInviteDialog } from '../joining/invite/invite-dialog.tsx';
+import { createOpenLinkSheet } from '../joining/link/open-link-sheet.tsx';
+import { createWaysIn, type WaysIn } from '../joining/ways-in.ts';
+import { encodeShareFragment } from '../open/share-fragment.ts';
 import type { ConnectedPerson } from './connect-person.ts';
 import { byId } from './page-elements.ts';
 import type { PageWorld } from './page-world.ts';

@@ -1,6 +1,6 @@
 import { isHexKey } from '../../../lib/nostr/event.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import type { WaysIn } from '../room/ways-in.ts';
+import type { WaysIn } from '../joining/ways-in.ts';
 
 export type PageAddress = {
   /** The link with which the page was opened, or of the room that was on screen before it was loaded anew. */

@@ -1,13 +1,13 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { Lock } from '../../../lib/storage/sealed-record-store.ts';
+import { createDialogQueue, type DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
 import { createStoredStreams } from '../archive/archive-store.ts';
 import { createRoomArchives, type RoomArchives } from '../archive/archive-streams.ts';
 import { createRoomArchive } from '../archive/room-archive.ts';
-import { createRoomStage, type RoomStage } from '../room/state/room-stage.ts';
+import { createRoomStage, type RoomStage } from '../open/room-stage.ts';
 import type { Status } from '../shell/status-line.ts';
-import { createDialogQueue, type DialogQueue } from '../ui/dialog-queue.ts';
 import { byId } from './page-elements.ts';
 
 export type ChatPageNeeds = {

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { watchRoomName } from '../../../lib/chat/room-name.ts';
-import { createWorld, openSession, roomId } from '../../../lib/room/session/session-fixture.ts';
+import { createWorld, openSession, roomId } from '../../../lib/session/session-fixture.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
-import { loadSavedRoom, writeSavedRoom } from '../room-records/saved-room.ts';
+import { createRoomContext } from '../open/room-context.ts';
+import { loadSavedRoom, writeSavedRoom } from '../records/saved-room.ts';
 import { followRoomName } from './follow-room-name.ts';
-import { createRoomContext } from './state/room-context.ts';
 
 test('a room is called what its people call it, on screen, in the list and on the next visit', async () => {
   const { clock, relay } = createWorld();

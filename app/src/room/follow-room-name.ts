@@ -1,9 +1,9 @@
 import { type RoomName, watchRoomName } from '../../../lib/chat/room-name.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
-import type { RoomSession } from '../../../lib/room/session/room-session.ts';
+import type { RoomSession } from '../../../lib/session/room-session.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import { keepRoomName, keptRoomName } from '../room-records/room-looks.ts';
-import type { RoomContext } from './state/room-context.ts';
+import type { RoomContext } from '../open/room-context.ts';
+import { keepRoomName, keptRoomName } from '../records/room-looks.ts';
 
 export type FollowRoomNameNeeds = {
   readonly room: Pick<RoomContext, 'rename'>;

@@ -3,7 +3,7 @@ import { fetchAttachment } from '../../../../lib/files/fetch-attachment.ts';
 import { judgeIncomingFile } from '../../../../lib/files/judge-file.ts';
 import { SNIFFED_BYTES } from '../../../../lib/files/sniff.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
-import type { Question } from '../../ui/action-dialog.tsx';
+import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import { isRetired } from '../storage-plan.ts';
 import { attachmentOpenErrorText } from './open-error.ts';
 import type { AttachmentViewer, OpenedAttachment } from './viewer.ts';

@@ -1,4 +1,4 @@
-import type { Participant } from '../../../../lib/room/session/people-view.ts';
+import type { Participant } from '../../../../lib/session/people-view.ts';
 
 /** The line under a room's title: which conversation is open, and who is here now. */
 export function whoLine(conversation: string, here: readonly Pick<Participant, 'agent'>[]): string {

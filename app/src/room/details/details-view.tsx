@@ -3,7 +3,7 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { drawQrCanvas } from '../../../../lib/qr/draw-qr-canvas.ts';
 import { encodeQr } from '../../../../lib/qr/encode-qr.ts';
 import { copyField } from '../../../../lib/ui/copy-field.ts';
-import { PersonAvatar } from '../../profiles/person-avatar.tsx';
+import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
 import type { DeviceAdder } from './device-adder.ts';
 import type { PersonRow } from './people-rows.ts';
 

@@ -5,12 +5,12 @@ import type { EventSigner } from '../../../../lib/nostr/event.ts';
 import { hostDevicePairing } from '../../../../lib/room/pairing/pairing-host.ts';
 import { newPairingCode } from '../../../../lib/room/pairing/pairing-wire.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
+import type { DialogQueue } from '../../../../lib/ui/dialog-queue.ts';
 import type { Person } from '../../account/person.ts';
-import { roomDeviceKey } from '../../room-records/device-records.ts';
-import type { DialogQueue } from '../../ui/dialog-queue.ts';
-import { signerOf } from '../join/who-goes-in.ts';
-import { encodeShareFragment } from '../link/share-fragment.ts';
-import type { JoinedRoom, RoomAccess, RoomContext } from '../state/room-context.ts';
+import { signerOf } from '../../account/who-goes-in.ts';
+import type { JoinedRoom, RoomAccess, RoomContext } from '../../open/room-context.ts';
+import { encodeShareFragment } from '../../open/share-fragment.ts';
+import { roomDeviceKey } from '../../records/device-records.ts';
 
 export type DeviceAdderNeeds = {
   readonly clock: Clock;

@@ -1,6 +1,6 @@
-import { everybodyIn } from '../../../../lib/room/session/people-view.ts';
-import type { RoomSession } from '../../../../lib/room/session/room-session.ts';
-import { labelPeople } from '../log/person-label.ts';
+import { everybodyIn } from '../../../../lib/session/people-view.ts';
+import type { RoomSession } from '../../../../lib/session/room-session.ts';
+import { labelPeople } from '../../conversation/log/person-label.ts';
 
 export type PersonRow = {
   readonly participant: string;

@@ -1,7 +1,7 @@
 import { render } from 'preact';
 import { messageOf } from '../../../../lib/message-of.ts';
+import type { RoomContext } from '../../open/room-context.ts';
 import type { Status } from '../../shell/status-line.ts';
-import type { RoomContext } from '../state/room-context.ts';
 import { drawDetails } from './details-view.tsx';
 import { createDeviceAdder, type DeviceAdder, type DeviceAdderNeeds } from './device-adder.ts';
 import { type PersonRow, peopleRows } from './people-rows.ts';

@@ -1,0 +1,73 @@
+import type { Clock } from '../../../../lib/flow/clock.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import { createAddressCheck } from './nip05-check.ts';
+import { OwnProfileStore } from './own-profile-store.ts';
+import type { Profile } from './profile.ts';
+import type { ProfilePool } from './profile-queue.ts';
+import type { LookupSettings } from './profile-settings.ts';
+import { PublicProfileLookup } from './public-profile-lookup.ts';
+
+export type AccountProfileNeeds = {
+  readonly store: KeyValueStore;
+  readonly clock: Clock;
+  readonly load: typeof fetch;
+  readonly lookups: Pick<LookupSettings, 'profiles' | 'addresses'>;
+  /** Whether the account may ask public relays at all. */
+  isAllowed(): boolean;
+  /** A way to the relays that know public profiles. */
+  openPool(): ProfilePool;
+  onChange(): void;
+};
+
+/** The public name and picture of the account at this window: what this device holds of it first, then the relays' word. */
+export interface AccountProfile {
+  /** Gives what is known of the person, and follows them from now on instead of anybody else. */
+  of(pubkey: string | null): Profile | null;
+  /** For a network that came back. */
+  askAgain(): void;
+  /** For other settings, or a change of what the account may reach. */
+  startAnew(): void;
+}
+
+export function createAccountProfile(needs: AccountProfileNeeds): AccountProfile {
+  const { store, clock, load, lookups, isAllowed, openPool, onChange } = needs;
+  // photos come with the pictures of rooms
+  const saved = new OwnProfileStore({ store, clock, readImage: () => null, cachedPhoto: async () => null });
+  const lookup = new PublicProfileLookup({
+    clock,
+    openPool,
+    onChange,
+    checkAddress: createAddressCheck(load, clock),
+    cache: {
+      read: (pubkeys) =>
+        pubkeys.flatMap((pubkey) => {
+          const event = saved.get(pubkey)?.event;
+          return event ? { event, fresh: false } : [];
+        }),
+      keep(event) {
+        if (saved.get(event.pubkey)?.event.id === event.id) return;
+        try {
+          saved.save(event.pubkey, { event });
+        } catch {
+          // it is longer than a room takes, or storage is full: the relays have it next time as well
+        }
+      },
+    },
+  });
+  const applySettings = () => lookup.setNip05Automatic(isAllowed() && lookups.addresses);
+  applySettings();
+
+  return {
+    of(pubkey) {
+      const followed = isAllowed() && lookups.profiles ? pubkey : null;
+      lookup.select(followed);
+      return followed === null ? null : lookup.get(followed);
+    },
+    askAgain: () => lookup.askAgain(),
+    startAnew() {
+      lookup.select(null);
+      applySettings();
+      onChange();
+    },
+  };
+}

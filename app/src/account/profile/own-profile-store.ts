@@ -1,0 +1,88 @@
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { isNewer } from '../../../../lib/nostr/event.ts';
+import {
+  parseRosterProfile,
+  type ReadStillImage,
+  type RosterProfile,
+  type StillImage,
+} from '../../../../lib/room/wire/roster-profile.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import { readProfile } from './profile.ts';
+
+/** `omitPhoto`: the person chose to share none. */
+export type OwnProfile = RosterProfile & { readonly omitPhoto?: true };
+
+export type OwnProfileNeeds = {
+  readonly store: KeyValueStore;
+  readonly clock: Clock;
+  readonly readImage: ReadStillImage;
+  /** A small copy of a picture that this device holds already. Nothing is downloaded for it. */
+  cachedPhoto(address: string): Promise<StillImage | null>;
+};
+
+const keyOf = (account: string) => `quendle.own-room-profile.v1.${account}`;
+const LONGEST_RECORD = 40_000;
+
+/** The accounts' own signed profiles, as they are shared with rooms. */
+export class OwnProfileStore {
+  readonly #needs: OwnProfileNeeds;
+  /** The same object as long as the record is the same: views compare it. */
+  #last: { readonly key: string; readonly text: string | null; readonly profile: OwnProfile | null } | null = null;
+
+  constructor(needs: OwnProfileNeeds) {
+    this.#needs = needs;
+  }
+
+  get(account: string): OwnProfile | null {
+    const key = keyOf(account);
+    const text = this.#textOf(key);
+    if (this.#last?.key !== key || this.#last.text !== text) {
+      this.#last = { key, text, profile: text === null ? null : this.#read(text, account) };
+    }
+    return this.#last.profile;
+  }
+
+  /** Throws the sentence that is shown. The same event may be saved again, to change the photo. */
+  save(account: string, record: unknown, { omitPhoto = false } = {}): void {
+    const profile = this.#check(record, account);
+    if (!profile) throw new Error('Paste a signed kind 0 from this Nostr account.');
+    const saved = this.get(account);
+    if (saved && isNewer(saved.event, profile.event)) {
+      throw new Error('This device has a newer signed profile from this account.');
+    }
+    this.#needs.store.set(keyOf(account), JSON.stringify({ ...profile, ...(omitPhoto && { omitPhoto }) }));
+  }
+
+  /** With the photo that goes along with it, unless the person chose none. */
+  async forRoom(account: string): Promise<OwnProfile | null> {
+    const saved = this.get(account);
+    if (!saved || saved.photo || saved.omitPhoto) return saved;
+    const picture = readProfile(saved.event)?.profile.picture;
+    const photo = picture ? await this.#needs.cachedPhoto(picture) : null;
+    const now = this.get(account);
+    return now === saved && photo ? { event: saved.event, photo } : now;
+  }
+
+  #textOf(key: string): string | null {
+    try {
+      return this.#needs.store.get(key);
+    } catch {
+      return null; // a record that cannot be read is no profile: the relays have it
+    }
+  }
+
+  #read(text: string, account: string): OwnProfile | null {
+    if (text.length > LONGEST_RECORD) return null;
+    try {
+      const record = JSON.parse(text);
+      const profile = this.#check(record, account);
+      return profile && { ...profile, ...(record.omitPhoto === true && { omitPhoto: true }) };
+    } catch {
+      return null;
+    }
+  }
+
+  #check(record: unknown, account: string): RosterProfile | null {
+    return parseRosterProfile(record, account, nowSeconds(this.#needs.clock), this.#needs.readImage);
+  }
+}

@@ -1,0 +1,33 @@
+import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
+import { readProfileContent } from '../../../../lib/room/wire/roster-profile.ts';
+
+/** What people say of themselves in public. Nobody has checked any of it but the address. */
+export type Profile = {
+  readonly name: string | null;
+  /** An http or https address. */
+  readonly picture: string | null;
+  /** Like ann@example.com, once its domain has confirmed it. */
+  readonly nip05: string | null;
+};
+
+/** `claim` is the address that the event names, before anybody has asked its domain. */
+export type SaidProfile = { readonly profile: Profile; readonly claim: string | null };
+
+const WEB_ADDRESS = /^https?:\/\//i;
+
+/** Null when the event holds nothing that can be read. */
+export function readProfile({ content }: Pick<NostrEvent, 'content'>): SaidProfile | null {
+  const said = readProfileContent(content);
+  if (!said) return null;
+  const { display_name, name, nip05 } = said;
+  const picture = typeof said.picture === 'string' ? said.picture.trim() : '';
+  return {
+    profile: {
+      name: sanitiseDisplayName(display_name) ?? sanitiseDisplayName(name),
+      picture: WEB_ADDRESS.test(picture) ? picture : null,
+      nip05: null,
+    },
+    claim: typeof nip05 === 'string' ? nip05 : null,
+  };
+}

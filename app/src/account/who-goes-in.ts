@@ -1,0 +1,89 @@
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import type { Clock } from '../../../lib/flow/clock.ts';
+import { nowSeconds } from '../../../lib/flow/clock.ts';
+import type { EventSigner, NostrEvent } from '../../../lib/nostr/event.ts';
+import { credentialExpiry, verifyDeviceCredential } from '../../../lib/room/credentials/device-credential.ts';
+import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { ownCredential, pairedCredential } from '../records/device-records.ts';
+import { keptParticipantKey, participantKey } from '../records/participant-key.ts';
+import type { AccountContext } from './account-context.ts';
+
+export type IdentityNeeds = { readonly account: AccountContext; readonly store: KeyValueStore; readonly clock: Clock };
+
+/** A pass that runs out sooner is of no use: its holder would be out again in the middle of a sentence. */
+const USEFUL_PASS_SECONDS = 600;
+
+/**
+ * Signs with the person's account whenever it is connected. A room can be entered before that, with the pass that this device
+ * has from the last time.
+ */
+export const accountSigner = (account: AccountContext, pubkey: string): EventSigner => ({
+  pubkey,
+  async signEvent(event, signal) {
+    const connected = account.current;
+    if (connected?.pubkey !== pubkey) throw new Error('Your Nostr account is not connected.');
+    return connected.signer.signEvent(event, signal);
+  },
+});
+
+/** Whether this device may go into the room as that person without asking their signer. */
+export function hasPass(store: KeyValueStore, roomId: string, pubkey: string, clock: Clock): boolean {
+  const now = nowSeconds(clock);
+  const pass = ownCredential(store, roomId, now);
+  if (!pass || credentialExpiry(pass) - now < USEFUL_PASS_SECONDS) return false;
+  const found = verifyDeviceCredential(pass, { roomId, now });
+  return found.ok && found.participant === pubkey;
+}
+
+/** Somebody's signer, or the pass that their other device gave to this one. */
+export type GoesIn =
+  | { readonly identity: EventSigner; readonly credential?: undefined }
+  | { readonly credential: NostrEvent; readonly identity?: undefined };
+
+/** Null when a remembered account has to be connected first. */
+export function whoGoesIn(needs: IdentityNeeds, roomId: string, byNameAlone: boolean): GoesIn | null {
+  const { account, store, clock } = needs;
+  const { remembered } = account;
+  const paired = byNameAlone ? null : pairedPass(needs, roomId);
+  if (paired) return { credential: paired };
+  if (!remembered || byNameAlone) return { identity: localIdentity(participantKey(store, nowSeconds(clock))) };
+  return account.current || hasPass(store, roomId, remembered.pubkey, clock)
+    ? { identity: accountSigner(account, remembered.pubkey) }
+    : null;
+}
+
+/** As whom the person goes into rooms, unless another device speaks for them. */
+export const goesInAs = ({ account, store, clock }: IdentityNeeds): string =>
+  account.remembered?.pubkey ?? publicKeyOf(participantKey(store, nowSeconds(clock)));
+
+/** Signs for whoever stands at the door. Null while a remembered account is not connected. */
+export function signerAtDoor({ account, store, clock }: IdentityNeeds): EventSigner | null {
+  if (account.current) return accountSigner(account, account.current.pubkey);
+  return account.remembered ? null : localIdentity(participantKey(store, nowSeconds(clock)));
+}
+
+function pairedPass({ store, clock }: IdentityNeeds, roomId: string): NostrEvent | null {
+  const now = nowSeconds(clock);
+  const pass = pairedCredential(store, roomId, now);
+  return pass && verifyDeviceCredential(pass, { roomId, now }).ok ? pass : null;
+}
+
+/** Signs for somebody who is in a room on this device. Null when their key is on another one. */
+export function signerOf({ account, store }: IdentityNeeds, participant: string): EventSigner | null {
+  if (account.remembered?.pubkey === participant) return accountSigner(account, participant);
+  const visitor = keptParticipantKey(store);
+  return visitor && publicKeyOf(visitor) === participant ? localIdentity(visitor) : null;
+}
+
+/** How somebody who was in a room before goes back in as the same person, or null when that takes a choice or a signer. */
+export function wayBackIn(needs: IdentityNeeds, roomId: string, joinedAs: string): { byNameAlone: boolean } | null {
+  const { account, store, clock } = needs;
+  if (pairedPass(needs, roomId)?.pubkey === joinedAs) return { byNameAlone: false };
+  if (account.remembered?.pubkey === joinedAs) {
+    return account.current || hasPass(store, roomId, joinedAs, clock) ? { byNameAlone: false } : null;
+  }
+  const visitor = keptParticipantKey(store);
+  const wasVisitor = visitor !== null && publicKeyOf(visitor) === joinedAs;
+  return wasVisitor && !account.current ? { byNameAlone: true } : null;
+}

@@ -1,0 +1,97 @@
+import type { PickedNames } from '../../../../lib/chat/mentions.ts';
+import { EMPTY_TRAY, type FileTray } from '../../files/attach/file-tray.ts';
+import type { DraftSubject } from '../send/message-draft.ts';
+import type { DraftStore, DraftText } from './draft-store.ts';
+
+export type Written = { readonly text: string; readonly files: FileTray; readonly picked: PickedNames };
+
+export type Draft = Written & {
+  readonly subject: DraftSubject | null;
+  /** What was being written before a correction began. */
+  readonly aside: Written;
+};
+
+/** Everything that is being written on this page, conversation by conversation. */
+export interface ComposerDrafts {
+  of(conversation: string): Draft;
+  change(conversation: string, change: Partial<Draft>): void;
+  /** Brings back what was left in a conversation, and from now on keeps there what is written. */
+  keepIn(conversation: string, store: DraftStore): void;
+  /** Somebody else writes from now on. Those of `before` wait for their return. */
+  writeAs(writer: string, before: string): void;
+  /** Something would end with the page: files, a correction, or a text that this device does not keep. */
+  readonly mayBeLost: boolean;
+}
+
+/** One person's. */
+type Own = { readonly drafts: Map<string, Draft>; readonly stores: Map<string, DraftStore> };
+
+export const NOTHING_WRITTEN: Written = { text: '', files: EMPTY_TRAY, picked: new Map() };
+const EMPTY: Draft = { ...NOTHING_WRITTEN, subject: null, aside: NOTHING_WRITTEN };
+
+/** What stands over a restored answer. The message itself may not be here yet. */
+const RESTORED_SUBJECT = 'Original message';
+
+const createOwn = (): Own => ({ drafts: new Map(), stores: new Map() });
+const holds = ({ text, files }: Written) => text !== '' || files.files.length > 0;
+
+export function createComposerDrafts(): ComposerDrafts {
+  let own = createOwn();
+  const ofOthers = new Map<string, Own>();
+
+  const of = (conversation: string) => own.drafts.get(conversation) ?? EMPTY;
+
+  function change(conversation: string, changes: Partial<Draft>): void {
+    const draft = { ...of(conversation), ...changes };
+    if (holds(draft) || draft.subject || draft.files.problem) own.drafts.set(conversation, draft);
+    else own.drafts.delete(conversation);
+    own.stores.get(conversation)?.save(textOf(draft));
+  }
+
+  return {
+    of,
+    change,
+    keepIn(conversation, store) {
+      const isEmpty = !own.drafts.has(conversation);
+      // the store of an earlier visit knows whether another window has written there since
+      if (!isEmpty && own.stores.has(conversation)) return;
+      const left = store.restore();
+      own.stores.set(conversation, store);
+      if (isEmpty && left) change(conversation, { text: left.text, subject: left.reply && subjectOf(left.reply) });
+      else if (!isEmpty) change(conversation, {});
+    },
+    writeAs(writer, before) {
+      ofOthers.set(before, own);
+      own = ofOthers.get(writer) ?? createOwn();
+    },
+    get mayBeLost() {
+      return [own, ...ofOthers.values()].some(({ drafts, stores }) =>
+        [...drafts].some(([conversation, draft]) => endsWithPage(draft, stores.get(conversation))),
+      );
+    },
+  };
+}
+
+/** What was written before a correction began, while one is under way. */
+const ownWords = (draft: Draft): Written => (draft.subject?.kind === 'edit' ? draft.aside : draft);
+
+function textOf(draft: Draft): DraftText {
+  const { subject } = draft;
+  const { text } = ownWords(draft);
+  if (subject?.kind !== 'reply') return { text, reply: null };
+  const { id, participant, thread, reply } = subject.message;
+  return { text, reply: { id, participant, thread, reply, author: subject.author } };
+}
+
+const subjectOf = ({ author, ...message }: NonNullable<DraftText['reply']>): DraftSubject => ({
+  ...{ kind: 'reply', message, author },
+  shown: { text: RESTORED_SUBJECT },
+});
+
+function endsWithPage(draft: Draft, store: DraftStore | undefined): boolean {
+  const { subject, text, files } = draft;
+  const isCorrecting = subject?.kind === 'edit';
+  if (isCorrecting && (text !== subject.shown.text || files.files.some(({ state }) => state !== 'ready'))) return true;
+  const words = ownWords(draft);
+  return words.files.files.length > 0 || (words.text !== '' && !store?.holds(textOf(draft)));
+}

@@ -1,0 +1,106 @@
+import { render } from 'preact';
+import type { AttachFlow } from '../../files/attach/attach-files.ts';
+import type { FileTray } from '../../files/attach/file-tray.ts';
+import { FILE_NOTICE_ID, fileNotice } from '../../files/attach/tray-model.ts';
+import { AttachButton, TrayView } from '../../files/attach/tray-view.tsx';
+import type { DraftSubject } from '../send/message-draft.ts';
+import { replySnippet } from '../text/message-words.ts';
+import type { LengthNote } from './length-note.ts';
+import { choiceId, MENTIONS_ID, MentionList } from './mention-list.tsx';
+import type { MentionPicker } from './mention-picker.ts';
+
+export type ComposerPicture = {
+  readonly note: LengthNote | null;
+  readonly subject: DraftSubject | null;
+  readonly files: FileTray;
+  /** Null where a message carries no files. */
+  readonly attach: AttachFlow | null;
+  readonly mentions: MentionPicker;
+};
+
+export type ComposerActions = {
+  write(text: string): void;
+  send(): void;
+  /** Ends an answer or a correction. */
+  stop(): void;
+  editLatest(): void;
+};
+
+/** The box's text belongs to the composer, which writes it there: drawing never touches it. */
+export function drawComposer(
+  form: HTMLFormElement,
+  { note, subject, files, attach, mentions }: ComposerPicture,
+  actions: ComposerActions,
+): void {
+  const onKeyDown = (event: KeyboardEvent & { readonly currentTarget: HTMLTextAreaElement }) => {
+    const { key, isComposing, shiftKey, altKey, ctrlKey, metaKey } = event;
+    // while an input method is open, Enter chooses a word
+    if (isComposing || shiftKey || altKey || ctrlKey || metaKey) return;
+    if (mentions.press(key)) {
+      event.preventDefault();
+      return;
+    }
+    const isEditing = key === 'Escape' && subject?.kind === 'edit';
+    const isUpFromNothing = key === 'ArrowUp' && event.currentTarget.value === '';
+    if (key !== 'Enter' && !isEditing && !isUpFromNothing) return;
+    event.preventDefault();
+    if (isEditing) actions.stop();
+    else if (isUpFromNothing) actions.editLatest();
+    // a held key is one press
+    else if (!event.repeat) actions.send();
+  };
+  const backToWriting = () => form.querySelector('textarea')?.focus();
+  const notice = attach && fileNotice(files, attach);
+  const { list } = mentions;
+  render(
+    <>
+      <div class="composer-subject" role="status">
+        {subject && <Subject subject={subject} stop={actions.stop} />}
+      </div>
+      {attach && <TrayView tray={files} notice={notice} actions={attach} done={backToWriting} />}
+      {attach && <AttachButton attach={attach} done={backToWriting} />}
+      {list && <MentionList list={list} pick={mentions.pick} />}
+      <textarea
+        id="chatInput"
+        rows={1}
+        placeholder="Say something"
+        aria-label="Message"
+        aria-describedby={note ? 'chatInputLength' : undefined}
+        aria-autocomplete="list"
+        aria-controls={list ? MENTIONS_ID : undefined}
+        aria-activedescendant={list ? choiceId(list.at) : undefined}
+        dir="auto"
+        onInput={(event) => actions.write(event.currentTarget.value)}
+        onKeyDown={onKeyDown}
+        onKeyUp={mentions.look}
+        onClick={mentions.look}
+        onBlur={mentions.close}
+      />
+      {note && (
+        <p id="chatInputLength" class={`length ${note.kind}`}>
+          {note.text}
+        </p>
+      )}
+      <button class="primary" type="submit" aria-describedby={notice ? FILE_NOTICE_ID : undefined}>
+        Send
+      </button>
+    </>,
+    form,
+  );
+}
+
+function Subject({ subject, stop }: { readonly subject: DraftSubject; stop(): void }) {
+  const { kind, shown, author } = subject;
+  const isEdit = kind === 'edit';
+  return (
+    <>
+      <p>
+        <strong>{isEdit ? 'Editing your message' : `Replying to ${author}`}</strong>{' '}
+        <span dir="auto">{replySnippet(shown)}</span>
+      </p>
+      <button type="button" aria-label={isEdit ? 'Stop editing' : 'Stop replying'} onClick={stop}>
+        Cancel
+      </button>
+    </>
+  );
+}

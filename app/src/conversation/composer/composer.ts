@@ -1,0 +1,147 @@
+import type { NamedMember } from '../../../../lib/chat/mentions.ts';
+import { plainName } from '../../../../lib/chat/mentions.ts';
+import type { AttachFlow } from '../../files/attach/attach-files.ts';
+import { EMPTY_TRAY, withAttachments } from '../../files/attach/file-tray.ts';
+import { listenForFiles } from '../../files/attach/listen-for-files.ts';
+import type { DraftSubject, MessageDraft } from '../send/message-draft.ts';
+import { createComposerDrafts, type Draft, NOTHING_WRITTEN } from './composer-drafts.ts';
+import { drawComposer } from './composer-view.tsx';
+import type { DraftStore } from './draft-store.ts';
+import { lengthNote } from './length-note.ts';
+import { createMentionPicker } from './mention-picker.ts';
+
+/** The page's message box, with what is being written in each conversation. */
+export interface Composer {
+  /**
+   * Somebody else writes from now on. They have drafts of their own, in the same rooms too; those of `before` wait for their
+   * return. Call it while no conversation is on screen.
+   */
+  writeAs(writer: string, before: string): void;
+  /** What is being written in a conversation, whether it is on screen or not. */
+  draft(conversation: string): MessageDraft;
+  /** Puts a conversation's draft into the box, and says what can be done with it there. */
+  show(conversation: string, work: ComposerWork): void;
+  focus(): void;
+  /** Something was written and not sent, and would end with the page. */
+  readonly mayLoseDrafts: boolean;
+}
+
+export type ComposerWork = {
+  submit(): unknown;
+  /** What the Up key does in an empty box. */
+  editLatest?(): void;
+  /** Whom a message can call by name. */
+  others?(): readonly NamedMember[];
+  /** Without it, a message carries no files. */
+  readonly files?: AttachFlow;
+  /** Without it, what is written ends with the page. */
+  readonly store?: DraftStore;
+};
+
+export function createComposer(form: HTMLFormElement): Composer {
+  const drafts = createComposerDrafts();
+  let shown = '';
+  let work: ComposerWork = { submit() {} };
+
+  function keep(conversation: string, change: Partial<Draft>): void {
+    drafts.change(conversation, change);
+    if (conversation === shown) draw();
+  }
+
+  function turnTo(conversation: string, subject: DraftSubject | null): void {
+    const { subject: before } = drafts.of(conversation);
+    // a correction has files of its own, so these wait
+    if ([subject, before].some((each) => each?.kind === 'edit') && conversation === shown) work.files?.pause();
+    const { text, files, picked, aside } = drafts.of(conversation);
+    const own = before?.kind === 'edit' ? aside : { text, files, picked };
+    if (subject?.kind === 'edit') {
+      const { text: said, attachments } = subject.shown;
+      const written = { ...NOTHING_WRITTEN, text: said, files: withAttachments(EMPTY_TRAY, attachments) };
+      keep(conversation, { subject, ...written, aside: own });
+    } else {
+      keep(conversation, { subject, ...own, aside: NOTHING_WRITTEN });
+    }
+    if (conversation !== shown) return;
+    fillBox();
+    box.focus();
+  }
+
+  const mentions = createMentionPicker({
+    box: () => box,
+    others: () => work.others?.() ?? [],
+    onPick({ name, participant }) {
+      if (participant) keep(shown, { picked: new Map(drafts.of(shown).picked).set(plainName(name), participant) });
+    },
+    onChange: () => draw(),
+  });
+  const actions = {
+    write(text: string) {
+      keep(shown, { text });
+      mentions.look();
+    },
+    send: () => form.requestSubmit(),
+    stop: () => turnTo(shown, null),
+    editLatest: () => work.editLatest?.(),
+  };
+  function draw(): void {
+    const { text, subject, files } = drafts.of(shown);
+    const attach = work.files ?? null;
+    drawComposer(form, { note: lengthNote(text, attach !== null), subject, files, attach, mentions }, actions);
+  }
+
+  draw();
+  const box = form.querySelector('textarea') as HTMLTextAreaElement;
+  form.addEventListener('submit', (event) => {
+    event.preventDefault();
+    work.submit();
+    box.focus();
+  });
+  listenForFiles(form, box, (files) => work.files?.add(files));
+
+  function fillBox(): void {
+    const { text } = drafts.of(shown);
+    // the same text, written again, would move the caret
+    if (box.value === text) return;
+    box.value = text;
+    box.setSelectionRange(text.length, text.length);
+  }
+
+  return {
+    writeAs(writer, before) {
+      drafts.writeAs(writer, before);
+      fillBox();
+    },
+    draft: (conversation) => ({
+      get text() {
+        return drafts.of(conversation).text;
+      },
+      get subject() {
+        return drafts.of(conversation).subject;
+      },
+      write(text) {
+        keep(conversation, { text });
+        if (conversation === shown) fillBox();
+      },
+      get files() {
+        return drafts.of(conversation).files;
+      },
+      get picked() {
+        return drafts.of(conversation).picked;
+      },
+      keepFiles: (files) => keep(conversation, { files }),
+      turnTo: (subject) => turnTo(conversation, subject),
+    }),
+    show(conversation, itsWork) {
+      shown = conversation;
+      work = itsWork;
+      if (work.store) drafts.keepIn(conversation, work.store);
+      mentions.close();
+      draw();
+      fillBox();
+    },
+    focus: () => box.focus(),
+    get mayLoseDrafts() {
+      return drafts.mayBeLost;
+    },
+  };
+}

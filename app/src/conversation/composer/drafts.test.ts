@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest';
+import type { ChatMessage } from '../../../../lib/chat/message.ts';
+import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { EMPTY_TRAY, withAttachments } from '../../files/attach/file-tray.ts';
+import { createComposerDrafts, NOTHING_WRITTEN } from './composer-drafts.ts';
+import { clearDrafts, createDraftStore } from './draft-store.ts';
+
+const [ROOM, ANN, ADA] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
+const place = { roomId: ROOM, account: ANN, deviceSk: new Uint8Array(32).fill(7) };
+const message = { id: 'm1', participant: ADA, text: 'Who brings the tea?' } as ChatMessage;
+const reply = { kind: 'reply', message, shown: message, author: 'Ada' } as const;
+const edit = { ...reply, kind: 'edit' } as const;
+
+/** One start of the program. */
+function start(store: ReturnType<typeof createMemoryStore>, more = {}, retained = () => true) {
+  const drafts = createComposerDrafts();
+  drafts.keepIn('here', createDraftStore(store, { ...place, ...more }, retained));
+  return drafts;
+}
+
+test('a text and what it answers are there at the next start, and nobody can read them on the disk', () => {
+  const store = createMemoryStore();
+  const drafts = start(store);
+  drafts.change('here', { text: 'Me, with biscuits', subject: reply });
+  expect(drafts.mayBeLost).toBe(false);
+  expect(start(store).of('here')).toMatchObject({
+    text: 'Me, with biscuits',
+    subject: {
+      kind: 'reply',
+      author: 'Ada',
+      message: { id: 'm1', participant: ADA },
+      shown: { text: 'Original message' },
+    },
+  });
+  expect(
+    store
+      .keys()
+      .map((key) => store.get(key))
+      .join(),
+  ).not.toMatch(/biscuits|Original message/);
+
+  for (const other of [{ account: ADA }, { channel: 'plans' }, { deviceSk: new Uint8Array(32).fill(8) }]) {
+    expect(start(store, other).of('here').text).toBe('');
+  }
+  drafts.change('here', { text: '', subject: null });
+  expect(store.keys()).toEqual([]);
+});
+
+test('a correction is not kept, but what was being written before it is', () => {
+  const store = createMemoryStore();
+  const drafts = start(store);
+  drafts.change('here', { text: 'my own words' });
+  const aside = { ...NOTHING_WRITTEN, text: 'my own words' };
+  drafts.change('here', { text: message.text, subject: edit, aside });
+  expect(drafts.mayBeLost).toBe(false);
+  drafts.change('here', { text: 'Who brings the coffee?' });
+  expect(drafts.mayBeLost).toBe(true);
+  expect(start(store).of('here')).toMatchObject({ text: 'my own words', subject: null });
+});
+
+test('what another window wrote meanwhile stays, and the person hears that this draft may be lost', () => {
+  const store = createMemoryStore();
+  const [one, other] = [start(store), start(store)];
+  other.change('here', { text: 'from the other window' });
+  one.change('here', { text: 'from this one' });
+  expect([one.mayBeLost, other.mayBeLost]).toEqual([true, false]);
+  expect(start(store).of('here').text).toBe('from the other window');
+
+  // an empty box takes up what is there now
+  one.change('here', { text: '' });
+  one.keepIn('here', createDraftStore(store, place));
+  expect(one.of('here').text).toBe('from the other window');
+});
+
+test('files, texts beyond measure and rooms that are not kept end with the page', () => {
+  const store = createMemoryStore();
+  const file = { url: 'https://files.example/1', sha256: ADA, key: ADA };
+  const drafts = start(store);
+  drafts.change('here', { files: withAttachments(EMPTY_TRAY, [file]) });
+  expect(drafts.mayBeLost).toBe(true);
+  drafts.change('here', { files: EMPTY_TRAY, text: 'x'.repeat(131_072) });
+  expect(drafts.mayBeLost).toBe(true);
+
+  const fleeting = start(store, {}, () => false);
+  fleeting.change('here', { text: 'gone tomorrow' });
+  expect(fleeting.mayBeLost).toBe(true);
+  expect(store.keys()).toEqual([]);
+});
+
+test('the drafts of a room can be forgotten, of one person or of all', () => {
+  const store = createMemoryStore();
+  for (const account of [ANN, ADA]) start(store, { account }).change('here', { text: 'hello' });
+  start(store, { roomId: ADA }).change('here', { text: 'elsewhere' });
+  clearDrafts(store, ROOM, ANN);
+  expect([ANN, ADA].map((account) => start(store, { account }).of('here').text)).toEqual(['', 'hello']);
+  clearDrafts(store, ROOM);
+  expect(store.keys()).toHaveLength(1);
+});

@@ -1,0 +1,34 @@
+import { wipe } from '../../../../lib/crypto/bytes.ts';
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { RoomSession } from '../../../../lib/session/room-session.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import { roomDeviceKey } from '../../records/device-records.ts';
+import { loadSavedRoom } from '../../records/saved-room.ts';
+import { createDraftStore, type DraftStore } from './draft-store.ts';
+
+export type RoomDraftNeeds = {
+  /** Shared by everybody at this device. */
+  readonly store: KeyValueStore;
+  /** Of whoever is in the room. */
+  readonly records: KeyValueStore;
+  readonly clock: Clock;
+};
+
+/** Keeps what a person is writing in a room, for as long as this device keeps the room. */
+export function openRoomDraft(needs: RoomDraftNeeds, session: Pick<RoomSession, 'roomId' | 'participant'>): DraftStore {
+  const { store, records, clock } = needs;
+  const { roomId, participant } = session;
+  const deviceSk = roomDeviceKey(records, roomId, nowSeconds(clock));
+  try {
+    return createDraftStore(store, { roomId, account: participant, deviceSk }, () => isKept(records, session));
+  } finally {
+    wipe(deviceSk);
+  }
+}
+
+/** A room with an end leaves nothing behind. */
+function isKept(records: KeyValueStore, { roomId, participant }: Pick<RoomSession, 'roomId' | 'participant'>): boolean {
+  const room = loadSavedRoom(records, roomId);
+  if (!room || room.keep === false || room.joinedAs !== participant) return false;
+  return room.endedAt === undefined && room.endsAt === undefined && !room.destruct;
+}

@@ -1,0 +1,116 @@
+import { type Clock, every } from '../../../../lib/flow/clock.ts';
+import type { PublishEvidence, RelayEvidence } from '../../../../lib/nostr/delivery-evidence.ts';
+import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import type { PoolView } from '../../relays/pool-view.ts';
+
+/** `not-kept`: relays took the message, and none of them has it any more. */
+export type CheckState = 'checking' | 'sent' | 'not-kept';
+
+/** What became of the messages that were sent since the room was opened. A relay's "OK" alone is a promise. */
+export interface DeliveryChecks {
+  /** A relay has taken this message. */
+  note(messageId: string, event: NostrEvent): void;
+  /** Null for messages that were not sent on this visit. */
+  stateOf(messageId: string): CheckState | null;
+  /** Sends a message once more that was not kept. Rejects when no relay takes it. */
+  retry(messageId: string): Promise<void>;
+  onChange(listener: () => void): () => void;
+  /** Forgets all: another room is on screen. */
+  clear(): void;
+}
+
+export type DeliveryCheckNeeds = {
+  readonly clock: Clock;
+  /** Those of the room on screen. */
+  relays(): Pick<PoolView, 'publishEvidence' | 'askBack'> | null;
+  /** Through the room on screen. */
+  publish(event: NostrEvent): Promise<unknown>;
+};
+
+type Check = { readonly event: NostrEvent; readonly since: number; hasAskedBack: boolean; state: CheckState };
+
+const LOOK_MS = 500;
+/** By then the pool has had an answer where it asks by itself. */
+const ASK_BACK_AFTER_MS = 5_000;
+/** Relays that cannot be reached are given up before. Whoever has not answered by now will not. */
+const LONGEST_CHECK_MS = 45_000;
+
+export function createDeliveryChecks({ clock, relays, publish }: DeliveryCheckNeeds): DeliveryChecks {
+  const checks = new Map<string, Check>();
+  const listeners = new Set<() => void>();
+  let stopLooking: (() => void) | null = null;
+
+  const tell = () => {
+    for (const listener of listeners) listener();
+  };
+
+  function look(): void {
+    const open = [...checks.values()].filter(({ state }) => state === 'checking');
+    for (const check of open) check.state = examine(check);
+    const stillOpen = open.filter(({ state }) => state === 'checking');
+    if (stillOpen.length === 0) {
+      stopLooking?.();
+      stopLooking = null;
+    }
+    if (stillOpen.length < open.length) tell();
+  }
+
+  function examine(check: Check): CheckState {
+    const { event, since } = check;
+    const waited = clock.nowMs() - since;
+    const evidence = relays()?.publishEvidence(event.id);
+    const state = evidence ? judge(evidence) : 'checking';
+    // a relay took it, and none says that it is gone
+    if (state === 'checking' && waited >= LONGEST_CHECK_MS) return 'sent';
+    if (state === 'checking' && !check.hasAskedBack && waited >= ASK_BACK_AFTER_MS) {
+      check.hasAskedBack = true;
+      relays()?.askBack(event.id);
+    }
+    return state;
+  }
+
+  function begin(messageId: string, event: NostrEvent): void {
+    checks.set(messageId, { event, since: clock.nowMs(), hasAskedBack: false, state: 'checking' });
+    stopLooking ??= every(clock, LOOK_MS, look);
+    tell();
+    look();
+  }
+
+  return {
+    note: begin,
+    stateOf: (messageId) => checks.get(messageId)?.state ?? null,
+    async retry(messageId) {
+      const check = checks.get(messageId);
+      if (check?.state !== 'not-kept') return;
+      check.state = 'checking';
+      tell();
+      try {
+        await publish(check.event);
+      } catch (error) {
+        check.state = 'not-kept';
+        tell();
+        throw error;
+      }
+      if (checks.get(messageId) === check) begin(messageId, check.event);
+    },
+    onChange(listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+    clear() {
+      checks.clear();
+      stopLooking?.();
+      stopLooking = null;
+    },
+  };
+}
+
+/** One relay that keeps the message is enough. */
+export function judge({ pending, relays }: Pick<PublishEvidence, 'pending' | 'relays'>): CheckState {
+  if (relays.some(hasIt)) return 'sent';
+  const promised = relays.filter(({ acked }) => acked);
+  const isGone = pending === 0 && promised.length > 0 && promised.every(({ found }) => found === false);
+  return isGone ? 'not-kept' : 'checking';
+}
+
+const hasIt = ({ found, acked, keeps, readable }: RelayEvidence) => found ?? (acked && (keeps || !readable));

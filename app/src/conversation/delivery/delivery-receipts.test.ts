@@ -1,0 +1,158 @@
+import { expect, test, vi } from 'vitest';
+import { receiptIdHash } from '../../../../lib/chat/delivery-receipt.ts';
+import type { ChatMessage } from '../../../../lib/chat/message.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { ROOM_EVENT_KINDS } from '../../../../lib/room/kinds.ts';
+import { createWorld, openSession, roomId } from '../../../../lib/session/session-fixture.ts';
+import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createReceiptBook } from './delivery-receipts.ts';
+import { createReceiptSender, type ReceiptSenderNeeds } from './receipt-sender.ts';
+import { followDelivery } from './room-delivery.ts';
+
+const [ADA, ANN, BOT] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
+const said = (participant: string, id: string, sentAt: number) =>
+  ({ participant, id, sentAt, text: id }) as ChatMessage;
+
+const checks = {
+  ...{ note() {}, stateOf: () => null, retry: async () => {}, clear() {} },
+  onChange: () => () => {},
+};
+
+test('a writer learns who has a message, also after a restart, and quiet people say nothing', async () => {
+  const world = createWorld();
+  const receipts = () => world.relay.events.filter(({ kind }) => kind === ROOM_EVENT_KINDS.DELIVERY_RECEIPT);
+  async function enter(name: string, settings: readonly (readonly [string, string])[] = []) {
+    const session = openSession(world, name);
+    await session.join();
+    const store = createMemoryStore(settings);
+    const follow = () =>
+      followDelivery({
+        ...{ session, checks, settings: store, records: store, clock: world.clock },
+        ...{ policy: null, random: () => 0, isUnsent: () => false },
+      });
+    return { session, follow, delivery: follow() };
+  }
+  const [ada, ann] = [await enter('Ada'), await enter('Ann')];
+  await enter('Max', [['quendle.delivery-receipts', 'off']]);
+  await world.clock.pass(1_000);
+  await ada.session.chat.send('Hello');
+  await world.clock.pass(1_000);
+  const [hello] = ada.session.chat.messages() as [ChatMessage];
+  expect(ada.delivery.delivered(hello.id)).toEqual([]);
+
+  await world.clock.pass(2_000);
+  const byAnn = [{ participant: ann.session.participant, agent: false }];
+  expect(ada.delivery.delivered(hello.id)).toMatchObject(byAnn);
+  expect(receipts()).toHaveLength(1);
+  expect(JSON.stringify(receipts())).not.toContain(hello.id);
+
+  ada.delivery.close();
+  ann.delivery.close();
+  ann.follow();
+  expect(ada.follow().delivered(hello.id)).toMatchObject(byAnn);
+  await world.clock.pass(60_000);
+  expect(receipts()).toHaveLength(1);
+});
+
+function openBook(store = createMemoryStore(), clock = createFakeClock()) {
+  let changes = 0;
+  const book = createReceiptBook({ store, roomId, participant: ADA, clock, onChange: () => changes++ });
+  const hear = (participant: string, createdAt: number, ...ids: readonly string[]) =>
+    book.receipt({ participant, agent: participant === BOT, createdAt, got: ids.map(receiptIdHash) });
+  return { ...book, hear, clock, store, changes: () => changes };
+}
+
+test('a receipt waits for the message that it is about, and the first word of a person counts', () => {
+  const book = openBook();
+  const now = nowSeconds(book.clock);
+  expect(book.since()).toBe(now);
+  book.own([said(ADA, 'old', now - 1000)]);
+  expect(book.since()).toBe(now - 1060);
+  book.hear(ANN, now - 20, 'm1');
+  book.hear(ANN, now - 30, 'm1');
+  book.hear(ADA, now - 30, 'm1');
+  expect([book.delivered('m1'), book.changes()]).toEqual([[], 0]);
+  book.own([said(ADA, 'm1', now - 40)]);
+  book.hear(ANN, now - 10, 'm1', 'of somebody else');
+  book.hear(BOT, now - 10, 'm1');
+  expect(book.delivered('m1')).toEqual([
+    { participant: ANN, agent: false, at: now - 30 },
+    { participant: BOT, agent: true, at: now - 10 },
+  ]);
+  expect(book.since()).toBe(now - 610);
+  book.close();
+  expect(openBook(book.store, book.clock).delivered('m1')).toEqual(book.delivered('m1'));
+});
+
+function openSender(more: Partial<ReceiptSenderNeeds> = {}) {
+  const clock = createFakeClock();
+  const sent: { ids: readonly string[]; at: number; index: number }[] = [];
+  const needs: ReceiptSenderNeeds = {
+    ...{ store: createMemoryStore(), roomId, participant: ADA, clock, random: () => 0.5, isOn: () => true },
+    confirm: async (ids, at, index) => void sent.push({ ids, at, index }),
+    ...more,
+  };
+  return { ...createReceiptSender(needs), clock, sent, needs, start: nowSeconds(clock) };
+}
+
+test('only what others said since this device first came here is confirmed, in turns and once', async () => {
+  const sender = openSender();
+  const { clock, sent, start } = sender;
+  const reaction = { ...said(ANN, 'reaction', start), retracts: 'm1' };
+  const before = [said(ANN, 'before', start - 61), said(ADA, 'mine', start), reaction];
+  sender.received([...before, said(ANN, 'm1', start)]);
+  await clock.pass(3_900);
+  expect(sent).toEqual([]);
+  await clock.pass(200);
+  expect(sent).toEqual([{ ids: ['m1'], at: start + 4, index: 0 }]);
+
+  const many = Array.from({ length: 2100 }, (_, index) => said(ANN, `n${index}`, start + 5));
+  sender.received([said(ANN, 'm1', start), ...many]);
+  await clock.pass(29_000);
+  expect(sent).toHaveLength(1);
+  await clock.pass(2_000);
+  expect(sent.slice(1).map(({ ids, index }) => [ids.length, index])).toEqual(
+    Array.from({ length: 8 }, (_, index) => [256, index]),
+  );
+  await clock.pass(31_000);
+  expect(sent.at(-1)).toMatchObject({ index: 0, ids: { length: 52 } });
+
+  // another window, or the next start, knows it too; and what was said in between is confirmed
+  const next = createReceiptSender(sender.needs);
+  next.received([...before, ...many, said(ANN, 'while away', start + 20)]);
+  await clock.pass(10_000);
+  expect(sent.at(-1)?.ids).toEqual(['while away']);
+});
+
+test('what cannot be confirmed is tried eight times', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  let attempts = 0;
+  const sender = openSender({
+    confirm: async () => {
+      attempts++;
+      throw new Error('no relay could be reached in time');
+    },
+  });
+  sender.received([said(ANN, 'm1', sender.start)]);
+  await sender.clock.pass(600_000);
+  expect(attempts).toBe(8);
+  expect(warn).toHaveBeenCalledOnce();
+  warn.mockRestore();
+});
+
+test('a device that can keep nothing more goes on confirming', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const store = createMemoryStore();
+  const { clock, sent, start, received } = openSender({ store });
+  store.set = () => {
+    throw new Error('The storage is full.');
+  };
+  for (const id of ['m1', 'm2']) {
+    received([said(ANN, id, start)]);
+    await clock.pass(60_000);
+  }
+  expect(sent.map(({ ids }) => ids)).toEqual([['m1'], ['m2']]);
+  expect(warn).toHaveBeenCalled();
+  warn.mockRestore();
+});

@@ -1,0 +1,169 @@
+import { type DeliveryReceipt, RECEIPT_LIFE_SECONDS, receiptIdHash } from '../../../../lib/chat/delivery-receipt.ts';
+import type { ChatMessage } from '../../../../lib/chat/message.ts';
+import { isRecord } from '../../../../lib/check.ts';
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { isHexKey } from '../../../../lib/nostr/event.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import { isFiniteNumber, readRecord, writeRecord } from '../../records/records.ts';
+
+/** Somebody has a message on one of their devices. */
+export type Delivery = {
+  readonly participant: string;
+  /** A program, not a person. */
+  readonly agent: boolean;
+  /** When they first said so. Whole seconds. */
+  readonly at: number;
+};
+
+/** Who has received what this person wrote in one room. */
+export interface ReceiptBook {
+  /** From when on the room's receipts are worth reading. Whole seconds. */
+  since(): number;
+  /** Messages of this person. What others said about them before counts from now on. */
+  own(messages: readonly Pick<ChatMessage, 'id' | 'sentAt'>[]): void;
+  receipt(receipt: Pick<DeliveryReceipt, 'participant' | 'agent' | 'createdAt' | 'got'>): void;
+  delivered(messageId: string): readonly Delivery[];
+  /** Keeps what is not kept yet. */
+  close(): void;
+}
+
+export type ReceiptBookNeeds = {
+  /** Of whoever is in the room. */
+  readonly store: KeyValueStore;
+  readonly roomId: string;
+  /** This person, whose own devices confirm nothing. */
+  readonly participant: string;
+  readonly clock: Clock;
+  readonly onChange: () => void;
+};
+
+/** By `receiptIdHash`: receipts name messages by nothing else. */
+type Book = Map<string, readonly Delivery[]>;
+
+const OVERLAP_SECONDS = 600;
+const BEFORE_SENDING_SECONDS = 60;
+const MOST_WAITING = 1000;
+const MOST_MESSAGES = 500;
+const MOST_KEPT_DELIVERIES = 10_000;
+/** Receipts come in bursts. */
+const SAVE_AFTER_MS = 1000;
+
+export function createReceiptBook(needs: ReceiptBookNeeds): ReceiptBook {
+  const { store, roomId, participant: self, clock, onChange } = needs;
+  const key = `quendle.delivered.v1.${roomId}`;
+  const book: Book = readRecord(store, key, readBook) ?? new Map();
+  /** About messages that this device has not seen yet. */
+  const waiting: Book = new Map();
+  const hashes = new Map<string, string>();
+  let oldestOwn: number | null = null;
+  let stopSaving: (() => void) | null = null;
+
+  function hashOf(messageId: string): string {
+    const hash = hashes.get(messageId) ?? receiptIdHash(messageId);
+    hashes.set(messageId, hash);
+    return hash;
+  }
+
+  function save(): void {
+    stopSaving?.();
+    stopSaving = null;
+    try {
+      writeRecord(store, key, newestOf(book));
+    } catch (error) {
+      console.warn('Who has received the messages of a room could not be kept:', error);
+    }
+  }
+
+  function changed(): void {
+    stopSaving ??= clock.later(save, SAVE_AFTER_MS);
+    onChange();
+  }
+
+  return {
+    since() {
+      const now = nowSeconds(clock);
+      const times = [...book.values()].flat().map(({ at }) => at);
+      const newest = times.reduce((latest, at) => Math.max(latest, at), 0);
+      const from =
+        newest > 0 ? newest - OVERLAP_SECONDS : oldestOwn === null ? now : oldestOwn - BEFORE_SENDING_SECONDS;
+      return Math.min(now, Math.max(from, now - RECEIPT_LIFE_SECONDS));
+    },
+    own(messages) {
+      let hasChanged = false;
+      for (const { id, sentAt } of messages) {
+        oldestOwn = Math.min(oldestOwn ?? sentAt, sentAt);
+        const hash = hashOf(id);
+        const said = waiting.get(hash);
+        if (!book.has(hash)) book.set(hash, said ?? []);
+        hasChanged ||= said !== undefined;
+        waiting.delete(hash);
+      }
+      if (hasChanged) changed();
+    },
+    receipt({ participant, agent, createdAt, got }) {
+      if (participant === self) return;
+      let hasChanged = false;
+      for (const hash of got) {
+        const place = book.has(hash) ? book : waiting;
+        const before = place.get(hash) ?? [];
+        const known = before.find((each) => each.participant === participant);
+        if (known && known.at <= createdAt) continue;
+        const others = before.filter((each) => each !== known);
+        place.set(hash, [...others, { participant, agent: agent || (known?.agent ?? false), at: createdAt }]);
+        hasChanged ||= place === book;
+        if (waiting.size > MOST_WAITING) waiting.delete(waiting.keys().next().value ?? '');
+      }
+      if (hasChanged) changed();
+    },
+    delivered: (messageId) => book.get(hashOf(messageId)) ?? [],
+    close() {
+      if (stopSaving) save();
+    },
+  };
+}
+
+type Kept = {
+  readonly people: readonly Pick<Delivery, 'participant' | 'agent'>[];
+  readonly messages: readonly unknown[];
+};
+
+/** Each person once: keys are long, and the same ones receive every message. */
+function newestOf(book: Book): Kept {
+  const people = new Map<string, { readonly number: number; readonly agent: boolean }>();
+  const messages: unknown[] = [];
+  let left = MOST_KEPT_DELIVERIES;
+  const newestFirst = [...book].filter(([, deliveries]) => deliveries.length > 0).reverse();
+  for (const [hash, deliveries] of newestFirst.slice(0, MOST_MESSAGES)) {
+    left -= deliveries.length;
+    if (left < 0) break;
+    const said = deliveries.map(({ participant, agent, at }) => {
+      const person = people.get(participant) ?? { number: people.size, agent };
+      people.set(participant, person);
+      return [person.number, at];
+    });
+    messages.unshift([hash, said]);
+  }
+  return { people: Array.from(people, ([participant, { agent }]) => ({ participant, agent })), messages };
+}
+
+function readBook(value: unknown): Book | null {
+  if (!isRecord(value) || !Array.isArray(value.people) || !Array.isArray(value.messages)) return null;
+  const { people, messages } = value;
+  const book: Book = new Map();
+  for (const message of messages) {
+    if (!Array.isArray(message) || typeof message[0] !== 'string' || !Array.isArray(message[1])) return null;
+    const deliveries = message[1].map((said) => readDelivery(said, people));
+    book.set(
+      message[0],
+      deliveries.filter((each) => each !== null),
+    );
+  }
+  return book;
+}
+
+function readDelivery(value: unknown, people: readonly unknown[]): Delivery | null {
+  if (!Array.isArray(value) || !isFiniteNumber(value[1])) return null;
+  const person = people[value[0]];
+  if (!isRecord(person) || !isHexKey(person.participant)) return null;
+  return { participant: person.participant, agent: person.agent === true, at: value[1] };
+}

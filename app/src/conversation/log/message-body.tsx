@@ -1,0 +1,88 @@
+import type { ComponentChildren } from 'preact';
+import { splitMentions } from '../../../../lib/chat/mentions.ts';
+import { foldMessage } from '../text/fold-message.ts';
+import { type MessageBlock, splitMessageBlocks, type Table, type TableCell } from '../text/message-blocks.ts';
+import type { MessageRow } from './log-model.ts';
+import { splitLinks } from './text-links.ts';
+
+type Speech = Pick<MessageRow, 'text' | 'mentions' | 'ownNames'>;
+
+type BodyProps = {
+  readonly row: Speech;
+  /** A long message shows its beginning until the person asks for more. */
+  readonly isOpen: boolean;
+  toggle(): void;
+  copy(): void;
+};
+
+/** What a message says: words, tables and drawings. */
+export function MessageBody({ row, isOpen, toggle, copy }: BodyProps) {
+  const blocks = splitMessageBlocks(row.text);
+  const folded = foldMessage(blocks);
+  return (
+    <>
+      <div class="words" dir="auto">
+        {((!isOpen && folded) || blocks).map((block) => (
+          <Block block={block} row={row} />
+        ))}
+      </div>
+      {folded && (
+        <p class="fold">
+          <button type="button" aria-expanded={isOpen} onClick={toggle}>
+            {isOpen ? 'Collapse' : 'Read more'}
+          </button>
+          <button type="button" onClick={copy}>
+            Copy
+          </button>
+        </p>
+      )}
+    </>
+  );
+}
+
+type Saying = { readonly row: Speech };
+
+function Block({ block, row }: Saying & { readonly block: MessageBlock }) {
+  if (block.kind === 'grid') return <pre dir="ltr">{block.text}</pre>;
+  if (block.kind === 'table') return <TableBlock table={block.table} row={row} />;
+  return <Words text={block.text} row={row} />;
+}
+
+function TableBlock({ table: { header, rows }, row: speech }: Saying & { readonly table: Table }) {
+  const cell = ({ text, align }: TableCell, Tag: 'th' | 'td') => (
+    <Tag style={{ textAlign: align }}>
+      <Words text={text} row={speech} />
+    </Tag>
+  );
+  return (
+    <div class="table">
+      <table>
+        {header && (
+          <thead>
+            <tr>{header.map((each) => cell(each, 'th'))}</tr>
+          </thead>
+        )}
+        <tbody>
+          {rows.map((row) => (
+            <tr>{row.map((each) => cell(each, 'td'))}</tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+/** Links can be followed, and names stand out. */
+function Words({ text, row }: Saying & { readonly text: string }): ComponentChildren {
+  return splitLinks(text).flatMap((piece) =>
+    piece.isLink ? (
+      <a href={piece.text} target="_blank" rel="noopener noreferrer" referrerpolicy="no-referrer">
+        {piece.text}
+      </a>
+    ) : (
+      splitMentions(piece.text, row.mentions, row.ownNames).map((run) =>
+        run.mention ? <span class={run.me ? 'mention me' : 'mention'}>{run.text}</span> : run.text,
+      )
+    ),
+  );
+}

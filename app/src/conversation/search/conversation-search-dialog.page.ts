@@ -1,0 +1,31 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { ANN, createSpokenRoom, MAX, said } from '../log/log-fixture.ts';
+import { createSearchDialog } from './conversation-search-dialog.tsx';
+
+afterEach(() => document.body.replaceChildren());
+
+test('what is found is reached and opened with the keys alone, and the next search begins anew', async () => {
+  const dialog = document.body.appendChild(document.createElement('dialog'));
+  const { open, follow } = createSearchDialog(dialog, createFakeClock());
+  open();
+  expect(dialog.open).toBe(false);
+
+  const { session } = createSpokenRoom([said(ANN, 'Who brings the tea?', 1), said(MAX, 'Tea and biscuits', 2)]);
+  const jumpTo = vi.fn();
+  const nameOf = (participant: string) => (participant === ANN ? 'Ann' : 'Max');
+  const leave = follow({ title: 'Garden', participant: MAX, chat: session.chat, labels: () => nameOf, jumpTo });
+  open();
+  await userEvent.keyboard('tea');
+  const hits = () => [...dialog.querySelectorAll('li')].map(({ textContent }) => textContent);
+  expect(hits()).toEqual([expect.stringMatching(/^Max \(you\).*Tea and/), expect.stringMatching(/^Ann.*the tea/)]);
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
+  expect(jumpTo).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(ANN));
+  await expect.poll(() => dialog.innerHTML).toBe('');
+
+  open();
+  expect([dialog.querySelector('input')?.value, hits()]).toEqual(['', []]);
+  leave();
+  expect(dialog.open).toBe(false);
+});

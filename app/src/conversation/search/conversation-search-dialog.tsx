@@ -1,0 +1,163 @@
+import { render } from 'preact';
+import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
+import type { Clock } from '../../../../lib/flow/clock.ts';
+import { formatExactTime, formatFullTime } from '../log/message-time.ts';
+import type { PersonLabel } from '../log/person-label.ts';
+import {
+  type ConversationSearch,
+  type SearchHit,
+  type SearchPicture,
+  searchConversation,
+} from './conversation-search.ts';
+
+/** The conversation on screen. */
+export type SearchedRoom = {
+  readonly title: string;
+  /** Whose screen it is. */
+  readonly participant: string;
+  readonly chat: Pick<ConversationLog, 'messages' | 'onChange' | 'hasOlder' | 'loadOlder'>;
+  /** How its people are called now. */
+  labels(): PersonLabel;
+  jumpTo(key: string): void;
+};
+
+export interface SearchDialog {
+  /** Searches this room from now on. Gives its end. */
+  follow(room: SearchedRoom): () => void;
+  /** Does nothing while no room is on screen. */
+  open(): void;
+}
+
+/** Takes the dialog `chatSearch` of the page's own markup. */
+export function createSearchDialog(dialog: HTMLDialogElement, clock: Clock): SearchDialog {
+  let room: SearchedRoom | null = null;
+  let search: ConversationSearch | null = null;
+
+  dialog.addEventListener('close', () => {
+    search?.close();
+    search = null;
+    render(null, dialog);
+  });
+  dialog.addEventListener('keydown', moveAmongHits);
+
+  function draw(): void {
+    if (!room || !search) return;
+    const { jumpTo } = room;
+    const choose = (key: string) => {
+      // it gives the focus back, and the message wants it
+      dialog.close();
+      jumpTo(key);
+    };
+    render(<Search room={room} search={search} nowMs={clock.nowMs()} choose={choose} />, dialog);
+  }
+
+  return {
+    follow(next) {
+      dialog.close();
+      room = next;
+      return () => {
+        if (room !== next) return;
+        room = null;
+        dialog.close();
+      };
+    },
+    open() {
+      if (!room || dialog.open) return;
+      search = searchConversation(room.chat, draw);
+      draw();
+      dialog.showModal();
+    },
+  };
+}
+
+type SearchProps = {
+  readonly room: SearchedRoom;
+  readonly search: ConversationSearch;
+  readonly nowMs: number;
+  choose(key: string): void;
+};
+
+function Search({ room, search, nowMs, choose }: SearchProps) {
+  const { hits, state } = search.picture;
+  const label = room.labels();
+  return (
+    <form method="dialog" class="search">
+      <h2 id="chatSearchTitle">Search in room</h2>
+      <input
+        type="search"
+        aria-label={`Search in ${room.title}`}
+        placeholder="Words in a message or file name"
+        autocomplete="off"
+        dir="auto"
+        onInput={({ currentTarget }) => search.ask(currentTarget.value)}
+        // nothing is sent by it: what is found stands below already
+        onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
+      />
+      <ol class="search-hits">
+        {hits.map((hit) => (
+          <li key={hit.key}>
+            <Hit hit={hit} reader={room.participant} label={label} nowMs={nowMs} choose={choose} />
+          </li>
+        ))}
+      </ol>
+      <div class="search-foot">
+        <p class="hint" role="status">
+          {statusText(search.picture)}
+        </p>
+        {(state === 'paused' || state === 'failed') && (
+          <button type="button" onClick={search.goOn}>
+            {state === 'failed' ? 'Try again' : 'Search further back'}
+          </button>
+        )}
+        <button type="submit">Close</button>
+      </div>
+    </form>
+  );
+}
+
+type HitProps = Pick<SearchProps, 'nowMs' | 'choose'> & {
+  readonly hit: SearchHit;
+  readonly reader: string;
+  readonly label: PersonLabel;
+};
+
+function Hit({ hit: { key, message, excerpt }, reader, label, nowMs, choose }: HitProps) {
+  const { participant, name, sentAt } = message;
+  const isOwn = participant === reader;
+  return (
+    <button type="button" onClick={() => choose(key)}>
+      <span class="search-who">
+        <strong dir="auto">{label(participant, name) + (isOwn ? ' (you)' : '')}</strong>
+        <time dateTime={new Date(sentAt * 1000).toISOString()} title={formatFullTime(sentAt)}>
+          {formatExactTime(sentAt, nowMs)}
+        </time>
+      </span>
+      <span class="search-words" dir="auto">
+        {excerpt.map(({ text, isFound }) => (isFound ? <mark>{text}</mark> : text))}
+      </span>
+    </button>
+  );
+}
+
+function statusText({ hits, state }: SearchPicture): string {
+  const count = hits.length === 1 ? '1 message' : `${hits.length} messages`;
+  const found = hits.length === 0 ? 'Nothing found' : count;
+  if (state === 'idle') return '';
+  if (state === 'loading') return hits.length > 0 ? `${count}. Searching older messages…` : 'Searching older messages…';
+  if (state === 'paused') return `${found} so far.`;
+  if (state === 'full') return `The newest ${count}. More words find fewer.`;
+  if (state === 'failed') return `${found}. Older messages could not be searched.`;
+  return `${found}.`;
+}
+
+/** With the arrow keys from the words to what they find, and back. */
+function moveAmongHits(event: KeyboardEvent): void {
+  const { key, target, currentTarget } = event;
+  if (key !== 'ArrowDown' && key !== 'ArrowUp') return;
+  const places = [...(currentTarget as HTMLElement).querySelectorAll<HTMLElement>('input, .search-hits button')];
+  const at = places.indexOf(target as HTMLElement);
+  const next = at < 0 ? undefined : places[at + (key === 'ArrowDown' ? 1 : -1)];
+  if (!next) return;
+  event.preventDefault();
+  next.focus();
+}

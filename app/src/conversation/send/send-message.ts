@@ -1,0 +1,118 @@
+import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
+import type { MessageOptions } from '../../../../lib/chat/compose-message.ts';
+import type { PreparedMessage } from '../../../../lib/chat/conversation-log.ts';
+import { calledIn } from '../../../../lib/chat/mentions.ts';
+import type { AttachFlow } from '../../files/attach/attach-files.ts';
+import { readyAttachments, withoutAttachments } from '../../files/attach/file-tray.ts';
+import type { RoomContext } from '../../open/room-context.ts';
+import type { Status } from '../../shell/status-line.ts';
+import type { DraftSubject, MessageDraft } from './message-draft.ts';
+import { isTooLong, messageText, wordsBeside } from './message-text.ts';
+import { othersIn } from './others-in.ts';
+import type { QueueMessage } from './queue-message.ts';
+import { withRoomAccess } from './room-access.ts';
+import { SIGNER_SLOW, sendFailureMessage } from './send-failure.ts';
+
+/*
+ * One message, from the Send button to the screen:
+ *
+ *   send-message.ts                      reads the draft; stops when there is nothing to send, or it is being sent
+ *   message-text.ts                      what of the draft is sent
+ *   files/attach/attach-files.ts         uploads its files; the message waits for them, and goes with them or not at all
+ *   lib/chat/conversation-log.ts         `prepare` seals and signs it
+ *   room-access.ts                       renews the device's pass when it had run out; then it is prepared again
+ *   queue-message.ts                     makes the outbox's record of it
+ *   chat/outbox/pending-message-store.ts keeps it, holds it, publishes it, tries again
+ *   lib/nostr/relay-pool.ts              the first relay that accepts is enough
+ *   lib/chat/conversation-log.ts         takes the published event in and tells its listeners
+ *   room/log/                            draws it
+ *   chat/room-delivery.ts                follows it: relays keep it, other devices have it
+ */
+
+export type SendNeeds = {
+  readonly room: RoomContext;
+  readonly draft: MessageDraft;
+  readonly files: Pick<AttachFlow, 'addText' | 'finish'>;
+  readonly queueMessage: QueueMessage;
+  readonly showStatus: (status: Status) => void;
+  /** Seconds in which sending can be undone. */
+  readonly sendDelay: () => number;
+};
+
+/** What a text is beside its words and files: an answer, a correction, a call to somebody. */
+function optionsFor(mentions: readonly string[], subject: DraftSubject | null): MessageOptions {
+  if (subject?.kind === 'edit') return { mentions, artwork: subject.shown.artwork, replaces: subject.message.id };
+  return { mentions, replyTo: subject?.message };
+}
+
+const sameFiles = (one: readonly AttachmentRef[], other: readonly AttachmentRef[] = []) =>
+  one.length === other.length && one.every(({ sha256 }, index) => sha256 === other[index]?.sha256);
+
+const FILES_READY = 'Your files are uploaded. Press Send to send your message.';
+const SIGNER_ANSWERED = 'Your signer answered. Press Send to send your message.';
+
+/** What the Send button does. The draft is emptied only when the outbox has the message. */
+export function createSendFlow({ room, draft, files, queueMessage, showStatus, sendDelay }: SendNeeds) {
+  /** Texts on their way to the outbox: a second press sends nothing twice. */
+  const submitting = new Set<string>();
+  const say = (kind: Status['kind'], text: string) => room.current() && showStatus({ kind, text });
+
+  /** Null when there is nothing to send after all; the person has been told. */
+  async function prepare(written: string, subject: DraftSubject | null): Promise<PreparedMessage | null> {
+    const session = room.joined?.session;
+    if (!session) return null;
+    const text = messageText(written);
+    const attachments = readyAttachments(draft.files);
+    const mentions = calledIn(text, othersIn(session), draft.picked);
+    const options = { ...optionsFor(mentions, subject), attachments };
+    let slow = false;
+    const prepared = await withRoomAccess(
+      session,
+      () => session.chat.prepare(wordsBeside(attachments, text), options),
+      () => {
+        slow = true;
+        say('progress', SIGNER_SLOW);
+      },
+    );
+    // After a long wait the words may not be meant any more; after a short one the person has only written on.
+    const stillMeant = (slow ? draft.text === written : draft.text.startsWith(written)) && draft.subject === subject;
+    if (slow || !stillMeant) say('done', stillMeant ? '' : SIGNER_ANSWERED);
+    return room.current() && stillMeant ? prepared : null;
+  }
+
+  return async function submitMessage(): Promise<void> {
+    const { text: written, subject } = draft;
+    const text = messageText(written);
+    const chosen = draft.files.files;
+    if (!room.joined || room.joined.session.chat.readOnly || submitting.has(text)) return;
+    if (text === '' && chosen.length === 0) return;
+    const isUp = chosen.every(({ state }) => state === 'ready');
+    const hasSameFiles = isUp && sameFiles(readyAttachments(draft.files), subject?.shown.attachments);
+    if (subject?.kind === 'edit' && text === subject.shown.text.trim() && hasSameFiles) {
+      draft.turnTo(null);
+      return;
+    }
+    submitting.add(text);
+    try {
+      if (isTooLong(text) && !files.addText(text)) return;
+      if (!(await files.finish())) return;
+      // the person may be in the middle of a word
+      if (!draft.text.startsWith(written)) {
+        say('done', FILES_READY);
+        return;
+      }
+      const prepared = await prepare(written, subject);
+      if (!prepared) return;
+      // taken back into the box, it would have forgotten what it was about
+      const { attachments = [] } = prepared.message;
+      await queueMessage(prepared, { editable: !subject && attachments.length === 0, holdSeconds: sendDelay() });
+      if (draft.text.startsWith(written)) draft.write(draft.text.slice(written.length));
+      if (attachments.length > 0) draft.keepFiles(withoutAttachments(draft.files, attachments));
+      if (subject && draft.subject === subject) draft.turnTo(null);
+    } catch (error) {
+      say('problem', sendFailureMessage(error));
+    } finally {
+      submitting.delete(text);
+    }
+  };
+}

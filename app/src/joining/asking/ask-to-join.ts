@@ -1,0 +1,68 @@
+import type { Attempt } from '../../../../lib/flow/attempt.ts';
+import type { Clock } from '../../../../lib/flow/clock.ts';
+import type { EventSigner } from '../../../../lib/nostr/event.ts';
+import type { AdmissionOptions } from '../../../../lib/room/invitations/admission-asker.ts';
+import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { admissionRequestTransport } from './admission-request-transport.ts';
+import type { GuardedTransport } from './guarded-transport.ts';
+import { openJoinRequest } from './join-request-dialog.tsx';
+import { LEADS } from './join-request-model.ts';
+
+export type AskToJoinNeeds = {
+  /** `joinRequest` of the page's own markup. */
+  readonly dialog: HTMLDialogElement;
+  readonly clock: Clock;
+  /** Signs for the person. Null while their account is not connected. */
+  identity(): EventSigner | null;
+  name(): string | null;
+  rename(name: string): void;
+  openPool(relays: readonly string[]): GuardedTransport;
+  /** The person has given up: takes the room off the screen. */
+  leave(): void;
+};
+
+export type PersonalLink = {
+  readonly invitation: RoomInvitation;
+  readonly relays: readonly string[];
+  /** What the link calls the room. */
+  readonly title: string;
+};
+
+/** `request` is how one asks with such a link. */
+export type AskToJoin = <Admission>(
+  attempt: Attempt,
+  link: PersonalLink,
+  request: (options: AdmissionOptions) => Promise<Admission>,
+) => Promise<Admission>;
+
+/** After that nobody answers a request any more. */
+const LONGEST_WAIT_MS = 90_000;
+
+/** For links that open nothing by themselves: somebody in the room has to let the person in. */
+export function createAskToJoin(needs: AskToJoinNeeds): AskToJoin {
+  const { dialog, clock } = needs;
+
+  return async (attempt, { invitation, relays, title }, request) => {
+    const { signal } = attempt;
+    const lead = invitation.ownerApprovedRoom === undefined ? LEADS.member : LEADS.owner;
+    const shown = openJoinRequest(dialog, { title, lead, name: needs.name(), signal, cancel: needs.leave });
+    let close = () => {};
+    try {
+      const name = await attempt.step(shown.ready);
+      needs.rename(name);
+      const identity = needs.identity() ?? undefined;
+      if (identity) shown.phase('signing');
+      const latest = clock.nowMs() + LONGEST_WAIT_MS;
+      const transport = admissionRequestTransport(needs.openPool(relays), {
+        current: () => !signal.aborted && clock.nowMs() < latest,
+        phase: shown.phase,
+      });
+      close = transport.close;
+      const terms = { transport, clock, invitation, name, identity, signal, timeoutMs: LONGEST_WAIT_MS };
+      return await attempt.step(request(terms));
+    } finally {
+      close();
+      shown.close();
+    }
+  };
+}

@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest';
+import { runAttempt } from '../../../../lib/flow/attempt.ts';
+import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import { createApprovedRooms } from '../../records/approved-rooms.ts';
+import { listRoomRecords } from '../../records/saved-room.ts';
+import { RelayConnections } from '../../relays/relay-connections.ts';
+import { createKnownAdmissions } from '../link/known-admission.ts';
+import { createLoadLink } from '../link/load-link.ts';
+import { createRoomFlow } from './create-room.ts';
+
+const RELAYS = ['wss://a.example/', 'wss://b.example/'];
+const nobodyAsked = async () => Promise.reject(new Error('These links open by themselves.'));
+
+function setUp() {
+  const relay = createMemoryRelay();
+  const clock = createFakeClock();
+  const openSocket = () => {
+    throw new Error('This test has no sockets.');
+  };
+  const device = () => {
+    const store = createMemoryStore();
+    const relays = new RelayConnections(store, RELAYS, { clock, openSocket, random: () => 0.5 });
+    const connected = Object.assign(relays, { pool: () => relay.connect() as ReturnType<typeof relays.pool> });
+    const openPool = () => relay.connect();
+    const loadLink = createLoadLink({
+      store,
+      clock,
+      defaultRelays: RELAYS,
+      openPool,
+      say: () => {},
+      known: createKnownAdmissions({
+        ...{ store, clock, participant: () => '' },
+        approved: createApprovedRooms({ store, clock, lock: async (_name, work) => work() }),
+      }),
+      askToJoin: nobodyAsked,
+      askOwner: nobodyAsked,
+    });
+    return {
+      store,
+      relays,
+      create: createRoomFlow({ store, clock, relays: connected, base: 'https://rooms.example/j/' }),
+      load: (link: string) => runAttempt({ current: () => true }, (attempt) => loadLink(attempt, link)),
+    };
+  };
+  return { relay, clock, device };
+}
+
+test('a new room opens by its link, for others at once and for its maker without any relay', async () => {
+  const { relay, device } = setUp();
+  const [maker, guest] = [device(), device()];
+  const { access, link } = await maker.create('  Saturday   workshop ');
+  expect(access).toMatchObject({ name: 'Saturday workshop', relays: RELAYS, startedHere: true });
+  expect(listRoomRecords(maker.store)).toMatchObject([
+    { link, roomId: access.roomId, name: 'Saturday workshop', keep: true },
+  ]);
+  expect(maker.relays.roomRelays(access.roomId)).toEqual({ c: RELAYS, signed: true });
+
+  const { roomId, secret, relays, name } = access;
+  expect(await guest.load(link)).toMatchObject({ roomId, secret, relays, name, startedHere: false });
+  relay.refuse = () => ({ error: new Error('closed') });
+  expect(await maker.load(link)).toMatchObject(access);
+});
+
+test('a room that failed or was called off half-way leaves nothing on the device', async () => {
+  const { relay, device } = setUp();
+  const { store, create } = device();
+  const failure = new Error('every relay rejected the event (a: blocked)');
+  relay.refuse = () => ({ error: failure });
+  await expect(create('Choir')).rejects.toBe(failure);
+  relay.refuse = () => null;
+
+  const sheet = new AbortController();
+  const starting = create('Choir', sheet.signal);
+  sheet.abort();
+  await expect(starting).rejects.toBe(sheet.signal.reason);
+  expect(store.keys()).toEqual([]);
+});

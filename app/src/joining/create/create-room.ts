@@ -1,0 +1,78 @@
+import { wipe } from '../../../../lib/crypto/bytes.ts';
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { Transport } from '../../../../lib/nostr/transport.ts';
+import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
+import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { RoomAccess } from '../../open/room-context.ts';
+import { encodeShareFragment } from '../../open/share-fragment.ts';
+import { writeInvitationOwner } from '../../records/kept-admissions.ts';
+import { forgetSavedRoom, rememberRoom } from '../../records/saved-rooms.ts';
+import type { RelayScope } from '../../relays/relay-choices.ts';
+import type { RelayConnections } from '../../relays/relay-connections.ts';
+import { publishGroupInvitation } from '../link/publish-group-invitation.ts';
+
+export type CreateRoomNeeds = {
+  readonly store: KeyValueStore;
+  readonly clock: Clock;
+  readonly relays: Pick<RelayConnections, 'configuration' | 'inheritDefaults' | 'setRoomRelays'> & {
+    pool(scope: RelayScope, hints: readonly string[]): Transport;
+  };
+  /** What stands before the "#" of a link. */
+  readonly base: string;
+};
+
+export type CreatedRoom = { readonly access: RoomAccess; readonly link: string };
+
+/**
+ * Makes a room whose link works also while nobody of it is online. Until its invitation is out, nothing shows the room; when
+ * that fails or is called off, nothing of it stays on this device.
+ */
+export function createRoomFlow({ store, clock, relays, base }: CreateRoomNeeds) {
+  return async (name: string, signal?: AbortSignal): Promise<CreatedRoom> => {
+    const secret = generateRoomSecret();
+    const { invitation, inviterSk } = createRoomInvitation(true);
+    const { roomId } = deriveRoom(secret);
+    const scope = `room:${roomId}`;
+    const now = nowSeconds(clock);
+    // everybody must be able to do both where the room meets
+    const shared = relays
+      .configuration('default')
+      .filter(({ read, write }) => read && write)
+      .map(({ url }) => url);
+    const access: RoomAccess = {
+      roomId,
+      secret,
+      invitation,
+      inviterSk,
+      policy: null,
+      relays: shared,
+      iceUrls: [],
+      name: sanitiseDisplayName(name),
+      endsAt: null,
+      destruct: false,
+      startedHere: true,
+    };
+    const link = `${base}#${encodeShareFragment(access)}`;
+    // asked for as the room itself will: it finds the relays connected
+    const transport = relays.pool(scope, shared);
+    try {
+      // before the invitation is out: without this record its link could never be served, renewed or ended
+      writeInvitationOwner(store, invitation, { roomSecret: secret, inviterSk }, now);
+      await publishGroupInvitation({ invitation, inviterSk, secret, relays: shared }, { transport, clock });
+      signal?.throwIfAborted();
+      relays.inheritDefaults(scope);
+      relays.setRoomRelays(roomId, { fixed: shared, signed: true });
+      rememberRoom(store, { roomId, link, openedAt: now, startsAt: now });
+      return { access, link };
+    } catch (error) {
+      forgetSavedRoom(store, roomId);
+      wipe(secret);
+      wipe(inviterSk);
+      throw error;
+    } finally {
+      transport.close();
+    }
+  };
+}

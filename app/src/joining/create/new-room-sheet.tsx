@@ -1,0 +1,138 @@
+import { render } from 'preact';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
+import { OPENS_ROOM, openSheet, returnFocusOf } from '../../../../lib/ui/sheet-focus.ts';
+import { roomStartFailureText } from './start-failure.ts';
+
+export type NewRoomValues = {
+  /** As it was typed; may be empty. */
+  readonly roomName: string;
+  /** What people in the room shall call this person, or null when that was known already. */
+  readonly yourName: string | null;
+};
+
+export type NewRoomSheetNeeds = {
+  /** `newRoomDialog` of the page's own markup. */
+  readonly dialog: HTMLDialogElement;
+  /** Whether nothing is known yet by which others could call this person. */
+  needsName(): boolean;
+  /** Gives what speaks against a room now, or null once it is made. The signal aborts when the person closes the sheet. */
+  start(values: NewRoomValues, signal: AbortSignal): Promise<string | null>;
+};
+
+/** Gives what opens the sheet. */
+export function createNewRoomSheet({ dialog, needsName, start }: NewRoomSheetNeeds): () => void {
+  /** Of a room that was not started after all. */
+  let roomName = '';
+  let open = new AbortController();
+  dialog.addEventListener('close', () => {
+    open.abort();
+    render(null, dialog);
+  });
+  returnFocusOf(dialog);
+
+  async function submit(values: NewRoomValues): Promise<string | null> {
+    const { signal } = open;
+    roomName = values.roomName;
+    try {
+      const problem = await start(values, signal);
+      if (problem !== null || signal.aborted) return problem;
+      roomName = '';
+      dialog.close(OPENS_ROOM);
+      return null;
+    } catch (error) {
+      if (signal.aborted) return null;
+      console.error('room create failed:', error);
+      return roomStartFailureText(error);
+    }
+  }
+
+  return () => {
+    if (!dialog.open) {
+      open = new AbortController();
+      const close = () => dialog.close();
+      render(<NewRoomForm roomName={roomName} asksName={needsName()} submit={submit} close={close} />, dialog);
+    }
+    openSheet(dialog, '#roomName');
+  };
+}
+
+/** More than a name may have: it is shortened where it is read, by what people see as characters. */
+const MAX_TYPED = 64;
+
+type NewRoomFormProps = {
+  readonly roomName: string;
+  readonly asksName: boolean;
+  readonly submit: (values: NewRoomValues) => Promise<string | null>;
+  readonly close: () => void;
+};
+
+function NewRoomForm({ roomName, asksName, submit, close }: NewRoomFormProps) {
+  const [starting, setStarting] = useState(false);
+  const [nameMissing, setNameMissing] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+  const roomField = useRef<HTMLInputElement>(null);
+  const nameField = useRef<HTMLInputElement>(null);
+  const button = useRef<HTMLButtonElement>(null);
+
+  // it lost the focus while it was disabled
+  useLayoutEffect(() => {
+    if (problem !== null) button.current?.focus();
+  }, [problem]);
+
+  const onSubmit = async (event: SubmitEvent) => {
+    event.preventDefault();
+    if (starting) return;
+    const yourName = sanitiseDisplayName(nameField.current?.value);
+    setNameMissing(asksName && !yourName);
+    if (asksName && !yourName) return nameField.current?.focus();
+    setStarting(true);
+    setProblem(null);
+    setProblem(await submit({ roomName: roomField.current?.value ?? '', yourName }));
+    setStarting(false);
+  };
+
+  return (
+    <form id="createRoomForm" autocomplete="off" noValidate aria-busy={starting} onSubmit={onSubmit}>
+      <h2 id="newRoomTitle">New room</h2>
+      <div class="field">
+        <label for="roomName">Room name (optional)</label>
+        <input
+          id="roomName"
+          ref={roomField}
+          defaultValue={roomName}
+          maxLength={MAX_TYPED}
+          placeholder="e.g. Saturday workshop"
+        />
+      </div>
+      {asksName && (
+        <div id="newRoomYourNameRow" class="field">
+          <label for="newRoomYourName">Your name</label>
+          <input
+            id="newRoomYourName"
+            ref={nameField}
+            maxLength={MAX_TYPED}
+            aria-invalid={nameMissing}
+            aria-describedby="newRoomYourNameError"
+          />
+          <p id="newRoomYourNameError" class="error" hidden={!nameMissing}>
+            Type the name people here will see.
+          </p>
+        </div>
+      )}
+      {problem !== null && (
+        <p id="createError" class="error" role="alert">
+          {problem}
+        </p>
+      )}
+      <div class="sheet-buttons">
+        <button id="cancelNewRoom" type="button" onClick={close}>
+          Cancel
+        </button>
+        <button id="create" ref={button} class="primary" type="submit" disabled={starting}>
+          {starting ? 'Starting…' : 'Start a room'}
+        </button>
+      </div>
+    </form>
+  );
+}

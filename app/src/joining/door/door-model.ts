@@ -1,0 +1,99 @@
+import type { RoomPhase } from '../../open/room-context.ts';
+import type { WayIn } from './way-in.ts';
+
+export type DoorState = {
+  readonly phase: Exclude<RoomPhase, { at: 'joined' }>;
+  readonly title: string;
+  readonly startedHere: boolean;
+  readonly way: WayIn;
+  readonly byNameAlone: boolean;
+  /** What the person is called in rooms, when they have said so before. */
+  readonly name: string | null;
+  /** False when the person goes straight in, as the one they were before. */
+  readonly asked: boolean;
+  /** They tried to go in without a name. */
+  readonly nameMissing: boolean;
+  /** It takes so long that the person may want to give up. */
+  readonly slow: boolean;
+};
+
+export type DoorModel = {
+  readonly title: string;
+  readonly lead: string;
+  readonly problem: string | null;
+  readonly form: DoorForm | null;
+  readonly retry: string | null;
+  readonly stop: string | null;
+};
+
+export type DoorForm = {
+  readonly button: string;
+  readonly busy: boolean;
+  readonly name: { readonly text: string; readonly hint: string | null; readonly problem: string | null } | null;
+  /** The other way in. */
+  readonly instead: 'signIn' | 'byNameAlone' | null;
+};
+
+export function doorModel(state: DoorState): DoorModel {
+  const { phase, title, startedHere, asked, slow } = state;
+  if (phase.at === 'failed') {
+    return {
+      title: `${atBeginning(title)} did not open`,
+      lead: 'Check your connection and try again. If that does not help, ask for a new link.',
+      problem: asSentence(phase.problem),
+      form: null,
+      retry: 'Try again',
+      stop: 'Go back to your rooms',
+    };
+  }
+
+  const waiting = phase.at !== 'door';
+  const stop = waiting && slow ? 'Stop and go back to your rooms' : null;
+  const note = phase.at === 'joining' ? phase.note : 'Connecting to the room…';
+  if (waiting && !asked) return { title: `Opening ${title}`, lead: note, problem: null, form: null, retry: null, stop };
+
+  const welcome = startedHere ? 'Your room is ready.' : 'You have been invited to this room.';
+  return {
+    title: atBeginning(title),
+    lead: waiting ? note : welcome,
+    problem: waiting ? null : phase.problem,
+    form: doorForm(state, waiting),
+    retry: null,
+    stop,
+  };
+}
+
+function doorForm({ way, byNameAlone, name, nameMissing }: DoorState, busy: boolean): DoorForm {
+  const asksName = way === 'name' || (way === 'signedIn' && !name);
+  return {
+    button: busy ? 'Joining…' : buttonText(way, name),
+    busy,
+    name: asksName
+      ? {
+          text: name ?? '',
+          hint: byNameAlone ? 'This is not your Nostr account, even with the same name.' : null,
+          problem: nameMissing ? 'Enter a name.' : null,
+        }
+      : null,
+    instead: busy || byNameAlone ? null : OTHER_WAY[way],
+  };
+}
+
+const OTHER_WAY: Readonly<Record<WayIn, DoorForm['instead']>> = {
+  name: 'signIn',
+  signedIn: null,
+  reconnect: 'byNameAlone',
+  extension: 'byNameAlone',
+};
+
+function buttonText(way: WayIn, name: string | null): string {
+  if (way === 'name') return 'Join';
+  if (way === 'extension') return 'Continue with your Nostr extension';
+  return way === 'signedIn' && name ? `Continue as ${name}` : 'Continue with your Nostr account';
+}
+
+/** A room whose name nobody knows yet is called “this room”. */
+const atBeginning = (title: string): string => title.replace(/^this room$/, 'This room');
+
+/** Errors from deeper down begin small and end without a full stop. */
+const asSentence = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1).replace(/[^.!?]$/, '$&.');

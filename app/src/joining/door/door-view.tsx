@@ -1,0 +1,124 @@
+import { render } from 'preact';
+import { draft } from '../../../../lib/ui/draft.ts';
+import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
+import type { DoorForm, DoorModel } from './door-model.ts';
+
+export type DoorRoom = { readonly roomId: string | null; readonly title: string };
+
+export type DoorActions = {
+  /** With what stands in the name field, or null when there is none. */
+  join(name: string | null): void;
+  signIn(): void;
+  byNameAlone(): void;
+  /** Leaves the room for the list. */
+  stop(): void;
+  /** Opens the link once more. */
+  retry(): void;
+};
+
+export function hideDoor(element: HTMLElement): void {
+  element.hidden = true;
+  render(null, element);
+}
+
+export function drawDoor(element: HTMLElement, room: DoorRoom, model: DoorModel, actions: DoorActions): void {
+  const { title, lead, problem, form, retry, stop } = model;
+  element.hidden = false;
+  render(
+    <>
+      <nav id="roomNav" class="door-nav">
+        <button id="doorToRooms" class="icon-button" type="button" aria-label="Back to rooms" onClick={actions.stop}>
+          <svg viewBox="0 0 16 16" aria-hidden="true">
+            <path d="M10 3 5 8l5 5" />
+          </svg>
+        </button>
+      </nav>
+      <div class={form || retry ? 'door-card' : 'door-card opening'}>
+        <RoomAvatar id="arrivalAvatar" {...room} />
+        <h1 id="arrivalTitle" dir="auto">
+          {title}
+        </h1>
+        {problem && !form && <p class="door-problem">{problem}</p>}
+        <p id="arrivalLead">{lead}</p>
+        {form && <JoinForm {...form} problem={problem} actions={actions} />}
+        {retry && (
+          <button class="primary" type="button" onClick={actions.retry}>
+            {retry}
+          </button>
+        )}
+        {stop && (
+          <button id="stopOpening" type="button" onClick={actions.stop}>
+            {stop}
+          </button>
+        )}
+      </div>
+    </>,
+    element,
+  );
+}
+
+type JoinFormProps = DoorForm & { readonly problem: string | null; readonly actions: DoorActions };
+
+function JoinForm({ button, busy, name, instead, problem, actions }: JoinFormProps) {
+  const submit = (event: SubmitEvent) => {
+    event.preventDefault();
+    const field = (event.currentTarget as HTMLFormElement).querySelector<HTMLInputElement>('#displayName');
+    actions.join(field?.value ?? null);
+  };
+
+  return (
+    <form id="joinRoomForm" class="door-form" aria-busy={busy} onSubmit={submit} noValidate>
+      {name && <NameField {...name} busy={busy} />}
+      {problem && <p class="door-problem">{problem}</p>}
+      <button id="join" class="primary" type="submit" disabled={busy}>
+        {button}
+      </button>
+      {instead === 'signIn' && (
+        <button id="joinNostr" class="door-instead" type="button" onClick={actions.signIn}>
+          Sign in with Nostr
+        </button>
+      )}
+      {instead === 'byNameAlone' && (
+        <button id="joinVisitor" class="door-instead" type="button" onClick={actions.byNameAlone}>
+          Join with just a name instead
+        </button>
+      )}
+    </form>
+  );
+}
+
+/** Far more than a name may have: it is shortened where it is read, by what people see as characters. */
+const MAX_TYPED = 64;
+
+function NameField({ text, hint, problem, busy }: NonNullable<DoorForm['name']> & { readonly busy: boolean }) {
+  return (
+    <div id="doorName" class="field">
+      <label for="displayName">Your name</label>
+      <input
+        id="displayName"
+        ref={draft(text)}
+        maxLength={MAX_TYPED}
+        autocomplete="nickname"
+        readOnly={busy}
+        aria-invalid={problem !== null}
+        aria-describedby="displayNameHint"
+      />
+      <p id="displayNameHint" class={problem ? 'error' : 'hint'} hidden={!problem && !hint}>
+        {problem ?? hint}
+      </p>
+    </div>
+  );
+}
+
+/** Puts the person where they go on. */
+export function focusNext(element: HTMLElement): void {
+  const next = element.querySelector<HTMLElement>('#displayName') ?? element.querySelector<HTMLElement>('#join');
+  next?.focus({ preventScroll: true });
+}
+
+/** The same without being asked: not while they are busy elsewhere, nor where a keyboard on the screen would open. */
+export function focusDoor(element: HTMLElement): void {
+  const { activeElement, body, defaultView } = element.ownerDocument;
+  const busyElsewhere = activeElement && activeElement !== body && activeElement.checkVisibility();
+  if (!busyElsewhere && defaultView?.matchMedia('(pointer: fine)').matches) focusNext(element);
+}

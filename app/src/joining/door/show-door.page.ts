@@ -1,0 +1,97 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createRoomContext } from '../../open/room-context.ts';
+import { createDoor, type DoorNeeds } from './show-door.ts';
+
+afterEach(() => document.body.replaceChildren());
+
+function openDoor(person: Partial<ReturnType<DoorNeeds['visitor']>> = {}) {
+  const element = document.body.appendChild(document.createElement('section'));
+  element.hidden = true;
+  const clock = createFakeClock();
+  const visitor = { signedIn: false, remembered: false, hasPass: false, extension: false, name: null, ...person };
+  const needs = {
+    join: vi.fn<DoorNeeds['join']>(async () => {}),
+    confirmInRoom: vi.fn<DoorNeeds['confirmInRoom']>(async () => true),
+    signIn: vi.fn<DoorNeeds['signIn']>(async () => null),
+    retry: vi.fn(async () => {}),
+    stop: vi.fn(),
+  };
+  const show = createDoor({ ...needs, element, clock, visitor: () => visitor });
+  const room = createRoomContext('link', 'Saturday workshop');
+  const draw = () => show(room);
+  room.on('phase', draw);
+  room.show({ at: 'door', problem: null });
+  const find = (selector: string) => element.querySelector<HTMLInputElement>(selector);
+  return { ...needs, element, clock, visitor, room, draw, show, find };
+}
+
+test('a name is typed and joins with the keyboard alone, whatever is redrawn meanwhile', async () => {
+  const { room, draw, find, join } = openDoor();
+  await userEvent.keyboard('  {Enter}');
+  expect(find('#displayNameHint')?.textContent).toBe('Enter a name.');
+  expect(join).not.toHaveBeenCalled();
+
+  await userEvent.keyboard('An');
+  draw();
+  await userEvent.keyboard('n');
+  room.show({ at: 'door', problem: 'Could not reach the network.' });
+  await userEvent.keyboard('{Enter}');
+  expect(join.mock.calls).toEqual([[room, { name: 'Ann', byNameAlone: false }]]);
+
+  room.show({ at: 'joining', note: 'Joining the room…' });
+  await userEvent.keyboard('{Enter}');
+  expect(join).toHaveBeenCalledTimes(1);
+  expect(find('#displayName')?.value).toBe('  Ann');
+});
+
+test('the account comes back first, and whoever has no name yet is asked for it', async () => {
+  const { visitor, room, find, signIn, join } = openDoor({ remembered: true });
+  await userEvent.keyboard('{Enter}');
+  expect(signIn).toHaveBeenCalledTimes(1);
+  expect(join).not.toHaveBeenCalled();
+
+  signIn.mockImplementation(async () => Object.assign(visitor, { signedIn: true }));
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => document.activeElement).toBe(find('#displayName'));
+  await userEvent.keyboard('Ann{Enter}');
+  expect(join.mock.calls).toEqual([[room, { name: 'Ann', byNameAlone: false }]]);
+});
+
+test('a name in place of the account is a choice that the person confirms', async () => {
+  const { room, find, confirmInRoom, join } = openDoor({ remembered: true, name: 'Ann' });
+  confirmInRoom.mockResolvedValueOnce(false);
+  await userEvent.keyboard('{Tab}{Enter}');
+  await expect.poll(() => confirmInRoom.mock.calls.length).toBe(1);
+  expect(join).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => join.mock.calls).toEqual([[room, { name: null, byNameAlone: true }]]);
+
+  room.show({ at: 'door', problem: 'Could not reach the network.' });
+  expect(find('#displayName')?.value).toBe('Ann');
+});
+
+test('after eight seconds the person may give up, and the next room starts afresh', async () => {
+  const { clock, room, show, find, stop, element } = openDoor();
+  room.show({ at: 'joining', note: 'Joining the room…' });
+  await clock.pass(7_999);
+  expect(find('#stopOpening')).toBeNull();
+  await clock.pass(1);
+  find('#stopOpening')?.click();
+  expect(stop).toHaveBeenCalledTimes(1);
+
+  show(createRoomContext('other', 'Other room'));
+  expect(find('#stopOpening')).toBeNull();
+  expect(find('#arrivalTitle')?.textContent).toBe('Opening Other room');
+  show(null);
+  await clock.pass(8_000);
+  expect([element.hidden, element.innerHTML]).toEqual([true, '']);
+});
+
+test('the door takes the focus from nobody', () => {
+  const search = document.body.appendChild(document.createElement('input'));
+  search.focus();
+  openDoor();
+  expect(document.activeElement).toBe(search);
+});

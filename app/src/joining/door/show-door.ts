@@ -1,0 +1,151 @@
+import { type Attempt, runAttempt } from '../../../../lib/flow/attempt.ts';
+import type { Clock } from '../../../../lib/flow/clock.ts';
+import { messageOf } from '../../../../lib/message-of.ts';
+import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
+import type { DialogQueue } from '../../../../lib/ui/dialog-queue.ts';
+import type { Person } from '../../account/person.ts';
+import type { RoomContext } from '../../open/room-context.ts';
+import { doorModel } from './door-model.ts';
+import { type DoorActions, drawDoor, focusDoor, focusNext, hideDoor } from './door-view.tsx';
+import { wayIn } from './way-in.ts';
+
+export type DoorNeeds = {
+  /** Hidden while no room is at its door. */
+  readonly element: HTMLElement;
+  readonly clock: Clock;
+  /** The person as they are now. The room is null until its link has been read. */
+  readonly visitor: Person['atDoor'];
+  readonly confirmInRoom: DialogQueue['confirmInRoom'];
+  /** The name is what the person has just said, or null when nobody asked. */
+  readonly join: (
+    room: RoomContext,
+    how: { readonly name: string | null; readonly byNameAlone: boolean },
+  ) => Promise<void>;
+  /** Gives null when the person gave up. */
+  readonly signIn: () => Promise<object | null>;
+  /** Opens the link once more. */
+  readonly retry: (room: RoomContext) => Promise<void>;
+  /** Takes the room off the screen. */
+  readonly stop: () => void;
+};
+
+type Visit = { readonly room: RoomContext; draw(): void; end(): void };
+
+/**
+ * Gives what draws the door of the room on screen, to be called whenever that room, its phase, its title or the account
+ * changes.
+ */
+export function createDoor(needs: DoorNeeds): (room: RoomContext | null) => void {
+  let visit: Visit | null = null;
+  return (room) => {
+    if (visit?.room !== room) {
+      visit?.end();
+      visit = room && visitRoom(needs, room);
+    }
+    if (visit) visit.draw();
+    else hideDoor(needs.element);
+  };
+}
+
+const PATIENCE_MS = 8000;
+
+const BY_NAME_ALONE = {
+  title: 'Join with just a name?',
+  message:
+    'This is not your Nostr account, even with the same name. Agents that know your account may ignore these messages.',
+  confirmLabel: 'Join with just a name',
+  cancelLabel: 'Back',
+};
+
+/** What one person does at the door of one room. */
+function visitRoom(needs: DoorNeeds, room: RoomContext): Visit {
+  const { element, clock } = needs;
+  let asked = false;
+  let byNameAlone = false;
+  let nameMissing = false;
+  let slow = false;
+  let endWait: (() => void) | null = null;
+  /** Once each time that the person has to choose: they may have gone elsewhere since. */
+  let mayFocus = true;
+
+  const person = () => ({ ...needs.visitor(room.access?.roomId ?? null), byNameAlone });
+
+  function draw(): void {
+    const { phase, title, access } = room;
+    const waiting = phase.at === 'opening' || phase.at === 'joining';
+    if (waiting) endWait ??= clock.later(offerToStop, PATIENCE_MS);
+    else end();
+    if (phase.at === 'joined') {
+      hideDoor(element);
+      return;
+    }
+
+    asked ||= phase.at === 'door';
+    const visitor = person();
+    const { name } = visitor;
+    const state = { phase, title, startedHere: access?.startedHere ?? false, way: wayIn(visitor), name };
+    const model = doorModel({ ...state, byNameAlone, asked, nameMissing, slow });
+    drawDoor(element, { roomId: access?.roomId ?? null, title }, model, actions);
+    if (phase.at === 'door' && mayFocus) focusDoor(element);
+    mayFocus = waiting;
+  }
+
+  function offerToStop(): void {
+    slow = true;
+    draw();
+  }
+
+  function end(): void {
+    endWait?.();
+    endWait = null;
+    slow = false;
+  }
+
+  /** For after a press: its button may be gone. */
+  function drawAndGoOn(): void {
+    draw();
+    focusNext(element);
+  }
+
+  /** What goes wrong is said at the door, unless the person has left it. */
+  function act(work: (attempt: Attempt) => Promise<void>): void {
+    runAttempt(room, work).catch((error) => {
+      console.error('door:', error);
+      room.show({ at: 'door', problem: messageOf(error) });
+    });
+  }
+
+  const wayNow = () => wayIn(person());
+  const stillReconnects = { current: () => room.current() && wayNow() === 'reconnect', signal: room.signal };
+
+  const actions: DoorActions = {
+    join: (typed) =>
+      act(async (attempt) => {
+        const name = sanitiseDisplayName(typed);
+        nameMissing = typed !== null && !name;
+        if (nameMissing) return drawAndGoOn();
+        if (wayNow() === 'reconnect' || wayNow() === 'extension') {
+          if (!(await attempt.step(needs.signIn()))) return;
+          // now the door asks for it
+          if (!person().name) return drawAndGoOn();
+        }
+        await attempt.step(needs.join(room, { name, byNameAlone }));
+      }),
+    signIn: () =>
+      act(async (attempt) => {
+        if (await attempt.step(needs.signIn())) drawAndGoOn();
+      }),
+    byNameAlone: () =>
+      act(async (attempt) => {
+        const reconnects = wayNow() === 'reconnect';
+        if (reconnects && !(await attempt.step(needs.confirmInRoom(stillReconnects, BY_NAME_ALONE)))) return;
+        byNameAlone = true;
+        if (reconnects && person().name) await attempt.step(needs.join(room, { name: null, byNameAlone }));
+        else drawAndGoOn();
+      }),
+    stop: needs.stop,
+    retry: () => act((attempt) => attempt.step(needs.retry(room))),
+  };
+
+  return { room, draw, end };
+}

@@ -1,0 +1,31 @@
+import { expect, test, vi } from 'vitest';
+import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createRoomContext } from '../../open/room-context.ts';
+import { createRoomStage } from '../../open/room-stage.ts';
+import { createApprovedRooms } from '../../records/approved-rooms.ts';
+import { writeSavedRoom } from '../../records/saved-room.ts';
+import { createKeyFollower } from './follow-keys.ts';
+
+const roomId = 'ab'.repeat(32);
+
+test('a room that was ended leaves the screen, also when nothing can be written down any more', () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const [clock, store, stage, showStatus] = [createFakeClock(), createMemoryStore(), createRoomStage(), vi.fn()];
+  writeSavedRoom(store, { roomId, link: 'link', openedAt: 1, readAt: 0, readIds: [] });
+  store.set = () => {
+    throw new Error('The disk is full.');
+  };
+  const approved = createApprovedRooms({ store, clock, lock: async (_name, work) => work() });
+  const archives = { forgetEpochs: async () => {} };
+  const follow = createKeyFollower({ stage, showStatus, store, clock, approved, archives });
+  const room = createRoomContext('link', 'Choir');
+  stage.show(room);
+
+  follow(room, roomId).onClosed?.({ reason: 'closed', epoch: 1 });
+  expect(stage.shown).toBeNull();
+  expect(showStatus).toHaveBeenLastCalledWith({
+    kind: 'problem',
+    text: 'This room was ended by the person who started it.',
+  });
+});

@@ -1,0 +1,75 @@
+import { everybodyIn } from '../../../../lib/session/people-view.ts';
+import type { EpochWaiting, RoomSessionOptions } from '../../../../lib/session/session-options.ts';
+import type { RoomContext } from '../../open/room-context.ts';
+import type { RoomStage } from '../../open/room-stage.ts';
+import { ASK_HOST_AGAIN } from '../../records/approved-rooms.ts';
+import type { Status } from '../../shell/status-line.ts';
+import { createKeptKeys, type KeptKeysNeeds } from './kept-keys.ts';
+
+export type FollowKeysNeeds = KeptKeysNeeds & {
+  readonly stage: RoomStage;
+  showStatus(status: Status): void;
+};
+
+type KeyOptions = Pick<
+  RoomSessionOptions,
+  'keysByHand' | 'epoch' | 'onEpoch' | 'onEpochWaiting' | 'onRemoved' | 'onClosed'
+>;
+
+const WAITING: Readonly<Record<EpochWaiting, string>> = {
+  unanswered: 'This room has moved to a new key. Waiting for a member to bring this device up to date.',
+  unknown: 'Waiting for somebody in this room to let you in.',
+};
+const UNSAVED =
+  'This device could not save the room’s new key. Check its storage: without the key, somebody has to bring it up to date next time.';
+
+/** The room's key changes whenever somebody is removed. Keeps each one for the next visit, and says what the person must know. */
+export const createKeyFollower =
+  ({ stage, showStatus, ...needs }: FollowKeysNeeds) =>
+  (room: RoomContext, roomId: string): KeyOptions => {
+    const place = room.access?.approved;
+    const keys = createKeptKeys(needs, roomId, place);
+    const isShown = () => stage.shown === room;
+
+    function end(text: string): void {
+      if (!isShown()) return;
+      stage.show(null);
+      showStatus({ kind: 'problem', text });
+    }
+
+    function orSay(work: Promise<unknown>): void {
+      work.catch((error) => {
+        console.warn('What became of the room’s key could not be saved:', error);
+        if (isShown()) showStatus({ kind: 'problem', text: UNSAVED });
+      });
+    }
+
+    return {
+      keysByHand: place !== undefined,
+      epoch: keys.epoch,
+      onEpoch: (kept) => orSay(keys.moved(kept)),
+      onEpochWaiting(waiting, why) {
+        if (place && waiting) {
+          orSay(needs.approved.missed(roomId, place.participant));
+          end(ASK_HOST_AGAIN);
+        } else if (isShown())
+          showStatus(waiting ? { kind: 'problem', text: WAITING[why] } : { kind: 'done', text: '' });
+      },
+      onRemoved({ by }) {
+        const name = by && nameOf(room, by);
+        orSay(keys.removed());
+        end(name ? `You were removed from this room by ${name}.` : 'You were removed from this room.');
+      },
+      onClosed(exit) {
+        orSay(keys.closed(exit));
+        end('This room was ended by the person who started it.');
+      },
+    };
+  };
+
+function nameOf({ joined }: RoomContext, participant: string): string | null {
+  if (!joined) return null;
+  const { session } = joined;
+  const people = everybodyIn(session.participants(), session.chat.messages());
+  return people.find((person) => person.participant === participant)?.name ?? null;
+}

@@ -1,0 +1,22 @@
+import { messageOf } from '../../../../lib/message-of.ts';
+import { isRelayTrouble } from '../../../../lib/nostr/relay-publisher.ts';
+import { NEEDS_NOSTR } from '../../account/network/account-network.ts';
+import { NETWORK_FAILED } from '../create/start-failure.ts';
+
+/** What a failed join means, for the person at the door. */
+export type JoinFailure = {
+  readonly text: string;
+  /** The pass of this device is of no use any more, and the next one is made anew. */
+  readonly passRanOut?: true;
+};
+
+export function joinFailure(error: unknown): JoinFailure {
+  const message = messageOf(error);
+  if (message.includes('expired')) {
+    return { text: 'This device’s pass for this room has run out. Join again to get a new one.', passRanOut: true };
+  }
+  if (message === NEEDS_NOSTR) return { text: message };
+  if (isRelayTrouble(error)) return { text: NETWORK_FAILED };
+  const sentence = message.replace(/[.!?]$/, '');
+  return { text: `Could not join the room. ${sentence}. Check your connection or sign-in, then try again.` };
+}

@@ -1,0 +1,112 @@
+import { wipe } from '../../../../lib/crypto/bytes.ts';
+import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
+import { type Attempt, runAttempt } from '../../../../lib/flow/attempt.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
+import { createRoomSession } from '../../../../lib/session/room-session.ts';
+import { type GoesIn, type IdentityNeeds, whoGoesIn } from '../../account/who-goes-in.ts';
+import type { RoomArchives } from '../../archive/archive-streams.ts';
+import type { RoomAccess, RoomContext } from '../../open/room-context.ts';
+import {
+  forgetOwnCredentials,
+  keepOwnCredential,
+  ownCredential,
+  ownSealKeys,
+  roomDeviceKey,
+} from '../../records/device-records.ts';
+import { markRoomJoined } from '../../records/saved-rooms.ts';
+import type { PoolView } from '../../relays/pool-view.ts';
+import type { GuestDesk } from '../letting-in/answer-guests.ts';
+import type { createKeyFollower } from './follow-keys.ts';
+import { joinFailure } from './join-failure.ts';
+
+export type JoinNeeds = IdentityNeeds & {
+  /** Settles when the sign-in of the last time is back, or cannot be had without the person. */
+  readonly signerRestored: Promise<void>;
+  openPool(access: RoomAccess): PoolView;
+  readonly archives: Pick<RoomArchives, 'of'>;
+  /** The name that people in the room will see, or null. */
+  ownName(): string | null;
+  /** Somebody has the room's secret whom nobody has let in. */
+  readonly onUnknownAsking: GuestDesk['unknownAsking'];
+  readonly followKeys: ReturnType<typeof createKeyFollower>;
+};
+
+/** `byNameAlone`: not as the person's Nostr account, though there is one. */
+export type JoinHow = { readonly byNameAlone: boolean };
+
+const NOT_CONNECTED = 'Your Nostr account is not connected. Continue to reconnect it, or join with just a name.';
+
+const NOT_APPROVED = 'This persona needs host approval to open the room with its new key.';
+
+/** Goes into a room whose link has been read. Every outcome is a phase of the room. */
+export function createJoinFlow(needs: JoinNeeds) {
+  const { store, clock } = needs;
+
+  return async (room: RoomContext, { byNameAlone }: JoinHow): Promise<void> => {
+    const { access } = room;
+    if (!access || room.phase.at === 'joining' || room.phase.at === 'joined') return;
+    room.show({ at: 'joining', note: 'Joining the room…' });
+    try {
+      await runAttempt(room, async (attempt) => {
+        const identify = () => whoGoesIn(needs, access.roomId, byNameAlone);
+        const who = identify() ?? (await attempt.step(needs.signerRestored).then(identify));
+        if (who) await enter(attempt, room, access, who);
+        else room.show({ at: 'door', problem: NOT_CONNECTED });
+      });
+    } catch (error) {
+      console.error('join failed:', error);
+      const { text, passRanOut } = joinFailure(error);
+      if (passRanOut) forgetOwnCredentials(store, access.roomId);
+      room.show({ at: 'door', problem: text });
+    }
+  };
+
+  async function enter(attempt: Attempt, room: RoomContext, access: RoomAccess, who: GoesIn): Promise<void> {
+    const { roomId, secret, invitation, inviterSk, policy, endsAt, approved } = access;
+    const participant = (who.identity ?? who.credential).pubkey;
+    if (approved && approved.participant !== participant) throw new Error(NOT_APPROVED);
+    const authority = invitation ? invitationAuthority(invitation) : undefined;
+    const now = nowSeconds(clock);
+    const transport = needs.openPool(access);
+    attempt.opened(() => transport.close());
+    const deviceSk = roomDeviceKey(store, roomId, now);
+    attempt.opened(() => wipe(deviceSk));
+    const session = createRoomSession({
+      ...(who.credential ? who : { ...who, ...renewal(roomId, now) }),
+      secret,
+      transport,
+      clock,
+      archive: needs.archives.of(roomId),
+      random: Math.random,
+      deviceSk,
+      authority,
+      authoritySk: inviterSk && publicKeyOf(inviterSk) === authority ? inviterSk : undefined,
+      policy: policy ?? undefined,
+      endsAt: endsAt ?? undefined,
+      expectedEpoch: access.reached,
+      name: needs.ownName() ?? undefined,
+      onUnknownAsking: needs.onUnknownAsking,
+      ...needs.followKeys(room, roomId),
+    });
+    attempt.opened(() => session.leave());
+    await attempt.step(session.join());
+
+    markRoomJoined(store, roomId, nowSeconds(clock), session.participant);
+    room.onClose(() => wipe(deviceSk));
+    room.onClose(() => transport.close());
+    room.onClose(() => session.leave());
+    room.enter({ session, transport });
+  }
+
+  /** What a device needs that renews its own pass. */
+  function renewal(roomId: string, now: number) {
+    return {
+      resume: ownCredential(store, roomId, now) ?? undefined,
+      sealKeys: ownSealKeys(store, roomId),
+      retainCredential: async (credential: NostrEvent, sealSk: Uint8Array) =>
+        keepOwnCredential(store, roomId, credential, sealSk),
+    };
+  }
+}

@@ -1,0 +1,80 @@
+import { type Attempt, runAttempt } from '../../../../lib/flow/attempt.ts';
+import { messageOf } from '../../../../lib/message-of.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import { createRoomContext, type RoomAccess, type RoomContext } from '../../open/room-context.ts';
+import type { RoomStage } from '../../open/room-stage.ts';
+import { loadSavedRoom } from '../../records/saved-room.ts';
+import type { PairThisDevice } from '../asking/pair-this-device.ts';
+import { type Pairing, takePairing } from '../link/pairing-link.ts';
+import type { JoinHow } from './join-room.ts';
+
+export type OpenNeeds = {
+  readonly stage: RoomStage;
+  readonly store: KeyValueStore;
+  loadLink(attempt: Attempt, link: string): Promise<RoomAccess>;
+  /** For links that say that this is another device of somebody who is in the room. */
+  readonly pairThisDevice: PairThisDevice;
+  join(room: RoomContext, how: JoinHow): Promise<void>;
+  /** How the person goes back in as the one they were there, or null when they have to choose. */
+  wayBackIn(roomId: string, joinedAs: string): JoinHow | null;
+};
+
+/**
+ * Opens a link, also one of the room list, in place of what is on screen. A room that is still connecting gives way at once.
+ * Whoever was in the room before goes straight in; others choose at the door.
+ */
+export function createOpenFlow({ stage, store, loadLink, pairThisDevice, join, wayBackIn }: OpenNeeds) {
+  /** What remains to be done in rooms that were opened with such a link. */
+  const pairings = new WeakMap<RoomContext, Pairing>();
+
+  function show(link: string, title: string): RoomContext {
+    const room = createRoomContext(link, title);
+    stage.show(room);
+    return room;
+  }
+
+  async function load(room: RoomContext): Promise<void> {
+    room.show({ at: 'opening' });
+    try {
+      await runAttempt(room, async (attempt) => {
+        // when only the pairing failed, nobody has to let this device in a second time
+        const access = room.access ?? (await loadLink(attempt, room.link));
+        if (!room.access) room.load(access);
+        const pairing = pairings.get(room);
+        if (!pairing) return enterOrAsk(room, access);
+        await pairThisDevice(attempt, access, pairing);
+        pairings.delete(room);
+        await join(room, { byNameAlone: false });
+      });
+    } catch (error) {
+      console.error('room link failed:', error);
+      room.show({ at: 'failed', problem: messageOf(error) });
+    }
+  }
+
+  async function enterOrAsk(room: RoomContext, access: RoomAccess): Promise<void> {
+    const joinedAs = loadSavedRoom(store, access.roomId)?.joinedAs;
+    const wayBack = joinedAs === undefined ? null : wayBackIn(access.roomId, joinedAs);
+    const how = wayBack ?? (access.asked ? { byNameAlone: false } : null);
+    if (how) await join(room, how);
+    else room.show({ at: 'door', problem: null });
+  }
+
+  return {
+    async open(address: string, title: string): Promise<void> {
+      const { link, pairing } = takePairing(address);
+      const { shown } = stage;
+      if (shown?.link === link && shown.phase.at !== 'failed' && !pairing) return;
+      const room = show(link, title);
+      if (pairing) pairings.set(room, pairing);
+      await load(room);
+    },
+    /** A room that was just made here: nothing has to be asked of anybody. */
+    async enterNew(link: string, access: RoomAccess, title: string): Promise<void> {
+      const room = show(link, title);
+      room.load(access);
+      await join(room, { byNameAlone: false });
+    },
+    retry: load,
+  };
+}

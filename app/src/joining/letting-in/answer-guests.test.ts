@@ -1,0 +1,36 @@
+import { expect, test, vi } from 'vitest';
+import { newSecretKey, publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type DelegationChain, extendDelegation } from '../../../../lib/room/invitations/delegation.ts';
+import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
+import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import { createRoomContext, type JoinedRoom, type RoomAccess } from '../../open/room-context.ts';
+import { answerGuests } from './answer-guests.ts';
+
+test.each([
+  ['may let others in', 1, 0, 1],
+  ['no longer may', 1, 43_200, 0],
+  ['are the last in the row', 16, 0, 0],
+])('whoever was let in comes back into the room, also when they %s', (_who, depth, secondsAgo, listening) => {
+  const clock = createFakeClock();
+  const { invitation, inviterSk } = createRoomInvitation();
+  const secret = generateRoomSecret();
+  const { roomId } = deriveRoom(secret);
+  let delegate: { delegateSk: Uint8Array; chain: DelegationChain } = { delegateSk: inviterSk, chain: [] };
+  for (let link = 0; link < depth; link++) {
+    const delegateSk = newSecretKey();
+    const terms = { invitation: deriveInvitationId(invitation), room: roomId, delegate: publicKeyOf(delegateSk) };
+    const chain = extendDelegation(delegate.chain, terms, delegate.delegateSk, nowSeconds(clock) - secondsAgo);
+    delegate = { delegateSk, chain };
+  }
+  const transport = createMemoryRelay().connect();
+  const subscribe = vi.spyOn(transport, 'subscribe');
+  const access = { invitation, secret, delegate, inviterSk: null, policy: null } as unknown as RoomAccess;
+  const joined = { transport, session: { roomId, participant: 'a', epoch: 0 } } as unknown as JoinedRoom;
+  const needs = { element: {} as HTMLElement, clock, approved: { epochToGrant: vi.fn() }, showStatus() {} };
+  answerGuests({ room: createRoomContext('link', 'Choir'), access, joined }, needs);
+  expect(subscribe).toHaveBeenCalledTimes(listening);
+});

@@ -1,0 +1,124 @@
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { AskingDevice } from '../../../../lib/room/epochs/introduction.ts';
+import { canLetIn } from '../../../../lib/room/invitations/delegation.ts';
+import { hostRoomInvitation } from '../../../../lib/room/invitations/invitation-host.ts';
+import type { JoinRequest } from '../../../../lib/room/invitations/join-request.ts';
+import type { JoinedRoom, RoomAccess, RoomContext } from '../../open/room-context.ts';
+import type { ApprovedRooms } from '../../records/approved-rooms.ts';
+import type { Status } from '../../shell/status-line.ts';
+import { keepLinkWorking } from '../link/keep-link-working.ts';
+import { type PreparedDecline, prepareAdmissionDecline } from './admission-decline.ts';
+import { createKnocks, type Guest } from './knocks.ts';
+import { drawKnocks } from './knocks-view.tsx';
+
+export type AnswerGuestsNeeds = {
+  /** `knocks` of the page's own markup. */
+  readonly element: HTMLElement;
+  readonly clock: Clock;
+  readonly approved: Pick<ApprovedRooms, 'epochToGrant'>;
+  showStatus(status: Status): void;
+};
+
+export type RoomWithGuests = {
+  readonly room: RoomContext;
+  readonly access: RoomAccess;
+  readonly joined: JoinedRoom;
+};
+
+export interface GuestDesk {
+  /** Somebody has the room's secret, but nobody has let them in: they ask for its newer keys. */
+  unknownAsking(asking: Pick<AskingDevice, 'participant' | 'device'>): void;
+}
+
+/** Nobody waits longer for an answer to their request. */
+const REQUEST_SECONDS = 90;
+
+/** A device that was not let in goes on asking, and nobody wants to say no to it all the time. */
+const ASK_AGAIN_SECONDS = 600;
+
+/** Lets the person decide, while they are in a room, who else comes in. It ends with the room. */
+export function answerGuests(
+  { room, access, joined: { session, transport } }: RoomWithGuests,
+  { element, clock, approved, showStatus }: AnswerGuestsNeeds,
+): GuestDesk {
+  const { invitation, secret, policy, endsAt } = access;
+  const responder = responderOf(access, nowSeconds(clock));
+  const knocks = createKnocks({ clock, onChange: () => drawKnocks(element, knocks.cards, knocks.answer) });
+  room.onClose(knocks.close);
+  const quietUntil = new Map<string, number>();
+
+  async function ask(guest: Guest): Promise<boolean> {
+    const name = guest.name ?? 'Somebody';
+    const text = `${name} wants to join. Let them in from the card above the conversation.`;
+    showStatus({ kind: 'progress', text });
+    const isLetIn = await knocks.ask(guest);
+    if (room.current()) showStatus({ kind: 'done', text: isLetIn ? `${name} may come in.` : '' });
+    return isLetIn;
+  }
+
+  // a group link lets people in by itself
+  room.onClose(keepLinkWorking(access, { transport, clock }));
+  if (invitation && !invitation.persistent && responder) {
+    const { roomId, participant } = session;
+    const keys =
+      invitation.ownerApprovedRoom === undefined
+        ? { epoch: () => session.epoch }
+        : { approvedEpoch: () => approved.epochToGrant(roomId, participant, invitation, session.epoch) };
+    const host = hostRoomInvitation({
+      ...{ transport, clock, invitation, policy, ...responder, ...keys },
+      roomSecret: secret,
+      async admit(request) {
+        // whoever was removed from such a room has nothing left to ask for
+        const isOut = request.verifiedParticipant !== null && session.isRemoved(request.verifiedParticipant);
+        if (isOut && invitation.ownerApprovedRoom !== undefined) return false;
+        return ask({ ...guestOf(request), refuse: refusal(request) });
+      },
+      onGrantPublished(request) {
+        knocks.settle(request.id, true);
+        if (request.verifiedParticipant) session.letIn(request.verifiedParticipant);
+        const text = `Invitation sent to ${request.name ?? 'the guest'}. Waiting for them to join.`;
+        showStatus({ kind: 'done', text });
+      },
+      onGrantFailed: ({ id }) => knocks.settle(id, false),
+    });
+    room.onClose(host.close);
+
+    function refusal({ id: request, device: requester }: JoinRequest): () => Promise<void> {
+      const latest = nowSeconds(clock) + REQUEST_SECONDS;
+      let prepared: PreparedDecline | null = null;
+      return async () => {
+        if (!invitation || !responder) return;
+        prepared ??= prepareAdmissionDecline({
+          ...{ invitation, ...responder, requester, request, clock, transport },
+          expiresAt: Math.min(latest, endsAt ?? latest),
+          stillCurrent: room.current,
+        });
+        await prepared.send();
+      };
+    }
+  }
+
+  return {
+    unknownAsking({ participant, device }) {
+      const now = nowSeconds(clock);
+      if (!room.current() || now < (quietUntil.get(participant) ?? 0)) return;
+      quietUntil.set(participant, now + ASK_AGAIN_SECONDS);
+      const name = session.participants().find((each) => each.participant === participant)?.name ?? null;
+      const guest: Guest = { id: `known:${participant}`, name, device, proof: 'credential', refuse: null };
+      void ask(guest).then((isLetIn) => isLetIn && session.letIn(participant));
+    },
+  };
+}
+
+/** The right to answer with a room's invitation: the inviter's own, or one that came with being let in. */
+function responderOf({ inviterSk, delegate }: RoomAccess, now: number) {
+  if (inviterSk) return { responderSk: inviterSk, delegation: [] };
+  return delegate && canLetIn(delegate.chain, now)
+    ? { responderSk: delegate.delegateSk, delegation: delegate.chain }
+    : null;
+}
+
+function guestOf({ id, name, device, participant, verifiedParticipant }: JoinRequest): Omit<Guest, 'refuse'> {
+  const proof = verifiedParticipant ? 'signature' : participant ? 'claim' : 'none';
+  return { id, name, device, proof };
+}

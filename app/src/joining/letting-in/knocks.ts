@@ -1,0 +1,147 @@
+import type { Clock } from '../../../../lib/flow/clock.ts';
+
+/** Somebody who asks to come into the room. */
+export type Guest = {
+  /** Of the request. Whoever knocks again with the same one takes the place of their first card. */
+  readonly id: string;
+  /** As they call themselves, or null. */
+  readonly name: string | null;
+  /** The public key of their device. */
+  readonly device: string;
+  readonly proof: keyof typeof EVIDENCE;
+  /** Sends a refusal. Null when nobody waits for one. */
+  readonly refuse: (() => Promise<void>) | null;
+};
+
+export type Knock = {
+  readonly guest: Guest;
+  readonly name: string;
+  readonly evidence: string;
+  readonly status: string;
+  /** The buttons that stand on the card, in their order. */
+  readonly answers: readonly KnockAnswer[];
+  /** An answer is on its way. */
+  readonly busy: boolean;
+};
+
+export type KnockAnswer = 'letIn' | 'decline' | 'retryDecline' | 'dismiss';
+
+/** Whoever knocks at the door of a room, until somebody has decided about them. */
+export interface Knocks {
+  readonly cards: readonly Knock[];
+  /** Resolves with the decision. No answer is a no. */
+  ask(guest: Guest): Promise<boolean>;
+  answer(id: string, answer: KnockAnswer): void;
+  /** Whether the invitation for a guest who was let in has left this device. */
+  settle(id: string, sent: boolean): void;
+  close(): void;
+}
+
+/** What speaks for a guest being who they say. */
+const EVIDENCE = {
+  credential: 'Account verified by this room’s device credential.',
+  signature: 'Account verified by a signature for this request.',
+  claim: 'Account claimed by the guest; not verified for this request.',
+  none: 'Name supplied by the guest.',
+} as const;
+
+type State = 'waiting' | 'sending' | 'sendingRefusal' | 'notSent' | 'notRefused';
+
+const STATES: Readonly<Record<State, Pick<Knock, 'status' | 'answers' | 'busy'>>> = {
+  waiting: { status: '', answers: ['decline', 'letIn'], busy: false },
+  sending: { status: 'Sending invitation…', answers: ['decline', 'letIn'], busy: true },
+  sendingRefusal: { status: 'Sending refusal…', answers: ['decline', 'letIn'], busy: true },
+  notSent: {
+    status: 'Invitation could not be sent. Check your connection and ask the guest to retry.',
+    answers: ['dismiss'],
+    busy: false,
+  },
+  notRefused: {
+    status: 'Refusal was not confirmed. The guest may still have received it.',
+    answers: ['dismiss', 'retryDecline'],
+    busy: false,
+  },
+};
+
+type Card = { readonly guest: Guest; state: State; decide(isLetIn: boolean): void; stopWaiting(): void };
+
+/** Then the guest's request has run out. */
+const LIFE_MS = 90_000;
+const DEVICE_DIGITS = 12;
+
+export function createKnocks({ clock, onChange }: { readonly clock: Clock; onChange(): void }): Knocks {
+  const cards = new Map<string, Card>();
+
+  /** A late answer must not touch the card of somebody who has knocked again since. */
+  const isCurrent = (card: Card) => cards.get(card.guest.id) === card;
+
+  function show(card: Card, state: State): void {
+    if (!isCurrent(card)) return;
+    card.state = state;
+    onChange();
+  }
+
+  function drop(card: Card): void {
+    card.stopWaiting();
+    card.decide(false);
+    if (!isCurrent(card)) return;
+    cards.delete(card.guest.id);
+    onChange();
+  }
+
+  function letIn(card: Card): void {
+    card.decide(true);
+    // whoever gets no refusal gets no invitation either: they only waited to be let in
+    if (card.guest.refuse) show(card, 'sending');
+    else drop(card);
+  }
+
+  async function decline(card: Card): Promise<void> {
+    card.decide(false);
+    if (!card.guest.refuse) return drop(card);
+    show(card, 'sendingRefusal');
+    try {
+      await card.guest.refuse();
+      drop(card);
+    } catch (error) {
+      console.warn('A refusal could not be sent:', error);
+      show(card, 'notRefused');
+    }
+  }
+
+  return {
+    get cards() {
+      return [...cards.values()].map(({ guest, state }) => ({
+        guest,
+        name: guest.name ?? 'Somebody',
+        evidence: `Device ${guest.device.slice(0, DEVICE_DIGITS)}… · ${EVIDENCE[guest.proof]}`,
+        ...STATES[state],
+      }));
+    },
+    ask: (guest) =>
+      new Promise((decide) => {
+        const before = cards.get(guest.id);
+        if (before) drop(before);
+        const card: Card = { guest, state: 'waiting', decide, stopWaiting: clock.later(() => drop(card), LIFE_MS) };
+        cards.set(guest.id, card);
+        onChange();
+      }),
+    answer(id, answer) {
+      const card = cards.get(id);
+      if (!card || STATES[card.state].busy || !STATES[card.state].answers.includes(answer)) return;
+      if (answer === 'letIn') letIn(card);
+      else if (answer === 'dismiss') drop(card);
+      else void decline(card);
+    },
+    settle(id, sent) {
+      const card = cards.get(id);
+      // an invitation that failed once may still get through
+      if (!card || (card.state !== 'sending' && card.state !== 'notSent')) return;
+      if (sent) drop(card);
+      else show(card, 'notSent');
+    },
+    close() {
+      for (const card of [...cards.values()]) drop(card);
+    },
+  };
+}

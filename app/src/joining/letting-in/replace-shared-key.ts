@@ -1,0 +1,39 @@
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { generateEpochSecret } from '../../../../lib/room/epochs/rekey-writer.ts';
+import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import type { RoomContext } from '../../open/room-context.ts';
+import type { RoomStage } from '../../open/room-stage.ts';
+import { encodeShareFragment } from '../../open/share-fragment.ts';
+import type { ApprovedRooms } from '../../records/approved-rooms.ts';
+
+export type ReplaceKeyNeeds = {
+  readonly stage: RoomStage;
+  readonly approved: Pick<ApprovedRooms, 'begin'>;
+  readonly clock: Clock;
+  /** What stands before the "#" of a link. */
+  readonly linkBase: string;
+  /** Resolves when the person is in, or cannot be. */
+  open(link: string, title: string): Promise<void>;
+};
+
+/**
+ * For a room whose first key has got into the wrong hands. The conversation goes on under a key that nobody else has, and the
+ * owner lets each device in that should come along. Gives whether the room is open again.
+ */
+export const createKeyReplacement =
+  ({ stage, approved, clock, linkBase, open }: ReplaceKeyNeeds) =>
+  async ({ access, joined, title }: RoomContext): Promise<boolean> => {
+    if (!access || !joined) return false;
+    const { roomId } = access;
+    const { invitation, inviterSk: ownerSk } = createRoomInvitation();
+    const fragment = encodeShareFragment({ ...access, invitation: { ...invitation, ownerApprovedRoom: roomId } });
+    const link = `${linkBase}#${fragment}`;
+    // copied, since the room wipes its own when it closes
+    const secrets = { roomSecret: access.secret.slice(), epochSecret: generateEpochSecret(), ownerSk };
+    stage.show(null);
+    await stage.settled();
+    const first = { link, ...secrets, epoch: 1, rotatedAt: nowSeconds(clock), past: [] };
+    await approved.begin(roomId, joined.session.participant, first);
+    await open(link, title);
+    return stage.shown?.access?.roomId === roomId && stage.shown.joined !== null;
+  };

@@ -1,0 +1,55 @@
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { DelegatedAdmission } from '../../../../lib/room/invitations/grant.ts';
+import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { RoomAccess } from '../../open/room-context.ts';
+import type { ApprovedRooms } from '../../records/approved-rooms.ts';
+import { invitationOwner, type KeptAdmission, keptAdmission } from '../../records/kept-admissions.ts';
+import type { RotatedRoomAccess } from '../../records/rotated-rooms.ts';
+import { delegatedAdmission } from './delegated-admission.ts';
+
+/** What an invitation opens, and the rights that come with it. */
+export type Admission = KeptAdmission &
+  Pick<RoomAccess, 'delegate' | 'reached' | 'approved'> & { readonly inviterSk?: Uint8Array | undefined };
+
+export type KnownAdmissionNeeds = {
+  readonly store: KeyValueStore;
+  readonly clock: Clock;
+  readonly approved: ApprovedRooms;
+  /** As whom the person goes into rooms. */
+  participant(): string;
+};
+
+/** Gives what this device has kept of an invitation, or null when somebody has to be asked. */
+export const createKnownAdmissions =
+  ({ store, clock, approved, participant }: KnownAdmissionNeeds) =>
+  (invitation: RoomInvitation): Admission | null => {
+    const now = nowSeconds(clock);
+    if (invitation.ownerApprovedRoom !== undefined) {
+      const person = participant();
+      const access = approved.accessOf(invitation.ownerApprovedRoom, invitation, person);
+      return access && admittedByOwner(approved, person, access);
+    }
+    const owned = invitationOwner(store, invitation, now);
+    if (owned) return owned;
+    if (invitation.persistent) return keptAdmission(store, deriveInvitationId(invitation));
+    const delegated = delegatedAdmission(store, invitation, now);
+    return delegated && admittedByDelegate(delegated);
+  };
+
+export const admittedByDelegate = ({ secret, delegate, epoch }: DelegatedAdmission): Admission => ({
+  roomSecret: secret,
+  delegate,
+  reached: epoch ?? undefined,
+});
+
+export const admittedByOwner = (
+  approved: ApprovedRooms,
+  participant: string,
+  access: RotatedRoomAccess,
+): Admission => ({
+  roomSecret: access.roomSecret,
+  inviterSk: access.ownerSk,
+  approved: approved.placeOf(participant, access),
+});

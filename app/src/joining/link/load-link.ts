@@ -1,0 +1,123 @@
+import type { Attempt } from '../../../../lib/flow/attempt.ts';
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
+import type { Transport } from '../../../../lib/nostr/transport.ts';
+import { requestDelegatedAdmission } from '../../../../lib/room/invitations/admission-asker.ts';
+import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
+import { parseRoomLink, type RoomLink } from '../../../../lib/room/links/room-link.ts';
+import { deriveRoom } from '../../../../lib/room/room-keys.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { RoomAccess } from '../../open/room-context.ts';
+import { KEY_REPLACED } from '../../records/approved-rooms.ts';
+import { keepAdmission } from '../../records/kept-admissions.ts';
+import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
+import { endSavedRoom, rememberRoom } from '../../records/saved-rooms.ts';
+import type { AskOwner } from '../asking/ask-owner.ts';
+import type { AskToJoin, PersonalLink } from '../asking/ask-to-join.ts';
+import { keepDelegatedAdmission } from './delegated-admission.ts';
+import { fetchGroupInvitation } from './group-invitation.ts';
+import { type Admission, admittedByDelegate, type createKnownAdmissions } from './known-admission.ts';
+
+export type LoadLinkNeeds = {
+  readonly store: KeyValueStore;
+  readonly clock: Clock;
+  /** What this device has kept of an invitation, or null. */
+  readonly known: ReturnType<typeof createKnownAdmissions>;
+  /** The servers of the program, where invitations are looked for when the link's own relays have lost them. */
+  readonly defaultRelays: readonly string[];
+  openPool(relays: readonly string[]): Transport;
+  /** For links that open nothing by themselves. */
+  readonly askToJoin: AskToJoin;
+  /** For those that only the room's owner can open. */
+  readonly askOwner: AskOwner;
+  /** Tells the person what they are waiting for. */
+  say(progress: string): void;
+};
+
+type Loaded = Admission & { readonly asked?: boolean; readonly relays?: readonly string[] };
+
+/**
+ * Gives the room that a link leads to, and remembers it on this device. Whoever was in the room before needs no answer from
+ * anybody for it.
+ */
+export function createLoadLink(needs: LoadLinkNeeds) {
+  const { store, clock } = needs;
+
+  async function admissionOf(attempt: Attempt, link: RoomLink, address: string): Promise<Loaded> {
+    const { invitation } = link;
+    if (!invitation) return { roomSecret: link.secret };
+    const known = needs.known(invitation);
+    if (known) return known;
+    const relays = link.relays.length ? link.relays : needs.defaultRelays;
+    const personal = { invitation, relays, title: link.name ?? 'this room' };
+    if (invitation.persistent) return askRelays(attempt, personal);
+    const { ownerApprovedRoom } = invitation;
+    const admission = await (ownerApprovedRoom === undefined
+      ? askSomebody(attempt, personal)
+      : needs.askOwner(attempt, ownerApprovedRoom, { ...personal, address }));
+    return { ...admission, asked: true, relays };
+  }
+
+  async function askRelays(attempt: Attempt, { invitation, relays }: PersonalLink): Promise<Loaded> {
+    const transport = needs.openPool(relays);
+    try {
+      const found = await fetchGroupInvitation(attempt, { invitation, relays, transport }, needs);
+      const { secret, endsAt, destruct, relays: signed } = found.admission;
+      const admission = { roomSecret: secret, ends: endsAt ?? undefined, destruct: destruct || undefined };
+      keepAdmission(store, deriveInvitationId(invitation), admission, nowSeconds(clock));
+      // the room is where its invitation was found, unless that says otherwise
+      return { ...admission, relays: signed ?? (found.furtherRelays.length ? found.furtherRelays : relays) };
+    } finally {
+      transport.close();
+    }
+  }
+
+  async function askSomebody(attempt: Attempt, link: PersonalLink): Promise<Admission> {
+    const admission = await needs.askToJoin(attempt, link, requestDelegatedAdmission);
+    keepDelegatedAdmission(store, link.invitation, admission, nowSeconds(clock));
+    return admittedByDelegate(admission);
+  }
+
+  return async (attempt: Attempt, address: string): Promise<RoomAccess> => {
+    const written = parseRoomLink(address);
+    const link = { ...written, relays: cleanRelayUrls(written.relays) };
+    const admission = await admissionOf(attempt, link, address);
+    const { roomSecret, ends, destruct, inviterSk, asked = false, approved: place, relays } = admission;
+    const { roomId } = deriveRoom(roomSecret);
+    if (!place && hasRotatedRoom(store, roomId)) throw new Error(KEY_REPLACED);
+    const endsAt = ends ?? null;
+    const now = nowSeconds(clock);
+    const saved = rememberRoom(store, { roomId, link: address, openedAt: now, endsAt, destruct: destruct ?? false });
+    if (endsAt !== null && endsAt <= now) {
+      endSavedRoom(store, roomId, endsAt);
+      throw new Error(`This conference room ended on ${formatEnd(endsAt)}.`);
+    }
+    return {
+      roomId,
+      secret: roomSecret,
+      invitation: link.invitation,
+      inviterSk: inviterSk ?? null,
+      delegate: admission.delegate,
+      reached: admission.reached,
+      approved: place,
+      asked,
+      policy: link.policy,
+      relays: relays ?? link.relays,
+      iceUrls: link.iceUrls,
+      name: saved.name ?? null,
+      endsAt,
+      destruct: destruct ?? false,
+      startedHere: inviterSk !== undefined,
+    };
+  };
+}
+
+/** Such as "Sat, 3 Feb, 14:05". */
+const formatEnd = (seconds: number): string =>
+  new Date(seconds * 1000).toLocaleString('en-GB', {
+    weekday: 'short',
+    day: 'numeric',
+    month: 'short',
+    hour: '2-digit',
+    minute: '2-digit',
+  });

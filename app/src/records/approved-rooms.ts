@@ -1,0 +1,109 @@
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import type { ApprovedEpoch, OwnerApprovedAdmission } from '../../../lib/room/invitations/grant.ts';
+import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
+import type { KeptEpoch } from '../../../lib/session/session-options.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import type { Lock } from '../../../lib/storage/sealed-record-store.ts';
+import {
+  checkRotatedRoomOwner,
+  hasRotatedRoom,
+  keepRotatedRoomAccess,
+  type RotatedRoomAccess,
+  readRotatedRoomAccess,
+  retireRotatedAccess,
+  rotatedPastEpochs,
+} from './rotated-rooms.ts';
+
+export type ApprovedRoomsNeeds = { readonly store: KeyValueStore; readonly clock: Clock; readonly lock: Lock };
+
+/** One person's place in a room whose owner lets each device in by hand. */
+export type ApprovedPlace = {
+  readonly participant: string;
+  /** Where the room's keys stood when this device was last in it. */
+  readonly epoch: KeptEpoch;
+};
+
+export const KEY_REPLACED =
+  'This room’s shared key has been replaced. Open the room from Chats or ask the host for the current invitation.';
+export const ASK_HOST_AGAIN = 'This room has a new key. Ask the host to approve this device again.';
+const MOVED_ON = 'The host’s room key changed while sending this approval.';
+
+/** The keys of rooms that had to leave their first one behind, since others had come to know it. */
+export function createApprovedRooms({ store, clock, lock }: ApprovedRoomsNeeds) {
+  /** Other windows of the program change the same records. */
+  const change = (roomId: string, work: () => void) => lock(`quendle.rotated-room.v1.${roomId}`, async () => work());
+
+  function keep(roomId: string, participant: string, access: RotatedRoomAccess): void {
+    keepRotatedRoomAccess(store, roomId, participant, access, nowSeconds(clock));
+  }
+
+  return {
+    /** Null when the owner has to let this person in. Throws on an invitation of somebody who is not the owner. */
+    accessOf(roomId: string, { inviter }: RoomInvitation, participant: string): RotatedRoomAccess | null {
+      checkRotatedRoomOwner(store, roomId, inviter);
+      const access = readRotatedRoomAccess(store, roomId, participant);
+      return access?.needsApproval ? null : access;
+    },
+    placeOf: (participant: string, access: RotatedRoomAccess): ApprovedPlace => ({
+      participant,
+      epoch: {
+        epoch: access.epoch,
+        secret: access.epochSecret,
+        past: rotatedPastEpochs(access, nowSeconds(clock)),
+        removed: access.removed ?? [],
+        members: access.members ?? [],
+      },
+    }),
+    /** The owner has let this device in. */
+    async admitted(
+      roomId: string,
+      participant: string,
+      { link, secret, epoch }: OwnerApprovedAdmission & { readonly link: string },
+    ): Promise<RotatedRoomAccess> {
+      await change(roomId, () => {
+        const before = readRotatedRoomAccess(store, roomId, participant);
+        const left =
+          before && before.epoch < epoch.epoch
+            ? [{ epoch: before.epoch, secret: before.epochSecret, leftAt: nowSeconds(clock) }]
+            : [];
+        keep(roomId, participant, {
+          ...{ link, roomSecret: secret, epoch: epoch.epoch, epochSecret: epoch.secret, rotatedAt: epoch.rotatedAt },
+          past: [...left, ...(before?.past ?? [])],
+        });
+      });
+      const access = readRotatedRoomAccess(store, roomId, participant);
+      if (!access) throw new Error(ASK_HOST_AGAIN);
+      return access;
+    },
+    /** The owner gives the room its first key that nobody else has. */
+    begin: (roomId: string, participant: string, access: RotatedRoomAccess) =>
+      change(roomId, () => {
+        if (hasRotatedRoom(store, roomId)) throw new Error(KEY_REPLACED);
+        keep(roomId, participant, access);
+      }),
+    /** The room has moved on, and took this device along. */
+    moved: (roomId: string, participant: string, { secret: epochSecret, ...kept }: KeptEpoch) =>
+      change(roomId, () => {
+        const access = readRotatedRoomAccess(store, roomId, participant);
+        if (access && kept.epoch >= access.epoch) keep(roomId, participant, { ...access, ...kept, epochSecret });
+      }),
+    /** It has moved on without this device. */
+    missed: (roomId: string, participant: string) =>
+      change(roomId, () => {
+        const access = readRotatedRoomAccess(store, roomId, participant);
+        if (access) keep(roomId, participant, { ...access, needsApproval: true });
+      }),
+    removed: (roomId: string, participant: string) =>
+      change(roomId, () => retireRotatedAccess(store, roomId, participant)),
+    /** What the owner hands to a device. Throws when the room is elsewhere than the record says. */
+    epochToGrant(roomId: string, participant: string, { inviter }: RoomInvitation, now: number): ApprovedEpoch {
+      const access = readRotatedRoomAccess(store, roomId, participant);
+      const isOwner = access?.ownerSk && publicKeyOf(access.ownerSk) === inviter;
+      if (!isOwner || access.needsApproval || access.epoch !== now) throw new Error(MOVED_ON);
+      return { epoch: access.epoch, secret: access.epochSecret, rotatedAt: access.rotatedAt };
+    },
+  };
+}
+
+export type ApprovedRooms = ReturnType<typeof createApprovedRooms>;

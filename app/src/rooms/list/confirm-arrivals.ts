@@ -1,0 +1,32 @@
+import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import {
+  areReceiptsOn,
+  createReceiptSender,
+  type ReceiptSender,
+  type ReceiptSenderNeeds,
+} from '../../conversation/delivery/receipt-sender.ts';
+
+export type ConfirmNeeds = Omit<ReceiptSenderNeeds, 'confirm' | 'isOn'> & {
+  /** Of this device. */
+  readonly settings: KeyValueStore;
+  /** In whole seconds. What the person has read was confirmed while the room was on screen. */
+  readonly readAt: number;
+};
+
+/** Tells people that their messages have reached this device, also while their room is not on screen. Gives the end. */
+export function confirmArrivals(chat: ConversationLog, { settings, readAt, ...needs }: ConfirmNeeds): () => void {
+  if (chat.readOnly) return () => {};
+  const { confirm } = chat.receipts;
+  let sender: ReceiptSender | null = null;
+  const stop = chat.onChange((messages) => {
+    // most rooms have nothing new, and each sender reads and writes a record
+    if (messages.every(({ sentAt }) => sentAt <= readAt)) return;
+    sender ??= createReceiptSender({ ...needs, confirm, isOn: () => areReceiptsOn(settings) });
+    sender.received(messages);
+  });
+  return () => {
+    stop();
+    sender?.close();
+  };
+}

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import type { SavedRoom } from '../../records/saved-room.ts';
+import { roomRows, totalUnread } from './room-list-model.ts';
+
+const secondsAt = (...date: [number, number, number, number]) => new Date(...date).getTime() / 1000;
+const room = (name: string, openedAt: number, more: Partial<SavedRoom> = {}): SavedRoom => ({
+  ...{ roomId: name, link: `link of ${name}`, openedAt, readAt: 0, readIds: [], name },
+  ...more,
+});
+const NOTHING_NEW = { shownLink: null, before: [], news: () => null };
+const newestFirst = (rooms: readonly SavedRoom[]) => rooms.toSorted((a, b) => b.openedAt - a.openedAt);
+
+test('a row says on which day the person was there', () => {
+  const now = new Date(2026, 2, 5, 0, 10);
+  const cases: [openedAt: number, note: string | null][] = [
+    [secondsAt(2026, 2, 5, 0), null],
+    [secondsAt(2026, 2, 4, 23), 'Yesterday'],
+    [secondsAt(2026, 2, 3, 23), 'Tue'],
+    [secondsAt(2026, 1, 27, 0), 'Fri'],
+    // a week ago, the weekday would be today's
+    [secondsAt(2026, 1, 26, 23), '26 Feb'],
+    [secondsAt(2025, 11, 31, 12), 'Dec 2025'],
+    // a clock that was set back
+    [secondsAt(2026, 2, 7, 12), null],
+  ];
+  const rows = roomRows(
+    cases.map(([openedAt], index) => room(`${index}`, openedAt)),
+    { ...NOTHING_NEW, now },
+  );
+  expect(rows.map(({ note }) => note)).toEqual(cases.map(([, note]) => note));
+  const [ended] = roomRows([room('plan', 1, { endedAt: 2, name: undefined })], { ...NOTHING_NEW, now });
+  expect(ended).toMatchObject({ title: 'Untitled room', note: 'Ended', ended: true });
+});
+
+test('rows stay where they are while a room is on screen; new ones come on top', () => {
+  const now = new Date();
+  const list = (rooms: readonly SavedRoom[], shown: string | null, before: ReturnType<typeof roomRows>) =>
+    roomRows(newestFirst(rooms), { ...NOTHING_NEW, shownLink: shown && `link of ${shown}`, now, before });
+  const names = (rows: ReturnType<typeof roomRows>) => rows.map(({ title, shown }) => (shown ? `(${title})` : title));
+
+  const first = list([room('a', 3), room('b', 2), room('c', 1)], null, []);
+  const opened = list([room('a', 3), room('b', 2), room('c', 4)], 'c', first);
+  expect(names(opened)).toEqual(['a', 'b', '(c)']);
+  const started = list([room('a', 3), room('b', 2), room('c', 4), room('new', 5)], 'new', opened);
+  expect(names(started)).toEqual(['(new)', 'a', 'b', 'c']);
+  expect(names(list([room('a', 3), room('b', 2), room('c', 4)], null, started))).toEqual(['c', 'a', 'b']);
+});
+
+test('a row says what is new in its room; nothing is new in one that has ended', () => {
+  const latest = { by: 'Ann', text: 'See you', sentAt: secondsAt(2026, 2, 4, 23) };
+  const news = { name: 'Choir', logo: null, unread: 3, here: 'Ann is here', latest };
+  const now = new Date(2026, 2, 5);
+  const rooms = [room('old name', 2), room('over', 1, { endedAt: 2 })];
+  const rows = roomRows(rooms, { ...NOTHING_NEW, now, news: () => news });
+  expect(rows).toMatchObject([
+    { title: 'Choir', unread: 3, here: 'Ann is here', latest, note: 'Yesterday' },
+    { title: 'Choir', unread: 0, here: null, latest: null, note: 'Ended' },
+  ]);
+  expect(totalUnread(rows)).toBe(3);
+});

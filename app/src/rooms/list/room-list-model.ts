@@ -1,0 +1,86 @@
+import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
+import { isSameDay } from '../../conversation/log/message-time.ts';
+import type { SavedRoom } from '../../records/saved-room.ts';
+import { roomTitle } from '../../records/saved-rooms.ts';
+import type { RoomNews } from './room-news.ts';
+
+export type RoomRow = {
+  readonly roomId: string;
+  readonly link: string;
+  readonly title: string;
+  readonly logo: StillImage | null;
+  /** Of the latest message or the person's last visit, unless that was today; or that the room has ended. */
+  readonly note: string | null;
+  readonly unread: number;
+  /** Who is there now, in words. */
+  readonly here: string | null;
+  readonly latest: RoomNews['latest'];
+  readonly ended: boolean;
+  /** It is the one on screen. */
+  readonly shown: boolean;
+};
+
+export type ListMoment = {
+  /** The link of the room on screen, or null. */
+  readonly shownLink: string | null;
+  readonly now: Date;
+  /** Null while nothing is known of the room but its record. */
+  news(room: SavedRoom): RoomNews | null;
+  /** The rows as they stand on screen. */
+  readonly before: readonly RoomRow[];
+};
+
+/** Takes the rooms newest first. */
+export function roomRows(rooms: readonly SavedRoom[], moment: ListMoment): readonly RoomRow[] {
+  const { shownLink, before } = moment;
+  const rows = rooms.map((room) => rowOf(room, moment));
+  // opening a room makes it the newest: it would run away from under the pointer
+  return shownLink === null ? rows : inPlaceOf(before, rows);
+}
+
+function rowOf(room: SavedRoom, { shownLink, now, news }: ListMoment): RoomRow {
+  const { name, logo, ...current } = news(room) ?? NOTHING_NEW;
+  const ended = room.endedAt !== undefined;
+  const { unread, here, latest } = ended ? NOTHING_NEW : current;
+  const lastAt = Math.max(room.openedAt, latest?.sentAt ?? 0);
+  return {
+    roomId: room.roomId,
+    link: room.link,
+    title: name ?? roomTitle(room),
+    logo,
+    note: ended ? 'Ended' : dayOf(new Date(lastAt * 1000), now),
+    ...{ unread, here, latest },
+    ended,
+    shown: room.link === shownLink,
+  };
+}
+
+const NOTHING_NEW: RoomNews = { name: null, logo: null, unread: 0, here: null, latest: null };
+
+/** The whole row in words. */
+export function readOut({ title, unread, here, latest, note }: RoomRow): string {
+  const parts = [title, unread > 0 && `${unread} unread`, here, latest && `${latest.by}: ${latest.text}`, note];
+  return parts.filter(Boolean).join(', ');
+}
+
+/** For the window's title and the program's icon. */
+export const totalUnread = (rows: readonly RoomRow[]): number => rows.reduce((total, { unread }) => total + unread, 0);
+
+/** Rows that were there keep their place below the new ones. */
+function inPlaceOf(before: readonly RoomRow[], rows: readonly RoomRow[]): readonly RoomRow[] {
+  const places = new Map(before.map(({ roomId }, place) => [roomId, place]));
+  const placeOf = ({ roomId }: RoomRow) => places.get(roomId) ?? -1;
+  return rows.toSorted((a, b) => placeOf(a) - placeOf(b));
+}
+
+const DAYS_OF_A_WEEK = 7;
+
+/** By the calendar, and without the engine's formats: loading them would take longer than all the rest of the list. */
+function dayOf(then: Date, now: Date): string | null {
+  const daysAgo = (days: number) => new Date(now.getFullYear(), now.getMonth(), now.getDate() - days);
+  if (then >= daysAgo(0)) return null;
+  if (isSameDay(then, daysAgo(1))) return 'Yesterday';
+  const [weekday = '', month = ''] = then.toDateString().split(' ');
+  if (then >= daysAgo(DAYS_OF_A_WEEK - 1)) return weekday;
+  return then.getFullYear() === now.getFullYear() ? `${then.getDate()} ${month}` : `${month} ${then.getFullYear()}`;
+}

@@ -1,0 +1,137 @@
+import { render } from 'preact';
+import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
+import type { Status } from '../../shell/status-line.ts';
+import { type RoomRow, readOut } from './room-list-model.ts';
+
+export type RoomListActions = {
+  open(row: RoomRow): void;
+  /** Looks for the account's rooms once more. */
+  retry(): void;
+};
+
+/** Gives what draws the list. Of all rows, Tab reaches one; the arrow keys lead to the others. */
+export function createRoomListView(element: HTMLElement, { open, retry }: RoomListActions) {
+  let rows: readonly RoomRow[] = [];
+  let sync: Status | null = null;
+  let focused: string | null = null;
+
+  function redraw(): void {
+    const tabStop = rows.find(({ roomId }) => roomId === focused) ?? rows.find(({ shown }) => shown) ?? rows[0];
+    const focus = (row: RoomRow) => {
+      focused = row.roomId;
+      redraw();
+    };
+    render(
+      <>
+        {rows.length === 0 ? (
+          <NoRooms isLooking={sync?.kind === 'progress'} />
+        ) : (
+          <ul id="roomList" onKeyDown={moveFocus}>
+            {rows.map((row) => (
+              <Row
+                key={row.roomId}
+                row={row}
+                tabStop={row === tabStop}
+                open={() => open(row)}
+                onFocus={() => focus(row)}
+              />
+            ))}
+          </ul>
+        )}
+        {sync?.kind === 'problem' && <SyncProblem text={sync.text} retry={retry} />}
+      </>,
+      element,
+    );
+  }
+
+  return (next: readonly RoomRow[], status: Status | null): void => {
+    rows = next;
+    sync = status;
+    redraw();
+  };
+}
+
+const MOST_SHOWN = 99;
+
+type RowProps = {
+  readonly row: RoomRow;
+  readonly tabStop: boolean;
+  readonly open: () => void;
+  readonly onFocus: () => void;
+};
+
+const Row = ({ row, tabStop, open, onFocus }: RowProps) => {
+  const { roomId, title, logo, note, unread, here, latest, ended, shown } = row;
+  return (
+    <li>
+      <button
+        class={`open-room${ended ? ' ended' : ''}${unread ? ' has-unread' : ''}`}
+        type="button"
+        tabIndex={tabStop ? 0 : -1}
+        aria-label={readOut(row)}
+        aria-current={shown || undefined}
+        onClick={open}
+        onFocus={onFocus}
+      >
+        <RoomAvatar roomId={roomId} title={title} logo={logo} />
+        <span class="room-name" dir="auto">
+          {title}
+        </span>
+        {unread > 0 && <span class="room-unread">{unread > MOST_SHOWN ? `${MOST_SHOWN}+` : unread}</span>}
+        {here && <span class="room-here" title={here} />}
+        {latest && (
+          <span class="room-latest">
+            <bdi>{latest.by}</bdi>: <bdi>{latest.text}</bdi>
+          </span>
+        )}
+        {note && <span class="room-note">{note}</span>}
+      </button>
+    </li>
+  );
+};
+
+const SyncProblem = ({ text, retry }: { readonly text: string; readonly retry: () => void }) => (
+  <div class="sync-problem">
+    <p role="status">{text}</p>
+    <button type="button" onClick={retry}>
+      Retry room sync
+    </button>
+  </div>
+);
+
+const NoRooms = ({ isLooking }: { readonly isLooking: boolean }) => (
+  <div class="list-empty">
+    <svg class="sprig" viewBox="0 0 48 64" aria-hidden="true">
+      <path d="M24 62V14" />
+      <path d="M24 14c-4-4-4-9 0-13c4 4 4 9 0 13z" />
+      <path d="M24 27c-3-6-8-8-14-7c2 6 7 9 14 7zM24 27c3-6 8-8 14-7c-2 6-7 9-14 7z" />
+      <path d="M24 41c-4-7-10-10-18-8c3 7 9 10 18 8zM24 41c4-7 10-10 18-8c-3 7-9 10-18 8z" />
+      <path d="M24 55c-4-7-11-10-20-8c3 7 10 11 20 8zM24 55c4-7 11-10 20-8c-3 7-10 11-20 8z" />
+    </svg>
+    <p>{isLooking ? 'Looking for your rooms…' : 'No rooms on this device yet'}</p>
+  </div>
+);
+
+function moveFocus(event: KeyboardEvent): void {
+  const list = event.currentTarget as HTMLElement;
+  const buttons = [...list.querySelectorAll<HTMLElement>('.open-room')];
+  const place = nextPlace(event.key, buttons.indexOf(event.target as HTMLElement), buttons.length - 1);
+  if (place === null) return;
+  event.preventDefault();
+  buttons[place]?.focus();
+}
+
+function nextPlace(key: string, place: number, last: number): number | null {
+  switch (key) {
+    case 'ArrowUp':
+      return Math.max(place - 1, 0);
+    case 'ArrowDown':
+      return Math.min(place + 1, last);
+    case 'Home':
+      return 0;
+    case 'End':
+      return last;
+    default:
+      return null;
+  }
+}

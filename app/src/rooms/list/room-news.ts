@@ -1,0 +1,62 @@
+import { buildConversation } from '../../../../lib/chat/conversation-view.ts';
+import { type ChatMessage, isPlainMessage } from '../../../../lib/chat/message.ts';
+import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
+import { everybodyIn } from '../../../../lib/session/people-view.ts';
+import { labelPeople } from '../../conversation/log/person-label.ts';
+import { replySnippet } from '../../conversation/text/message-words.ts';
+import type { ReadUpTo, RoomWatch } from './room-watch.ts';
+
+/** What the list says of a room beside its name. */
+export type RoomNews = {
+  /** Null while only its link names it. */
+  readonly name: string | null;
+  readonly logo: StillImage | null;
+  readonly unread: number;
+  /** Such as "Ann and Ben are here". Null when nobody else is. */
+  readonly here: string | null;
+  readonly latest: LatestMessage | null;
+};
+
+export type LatestMessage = { readonly by: string; readonly text: string; readonly sentAt: number };
+
+export type NewsSource = {
+  readonly watch: Pick<RoomWatch, 'name' | 'logo' | 'chat' | 'present' | 'unread'>;
+  /** Whose list it is. */
+  readonly participant: string;
+};
+
+export function newsOf({ watch, participant: reader }: NewsSource, read: ReadUpTo): RoomNews {
+  const messages = watch.chat?.messages() ?? [];
+  const present = watch.present();
+  const label = labelPeople(everybodyIn(present, messages));
+  const others = present.filter(({ participant }) => participant !== reader);
+  const latest = latestOf(messages);
+  const { people, agents } = watch.unread(read);
+  return {
+    name: watch.name,
+    logo: watch.logo ?? null,
+    unread: people + agents,
+    here: whoIsHere(others.map(({ participant }) => label(participant))),
+    latest: latest && {
+      by: latest.participant === reader ? 'You' : label(latest.participant),
+      text: replySnippet(latest),
+      sentAt: latest.sentAt,
+    },
+  };
+}
+
+const MOST_NAMES = 3;
+
+function whoIsHere(names: readonly string[]): string | null {
+  const rest = names.length - MOST_NAMES;
+  const named = rest > 0 ? [...names.slice(0, MOST_NAMES), `${rest} more`] : names;
+  const last = named.at(-1);
+  if (last === undefined) return null;
+  return named.length === 1 ? `${last} is here` : `${named.slice(0, -1).join(', ')} and ${last} are here`;
+}
+
+function latestOf(messages: readonly ChatMessage[]): ChatMessage | null {
+  const entries = [...buildConversation(messages).byKey.values()];
+  const latest = entries.findLast(({ original, retracted }) => !retracted && isPlainMessage(original));
+  return latest?.shown ?? null;
+}

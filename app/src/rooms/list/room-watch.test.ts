@@ -1,0 +1,227 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { NO_ARCHIVE } from '../../../../lib/chat/archive-port.ts';
+import { createConversationLog } from '../../../../lib/chat/conversation-log.ts';
+import { watchRoomName } from '../../../../lib/chat/room-name.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import type { Transport } from '../../../../lib/nostr/transport.ts';
+import { createDeviceCredential } from '../../../../lib/room/credentials/device-credential.ts';
+import { generateDeviceKeys, localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
+import { ROOM_EVENT_KINDS as KINDS } from '../../../../lib/room/kinds.ts';
+import { deriveEpoch } from '../../../../lib/room/room-keys.ts';
+import { sealRosterEntry } from '../../../../lib/room/wire/roster-event.ts';
+import { createPerson } from '../../../../lib/session/person-fixture.ts';
+import { authoritySk, createWorld, roomId, secret, type World } from '../../../../lib/session/session-fixture.ts';
+import type { KeptEpoch } from '../../../../lib/session/session-options.ts';
+import { countSubscriptions } from '../../../../testing/counted-subscriptions.ts';
+import { createRoomWatch, type RoomWatchNeeds } from './room-watch.ts';
+
+/** Ann keeps the room. Ben was there once, and his device keeps what it needs to watch it. */
+async function createRoom() {
+  const world = createWorld();
+  const deviceSk = generateDeviceKeys().secretKey;
+  const seals: Uint8Array[] = [];
+  const device = { deviceSk, sealSks: () => seals, credential: null as NostrEvent | null };
+  let epoch: KeptEpoch | undefined;
+  const ann = createPerson(world, 'Ann', { authoritySk });
+  const ben = createPerson(world, 'Ben', {
+    deviceSk,
+    async retainCredential(credential, sealSk) {
+      device.credential = credential;
+      seals.push(sealSk.slice());
+    },
+    onEpoch(kept) {
+      epoch = kept;
+    },
+  });
+  await ann.comes();
+  await ben.comes();
+  return { world, ann, ben, device, kept: () => epoch };
+}
+
+/** What is stored arrives all at once, the newest last. */
+function inOneGo(transport: Transport): Transport {
+  return {
+    ...transport,
+    subscribe(filters, onEvent, onStoredEnd) {
+      let stored: NostrEvent[] | null = [];
+      return transport.subscribe(
+        filters,
+        (event) => (stored ? void stored.unshift(event) : onEvent(event)),
+        () => {
+          for (const event of stored ?? []) onEvent(event);
+          stored = null;
+          onStoredEnd?.();
+        },
+      );
+    },
+  };
+}
+
+function openWatch({ relay, clock }: World, needs: Partial<RoomWatchNeeds> = {}) {
+  const told = {
+    ...{ onChange: vi.fn(), onName: vi.fn(), onLogo: vi.fn(), onEpoch: vi.fn() },
+    ...{ onUnreachable: vi.fn(), onClosed: vi.fn(), onRemoved: vi.fn() },
+  };
+  const watch = createRoomWatch({
+    ...{ secret, clock, archive: NO_ARCHIVE, transport: relay.connect(), device: null, kept: {}, ...told },
+    ...{ authority: localIdentity(authoritySk).pubkey, participant: 'b'.repeat(64), selfName: 'Ben', readAt: 0 },
+    ...needs,
+  });
+  onTestFinished(watch.close);
+  const texts = () => watch.chat?.messages().map(({ text }) => text);
+  const names = () => watch.present().map(({ name }) => name);
+  return { watch, told, texts, names };
+}
+
+test('a watch shows what is new in a room with one subscription, and says nothing there', async () => {
+  const { world, ann, ben, device } = await createRoom();
+  await ann.says('Read long ago');
+  await world.clock.pass(60_000);
+  await ann.says('Read');
+  const readAt = nowSeconds(world.clock) - 1;
+  await ben.goes();
+  await ann.says('New');
+  const { transport, count } = countSubscriptions(world.relay.connect());
+  const said = world.relay.events.length;
+  const { watch, told, texts, names } = openWatch(world, { transport, device, participant: ben.pubkey, readAt });
+  await world.clock.pass(0);
+  expect(texts()).toEqual(['Read', 'New']);
+  expect(watch.unread({ readAt, readIds: [] })).toEqual({ people: 1, agents: 0 });
+  expect([watch.name, watch.logo, world.relay.events.length]).toEqual([null, undefined, said]);
+
+  const before = told.onChange.mock.calls.length;
+  const { clock } = world;
+  await watchRoomName(ann.here(), { clock, random: () => 0, onChange() {} }).rename('Garden');
+  await clock.pass(30_000);
+  expect([watch.name, names(), count]).toEqual(['Garden', ['Ann'], { opened: 1, open: 1 }]);
+  expect(told.onName.mock.calls).toEqual([[expect.objectContaining({ name: 'Garden' })]]);
+  // the name and Ann; that she is still there is no news
+  expect(told.onChange.mock.calls.length - before).toBeLessThanOrEqual(3);
+
+  watch.close();
+  await ann.says('Unheard');
+  expect(count.open).toBe(0);
+});
+
+test('whoever was heard of within 100 seconds is there, once for all their devices, until they say goodbye', async () => {
+  const world = createWorld();
+  const { clock, relay } = world;
+  const { watch, names } = openWatch(world);
+  const createDevice = async (identity = localIdentity(generateDeviceKeys().secretKey)) => {
+    const { pubkey, secretKey } = generateDeviceKeys();
+    const now = nowSeconds(clock);
+    const credential = await createDeviceCredential({
+      ...{ identity, roomId, now, expiresAt: now + 3600, devicePubkey: pubkey },
+    });
+    const say = async (name: string, updatedAt: number, left?: true) => {
+      const entry = { participant: identity.pubkey, device: pubkey, credential, name, updatedAt, left };
+      const sealing = { epoch: deriveEpoch({ secret, epoch: 0 }), deviceSk: secretKey };
+      await relay.connect().publish(sealRosterEntry({ ...entry, tracks: [], claims: new Map() }, sealing));
+      await clock.pass(0);
+    };
+    return { identity, say };
+  };
+  await clock.pass(0);
+  const now = nowSeconds(clock);
+  const [first, late] = [await createDevice(), await createDevice()];
+  await late.say('Late', now - 101);
+  await first.say('Ann', now - 100);
+  expect(names()).toEqual(['Ann']);
+  const second = await createDevice(first.identity);
+  await second.say('Ann Lee', now);
+  expect(watch.present()).toMatchObject([{ name: 'Ann Lee', devices: { length: 2 } }]);
+
+  await first.say('Ann', now + 5, true);
+  await second.say('Ann', now + 5, true);
+  await first.say('Ann', now + 4);
+  expect(names()).toEqual([]);
+  await first.say('Ann', now + 6);
+  expect(names()).toEqual(['Ann']);
+
+  await clock.pass(100_000);
+  watch.sweep();
+  expect(names()).toEqual(['Ann']);
+  await clock.pass(1000);
+  watch.sweep();
+  expect(names()).toEqual([]);
+});
+
+test('a watch follows the room to its newest key, in whichever order relays tell of the keys', async () => {
+  const { world, ann, ben, device, kept } = await createRoom();
+  await ann.here().rekey({ scheduled: true });
+  await world.clock.pass(1000);
+  await ben.goes();
+  for (const epoch of [2, 3]) {
+    await ann.here().rekey({ scheduled: true });
+    await ann.says(`In ${epoch}`);
+  }
+  const { transport, count } = countSubscriptions(world.relay.connect());
+  expect(kept()?.epoch).toBe(1);
+  const needs = { transport: inOneGo(transport), device, epoch: kept(), participant: ben.pubkey };
+  const { told, texts, names } = openWatch(world, needs);
+  await world.clock.pass(30_000);
+  expect([texts(), names(), count]).toEqual([['In 2', 'In 3'], ['Ann'], { opened: 2, open: 1 }]);
+  expect(told.onEpoch.mock.calls).toEqual([[expect.objectContaining({ epoch: 3 })]]);
+  expect(told.onUnreachable).not.toHaveBeenCalled();
+
+  await ann.here().rekey({ closed: true });
+  await world.clock.pass(1000);
+  expect(told.onClosed.mock.calls).toEqual([[expect.objectContaining({ epoch: 4 })]]);
+});
+
+test('a key that is not for this device leaves the watch where it was, and nobody is asked', async () => {
+  const { world, ann, ben, device } = await createRoom();
+  await ann.says('Hello');
+  await ben.goes();
+  const stranger = { ...device, deviceSk: generateDeviceKeys().secretKey, sealSks: () => [] };
+  const { told, texts } = openWatch(world, { device: stranger, participant: ben.pubkey });
+  await ann.here().rekey({ scheduled: true });
+  await ann.says('Only for others');
+  const said = world.relay.events.filter(({ kind }) => kind !== KINDS.ROSTER).length;
+  await world.clock.pass(30_000);
+  expect([told.onUnreachable.mock.calls.length, texts()]).toEqual([1, ['Hello']]);
+  expect(world.relay.events.filter(({ kind }) => kind !== KINDS.ROSTER)).toHaveLength(said);
+});
+
+test('whoever was removed has no say in the name of the room, also where both are heard of at once', async () => {
+  const { world, ann, ben, device } = await createRoom();
+  const { clock, relay } = world;
+  const cat = { deviceSk: generateDeviceKeys().secretKey, identity: localIdentity(generateDeviceKeys().secretKey) };
+  await ann.here().rekey({ removed: [cat.identity.pubkey] });
+  await clock.pass(600_000);
+  await ben.goes();
+  const terms = { roomId, now: nowSeconds(clock), expiresAt: nowSeconds(clock) + 3600 };
+  const devicePubkey = localIdentity(cat.deviceSk).pubkey;
+  const credential = await createDeviceCredential({ ...terms, identity: cat.identity, devicePubkey });
+  const old = createConversationLog({
+    ...{ transport: relay.connect(), clock, roomId, epoch: deriveEpoch({ secret, epoch: 0 }), channel: 'control' },
+    writer: { credential, deviceSk: cat.deviceSk },
+  });
+  const room = { epoch: 0, leftAt: () => null, channel: () => old, isRemoved: () => false };
+  await watchRoomName(room, { clock, random: () => 0, onChange() {} }).rename('Cat was here');
+  old.close();
+
+  const transport = inOneGo(relay.connect());
+  const { watch, told } = openWatch(world, { transport, device, participant: ben.pubkey });
+  await clock.pass(30_000);
+  expect(told.onEpoch).toHaveBeenCalledWith(expect.objectContaining({ epoch: 1, removed: [cat.identity.pubkey] }));
+  expect([watch.name, told.onName.mock.calls]).toEqual([null, []]);
+});
+
+test('a watch confirms what has arrived, under the pass that the device has for the room', async () => {
+  const { world, ann, ben, device } = await createRoom();
+  await ben.goes();
+  const { watch } = openWatch(world, { device, participant: ben.pubkey });
+  const blind = openWatch(world, { device: { ...device, credential: null }, participant: ben.pubkey });
+  await world.clock.pass(1000);
+  const heard = vi.fn();
+  ann.here().chat.receipts.follow(0, heard);
+  await ann.says('Hello');
+  const [hello] = watch.chat?.messages() ?? [];
+  const now = nowSeconds(world.clock);
+  await watch.chat?.receipts.confirm([hello?.id ?? ''], now, 0);
+  await world.clock.pass(0);
+  expect(heard).toHaveBeenCalledWith(expect.objectContaining({ participant: ben.pubkey }));
+  await expect(blind.watch.chat?.receipts.confirm(['a'], now, 0)).rejects.toThrow('takes no receipts');
+});

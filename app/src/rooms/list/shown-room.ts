@@ -1,0 +1,47 @@
+import { watchRoomLogo } from '../../../../lib/chat/room-logo.ts';
+import type { Clock } from '../../../../lib/flow/clock.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { JoinedRoom, RoomContext } from '../../open/room-context.ts';
+import { keepRoomLogo, keptRoomLogo } from '../../records/room-looks.ts';
+import type { NewsSource } from './room-news.ts';
+import { createUnreadCount } from './unread.ts';
+
+export type ShownRoomNeeds = {
+  /** Of whoever is in the room. */
+  readonly store: KeyValueStore;
+  readonly clock: Clock;
+  readonly random: () => number;
+  readonly name: string | null;
+  changed(): void;
+};
+
+/** The room on screen as the list sees it. Who is in a room needs no watch over it. */
+export function newsOfShownRoom(
+  room: RoomContext,
+  { session }: JoinedRoom,
+  { store, clock, random, name, changed }: ShownRoomNeeds,
+): NewsSource {
+  const { roomId, participant, chat } = session;
+  const countUnread = createUnreadCount({ participant, name }, room.access?.policy ?? undefined);
+  const logo = watchRoomLogo(session, {
+    ...{ clock, random, kept: keptRoomLogo(store, roomId) },
+    onChange(change) {
+      keepRoomLogo(store, roomId, change);
+      changed();
+    },
+  });
+  for (const end of [logo.close, chat.onChange(changed), session.onChange(changed)]) room.onClose(end);
+  return {
+    participant,
+    watch: {
+      // the room's record has it, and is read anew with each change
+      name: null,
+      get logo() {
+        return logo.current()?.image;
+      },
+      chat,
+      present: session.participants,
+      unread: (read) => countUnread(chat.messages(), session.participants(), read),
+    },
+  };
+}

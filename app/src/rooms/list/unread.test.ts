@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import type { ChatMessage } from '../../../../lib/chat/message.ts';
+import { createUnreadCount } from './unread.ts';
+
+const T = 1_767_225_600;
+const [me, ben, agent] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
+const say = (id: string, sentAt: number, more: Partial<ChatMessage> = {}) =>
+  ({ id, sentAt, participant: ben, device: ben, text: id, ...more }) as ChatMessage;
+const here = [{ participant: agent, name: 'Scribe', agent: true }];
+const count = (messages: readonly ChatMessage[], readIds: readonly string[], members?: readonly string[]) =>
+  createUnreadCount({ participant: me, name: 'Ann' }, members && { tier: 'open', members })(messages, here, {
+    ...{ readAt: T, readIds },
+  });
+
+test('what others said after the read mark is unread, and of programs only what they say to the reader', () => {
+  const messages = [
+    say('before', T - 1),
+    say('seen', T),
+    say('same second', T),
+    say('after', T + 1),
+    say('taken back', T + 1),
+    say('take back', T + 2, { retracts: 'taken back' }),
+    say('own', T + 1, { participant: me }),
+  ];
+  const notes = (text: string) => [...messages, say('notes', T + 2, { participant: agent, text })];
+  expect(count(notes('Noted'), ['seen'])).toEqual({ people: 2, agents: 0 });
+  expect(count(notes('Noted, Ann'), ['seen'])).toEqual({ people: 2, agents: 1 });
+  expect(count(notes('Noted'), ['seen'], [agent, me])).toEqual({ people: 2, agents: 1 });
+  // a mark without ids covers its whole second
+  expect(count(messages, [])).toEqual({ people: 1, agents: 0 });
+});
+
+test('a correction of what was read makes nothing unread', () => {
+  const correction = say('correction', T + 5, { replaces: 'read long ago' });
+  expect(count([correction], ['seen'])).toEqual({ people: 0, agents: 0 });
+});

@@ -1,0 +1,88 @@
+import { expect, test, vi } from 'vitest';
+import { NO_ARCHIVE } from '../../../../lib/chat/archive-port.ts';
+import { watchRoomName } from '../../../../lib/chat/room-name.ts';
+import { randomBytes } from '../../../../lib/crypto/bytes.ts';
+import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import { roomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
+import { ROOM_EVENT_KINDS } from '../../../../lib/room/kinds.ts';
+import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
+import { createPerson } from '../../../../lib/session/person-fixture.ts';
+import { authoritySk, createWorld, roomId, secret } from '../../../../lib/session/session-fixture.ts';
+import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { keepOwnCredential, roomDeviceKey } from '../../records/device-records.ts';
+import { readRoomEpochRecord } from '../../records/epoch-records.ts';
+import { keepAdmission } from '../../records/kept-admissions.ts';
+import { loadSavedRoom } from '../../records/saved-room.ts';
+import { markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
+import type { PoolView } from '../../relays/pool-view.ts';
+import { watchSavedRoom } from './watch-saved-room.ts';
+
+/** Ann keeps the room, and Ben was in it once. */
+async function setUp() {
+  const world = createWorld();
+  const { clock, relay } = world;
+  const store = createMemoryStore();
+  const now = nowSeconds(clock);
+  const invitation = roomInvitation(randomBytes(32), publicKeyOf(authoritySk), true);
+  const link = encodeRoomLink('https://rooms.example/j/', { invitation, relays: ['wss://a.example'], iceUrls: [] });
+  rememberRoom(store, { roomId, link, openedAt: now });
+
+  const deviceSk = roomDeviceKey(store, roomId, now);
+  const retainCredential = async (credential: NostrEvent, sealSk: Uint8Array) =>
+    keepOwnCredential(store, roomId, credential, sealSk);
+  const ann = createPerson(world, 'Ann', { authoritySk });
+  const ben = createPerson(world, 'Ben', { deviceSk, retainCredential });
+  await ann.comes();
+  await ben.comes();
+  await ben.goes();
+  markRoomJoined(store, roomId, now, ben.pubkey);
+
+  const pool = vi.fn(() => relay.connect() as PoolView);
+  const ended = vi.fn();
+  const saved = () => loadSavedRoom(store, roomId);
+  const watch = () => {
+    const room = saved();
+    if (!room) throw new Error('The room is not saved');
+    return watchSavedRoom(room, {
+      ...{ store, settings: store, clock, random: () => 0, relays: { pool } },
+      archives: { of: () => NO_ARCHIVE, forgetEpochs: async () => {}, forgetRoom: async () => {} },
+      lock: async (_name, work) => work(),
+      ...{ participant: () => '', name: null, changed() {}, ended },
+    });
+  };
+  const open = () => keepAdmission(store, deriveInvitationId(invitation), { roomSecret: secret }, now);
+  return { ...world, store, ann, pool, ended, saved, watch, open };
+}
+
+test('what a watch learns is there on the next visit, and people hear that their messages arrived', async () => {
+  const { clock, relay, store, ann, ended, saved, watch, open } = await setUp();
+  open();
+  const deviceRecord = store.get(`quendle.device.${roomId}`);
+  await clock.pass(1000);
+  const watched = watch();
+  await ann.says('Hello');
+  await watchRoomName(ann.here(), { clock, random: () => 0, onChange() {} }).rename('Choir');
+  await ann.here().rekey({ scheduled: true });
+  await ann.says('Under another key');
+  await clock.pass(60_000);
+
+  expect(watched?.watch.unread({ readAt: 0, readIds: [] })).toEqual({ people: 2, agents: 0 });
+  expect([saved()?.name, readRoomEpochRecord(store, roomId)?.epoch]).toEqual(['Choir', 1]);
+  expect(relay.events.filter(({ kind }) => kind === ROOM_EVENT_KINDS.DELIVERY_RECEIPT)).not.toEqual([]);
+  // only being in the room makes the device's key last longer
+  expect(store.get(`quendle.device.${roomId}`)).toBe(deviceRecord);
+
+  await ann.here().rekey({ closed: true });
+  await clock.pass(1000);
+  expect(ended).toHaveBeenCalledOnce();
+  expect(saved()?.endedAt).toBeGreaterThan(0);
+  watched?.close();
+});
+
+test('a room to which somebody would have to open the door is left alone', async () => {
+  const { pool, watch } = await setUp();
+  expect([watch(), pool.mock.calls]).toEqual([null, []]);
+});

@@ -1,0 +1,107 @@
+import { wipe } from '../../../../lib/crypto/bytes.ts';
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
+import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
+import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { Lock } from '../../../../lib/storage/sealed-record-store.ts';
+import type { RoomArchives } from '../../archive/archive-streams.ts';
+import { createKeptKeys } from '../../joining/enter/kept-keys.ts';
+import { createKnownAdmissions } from '../../joining/link/known-admission.ts';
+import { createApprovedRooms } from '../../records/approved-rooms.ts';
+import { keptDeviceKey, ownCredential, ownSealKeys, pairedCredential } from '../../records/device-records.ts';
+import { keepRoomLogo, keepRoomName, keptRoomLogo, keptRoomName } from '../../records/room-looks.ts';
+import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
+import type { SavedRoom } from '../../records/saved-room.ts';
+import type { RelayConnections } from '../../relays/relay-connections.ts';
+import { confirmArrivals } from './confirm-arrivals.ts';
+import { createRoomWatch, type RoomWatch, type WatchingDevice } from './room-watch.ts';
+
+export type SavedRoomWatchNeeds = {
+  /** Of whoever acts here. */
+  readonly store: KeyValueStore;
+  /** Of this device. */
+  readonly settings: KeyValueStore;
+  readonly clock: Clock;
+  readonly random: () => number;
+  readonly lock: Lock;
+  readonly relays: Pick<RelayConnections, 'pool'>;
+  readonly archives: RoomArchives;
+  /** As whom the person goes into rooms that are new to them. */
+  participant(): string;
+  readonly name: string | null;
+  /** There is other news. */
+  changed(): void;
+  /** The room is over, and saved as such. */
+  ended(): void;
+};
+
+export type SavedRoomWatch = { readonly watch: RoomWatch; readonly participant: string; close(): void };
+
+/**
+ * Looks into a saved room, and keeps what it learns for the next visit. Null when somebody would have to be asked for the way
+ * in.
+ */
+export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): SavedRoomWatch | null {
+  const { store, clock, archives } = needs;
+  const { roomId, joinedAs: participant = needs.participant(), readAt } = saved;
+  const approved = createApprovedRooms({ store, clock, lock: needs.lock });
+  const { invitation, secret, policy, relays } = parseRoomLink(saved.link);
+  const known = createKnownAdmissions({ store, clock, approved, participant: () => participant });
+  const admission = invitation ? known(invitation) : { roomSecret: secret };
+  if (!admission || (!admission.approved && hasRotatedRoom(store, roomId))) return null;
+
+  const { roomSecret, approved: place } = admission;
+  const keys = createKeptKeys({ store, clock, approved, archives }, roomId, place);
+  const device = deviceIn(needs, roomId, participant);
+  const transport = needs.relays.pool(`room:${roomId}`, cleanRelayUrls(relays));
+  const watch = createRoomWatch({
+    ...{ secret: roomSecret, transport, clock, device, participant, readAt },
+    policy: policy ?? undefined,
+    authority: invitation ? invitationAuthority(invitation) : undefined,
+    endsAt: saved.endsAt,
+    epoch: keys.epoch,
+    archive: archives.of(roomId),
+    selfName: needs.name,
+    kept: { name: keptRoomName(store, roomId), logo: keptRoomLogo(store, roomId) },
+    onChange: needs.changed,
+    onName: (name) => keepRoomName(store, roomId, name),
+    onLogo: (logo) => keepRoomLogo(store, roomId, logo),
+    onEpoch: (kept) => orWarn(keys.moved(kept)),
+    // whoever opens the room hears of it, and asks for the key
+    onUnreachable() {},
+    onRemoved: () => orWarn(keys.removed()),
+    onClosed(exit) {
+      orWarn(keys.closed(exit));
+      needs.ended();
+    },
+  });
+  const stopConfirming = watch.chat && confirmArrivals(watch.chat, { ...needs, roomId, participant, readAt });
+  return {
+    watch,
+    participant,
+    close() {
+      stopConfirming?.();
+      watch.close();
+      transport.close();
+      for (const key of [roomSecret, admission.inviterSk, admission.delegate?.delegateSk, device?.deviceSk]) wipe(key);
+    },
+  };
+}
+
+/** Null when the person has not been in the room for long, or never. */
+function deviceIn({ store, clock }: SavedRoomWatchNeeds, roomId: string, participant: string): WatchingDevice | null {
+  const now = nowSeconds(clock);
+  const deviceSk = keptDeviceKey(store, roomId, now);
+  const passes = [pairedCredential(store, roomId, now), ownCredential(store, roomId, now)];
+  return (
+    deviceSk && {
+      deviceSk,
+      sealSks: () => ownSealKeys(store, roomId),
+      credential: passes.find((pass) => pass?.pubkey === participant) ?? null,
+    }
+  );
+}
+
+const orWarn = (keeping: Promise<void>): void =>
+  void keeping.catch((error) => console.warn('What became of a room’s key could not be kept:', error));

@@ -1,0 +1,55 @@
+import type { Clock } from '../../../../lib/flow/clock.ts';
+import type { Transport } from '../../../../lib/nostr/transport.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { Account } from '../../account/account-context.ts';
+import type { AccountNetwork } from '../../account/network/account-network.ts';
+import type { Status } from '../../shell/status-line.ts';
+import type { AccountRooms } from './account-rooms.ts';
+import type { ReadPositions } from './read-position-record.ts';
+import { createReadPositionSync, type ReadPositionSync } from './read-positions.ts';
+import { createRoomBookmarks, type RoomBookmarks } from './room-bookmarks.ts';
+
+/** What follows a signed-in account from device to device. It ends with the sign-in, and when the account's network changes. */
+export type AccountRoomSync = {
+  readonly bookmarks: RoomBookmarks;
+  /** Null when nothing may be sent, or the signer cannot encrypt. */
+  readonly reads: ReadPositionSync | null;
+  close(): void;
+};
+
+export type AccountRoomSyncNeeds = {
+  readonly account: Account;
+  readonly network: Pick<AccountNetwork, 'nostr'>;
+  readonly store: KeyValueStore;
+  readonly clock: Clock;
+  readonly rooms: AccountRooms;
+  /** The account's own relays. */
+  openPool(): Transport;
+  changed(): void;
+  say(status: Status): void;
+  /** The person has read further on another device. */
+  onRead(roomId: string, positions: ReadPositions): void;
+};
+
+export function startAccountRoomSync(needs: AccountRoomSyncNeeds): AccountRoomSync {
+  const { account, network, store, clock, rooms, changed, say, onRead } = needs;
+  const { signer } = account;
+  const { nip44 } = signer;
+  const transport = network.nostr ? needs.openPool() : null;
+  const bookmarks = createRoomBookmarks({ store, signer, transport, clock, rooms, changed, say });
+  const encrypting = nip44 && { pubkey: signer.pubkey, nip44, signEvent: signer.signEvent.bind(signer) };
+  const reads =
+    transport && encrypting
+      ? createReadPositionSync({ signer: encrypting, transport, clock, onRemoteAhead: onRead })
+      : null;
+  bookmarks.start();
+  return {
+    bookmarks,
+    reads,
+    close() {
+      bookmarks.close();
+      reads?.close();
+      transport?.close();
+    },
+  };
+}

@@ -1,0 +1,128 @@
+import { isRecord } from '../../../../lib/check.ts';
+import { fromHex } from '../../../../lib/crypto/bytes.ts';
+import { isHexKey, type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
+import { parseJson } from '../../../../lib/parse-json.ts';
+import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
+import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
+import { deriveRoom } from '../../../../lib/room/room-keys.ts';
+import { isFiniteNumber, isPositiveInteger } from '../../records/records.ts';
+import type { SavedRoom } from '../../records/saved-room.ts';
+
+/** A room as it follows its person from device to device: sealed to their own key, on the relays of their account. */
+export type BookmarkValue = {
+  readonly roomId: string;
+  /** When it was changed, in milliseconds. The event says the same in whole seconds. */
+  readonly at: number;
+  /** Null once the person has forgotten the room, which then goes from all their devices. */
+  readonly room: BookmarkedRoom | null;
+  /** The room's secret, for a link that does not carry it. */
+  readonly secret: string | null;
+  readonly owner: RoomOwner | null;
+};
+
+export type BookmarkedRoom = Pick<
+  SavedRoom,
+  'link' | 'openedAt' | 'name' | 'chatLabel' | 'endsAt' | 'destruct' | 'startsAt'
+>;
+
+/** Of a room on somebody's home node. This version has none, but keeps what others wrote. */
+export type RoomOwner = {
+  readonly key: string;
+  readonly members: readonly string[];
+  readonly removed: readonly string[];
+};
+
+export const BOOKMARK_KIND = 30078;
+export const BOOKMARK_LABEL = 'quendle.rooms.v1';
+export const MAX_BOOKMARK_LENGTH = 60_000;
+
+const MAX_PEOPLE = 256;
+/** Clocks differ. What lies further ahead would win over every change of the next time. */
+const MAX_AHEAD_SECONDS = 60;
+const PLACE = /^quendle\.rooms\.v1\.[0-9a-f-]{36}$/;
+
+/** The value of a new `d` tag. A room keeps it for good, and it says nothing about the room. */
+export const newBookmarkPlace = (): string => `${BOOKMARK_LABEL}.${crypto.randomUUID()}`;
+
+export const bookmarkTags = (place: string): readonly (readonly string[])[] => [
+  ['d', place],
+  ['l', BOOKMARK_LABEL],
+];
+
+/** The place of an event that may hold a bookmark of the person, or null. */
+export function bookmarkPlace(event: NostrEvent, pubkey: string): string | null {
+  if (event.kind !== BOOKMARK_KIND || event.pubkey !== pubkey || tagValue(event, 'l') !== BOOKMARK_LABEL) return null;
+  const place = tagValue(event, 'd') ?? '';
+  return PLACE.test(place) && event.content.length <= MAX_BOOKMARK_LENGTH ? place : null;
+}
+
+export const secondOf = ({ at }: Pick<BookmarkValue, 'at'>): number => Math.floor(at / 1000);
+
+/** The value as JSON has it, for `readBookmark`. */
+export function writeBookmark({ roomId, at, room, secret, owner }: BookmarkValue): object {
+  if (!room) return { roomId, at };
+  return {
+    roomId,
+    at,
+    // how far the room was read travels by itself
+    room: { roomId, ...room, readAt: 0 },
+    admission: secret === null ? undefined : { secret },
+    owner: owner ?? undefined,
+  };
+}
+
+/** `createdAt` is that of the event, `now` the time here, both in whole seconds. */
+export function readBookmarkText(text: string, createdAt: number, now: number): BookmarkValue | null {
+  const value = readBookmark(parseJson(text));
+  return value && secondOf(value) === createdAt && createdAt <= now + MAX_AHEAD_SECONDS ? value : null;
+}
+
+export function readBookmark(value: unknown): BookmarkValue | null {
+  if (!isRecord(value) || !isHexKey(value.roomId) || !isPositiveInteger(value.at)) return null;
+  const { roomId, at } = value;
+  if (value.room === undefined) return { roomId, at, room: null, secret: null, owner: null };
+  const room = readRoom(value.room, roomId);
+  return room && { roomId, at, room, secret: readSecret(value.admission, roomId), owner: readOwner(value.owner) };
+}
+
+/** Only what a device has to say to the others: not what was read or joined there. */
+export function bookmarkedRoom(room: SavedRoom): BookmarkedRoom {
+  const { link, openedAt, name, chatLabel, endsAt, destruct, startsAt } = room;
+  return { link, openedAt, name, chatLabel, endsAt, destruct, startsAt };
+}
+
+function readRoom(value: unknown, roomId: string): BookmarkedRoom | null {
+  if (!isRecord(value) || value.roomId !== roomId || !isFiniteNumber(value.openedAt)) return null;
+  if (typeof value.link !== 'string' || !canBeKept(value.link)) return null;
+  return {
+    link: value.link,
+    openedAt: value.openedAt,
+    name: sanitiseDisplayName(value.name) ?? undefined,
+    chatLabel: sanitiseDisplayName(value.chatLabel) ?? undefined,
+    endsAt: isPositiveInteger(value.endsAt) ? value.endsAt : undefined,
+    destruct: value.destruct === true || undefined,
+    startsAt: isFiniteNumber(value.startsAt) ? value.startsAt : undefined,
+  };
+}
+
+function canBeKept(link: string): boolean {
+  try {
+    return parseRoomLink(link).pairingCode === null;
+  } catch {
+    return false;
+  }
+}
+
+function readSecret(admission: unknown, roomId: string): string | null {
+  if (!isRecord(admission) || !isHexKey(admission.secret)) return null;
+  return deriveRoom(fromHex(admission.secret)).roomId === roomId ? admission.secret : null;
+}
+
+function readOwner(value: unknown): RoomOwner | null {
+  if (!isRecord(value) || !isHexKey(value.key)) return null;
+  const { key, members, removed } = value;
+  return isPeople(members) && isPeople(removed) ? { key, members, removed } : null;
+}
+
+const isPeople = (value: unknown): value is readonly string[] =>
+  Array.isArray(value) && value.length <= MAX_PEOPLE && value.every(isHexKey);

@@ -1,0 +1,92 @@
+import { isRecord } from '../../../../lib/check.ts';
+import { type NostrEvent, readEvent, tagValue } from '../../../../lib/nostr/event.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import { readAllRecords, writeRecord } from '../../records/records.ts';
+import { type BookmarkValue, newBookmarkPlace, readBookmark, secondOf, writeBookmark } from './bookmark-record.ts';
+
+/** The newest version that relays are known to have had. */
+export type KnownBookmark = { readonly value: BookmarkValue; readonly event: NostrEvent };
+
+/** A change that no relay has taken yet. */
+export type QueuedBookmark = {
+  readonly value: BookmarkValue;
+  readonly place: string;
+  /** Once it is signed: a repetition sends the same event. */
+  readonly event: NostrEvent | null;
+};
+
+export type ShelvedBookmark = { readonly known: KnownBookmark | null; readonly queued: QueuedBookmark | null };
+
+const NOTHING: ShelvedBookmark = { known: null, queued: null };
+
+/** What this device knows of an account's bookmarks, and what it still has to tell. It knows no network. */
+export class BookmarkShelf {
+  readonly #store: KeyValueStore;
+  readonly #prefix: string;
+  readonly #bookmarks: Map<string, ShelvedBookmark>;
+
+  constructor(store: KeyValueStore, pubkey: string) {
+    this.#store = store;
+    this.#prefix = `quendle.bookmarks.${pubkey}.`;
+    const kept = readAllRecords(store, this.#prefix, readShelved);
+    this.#bookmarks = new Map(kept.flatMap(({ id, value }) => (value ? [[id, value]] : [])));
+  }
+
+  of(roomId: string): ShelvedBookmark {
+    return this.#bookmarks.get(roomId) ?? NOTHING;
+  }
+
+  /** What holds for the room: a change from here, or what the relays have. */
+  value(roomId: string): BookmarkValue | null {
+    const { known, queued } = this.of(roomId);
+    return (queued ?? known)?.value ?? null;
+  }
+
+  all(): readonly ShelvedBookmark[] {
+    return [...this.#bookmarks.values()];
+  }
+
+  nextQueued(): QueuedBookmark | null {
+    return this.all().find(({ queued }) => queued)?.queued ?? null;
+  }
+
+  /** How many rooms the account has. */
+  get rooms(): number {
+    return [...this.#bookmarks.keys()].filter((roomId) => this.value(roomId)?.room).length;
+  }
+
+  /** Puts the change after everything that is known of the room, also when the clock was set back. */
+  queue(value: Omit<BookmarkValue, 'at'>, nowMs: number): QueuedBookmark {
+    const { known, queued } = this.of(value.roomId);
+    const latest = Math.max(...[known, queued].map((each) => (each ? secondOf(each.value) : 0)));
+    const place = (known && tagValue(known.event, 'd')) ?? queued?.place ?? newBookmarkPlace();
+    const next = { value: { ...value, at: Math.max(nowMs, (latest + 1) * 1000) }, place, event: null };
+    this.put(value.roomId, { queued: next });
+    return next;
+  }
+
+  put(roomId: string, change: Partial<ShelvedBookmark>): void {
+    const next = { ...this.of(roomId), ...change };
+    this.#bookmarks.set(roomId, next);
+    const [known, queued] = [next.known, next.queued].map(
+      (kept) => kept && { ...kept, value: writeBookmark(kept.value) },
+    );
+    writeRecord(this.#store, this.#prefix + roomId, { known, queued });
+  }
+}
+
+function readShelved(value: unknown): ShelvedBookmark | null {
+  if (!isRecord(value)) return null;
+  const known = readKept(value.known);
+  const queued = readKept(value.queued);
+  return {
+    known: known?.event ? { value: known.value, event: known.event } : null,
+    queued: queued && typeof queued.place === 'string' ? { ...queued, place: queued.place } : null,
+  };
+}
+
+function readKept(kept: unknown) {
+  if (!isRecord(kept)) return null;
+  const value = readBookmark(kept.value);
+  return value && { value, event: readEvent(kept.event), place: kept.place };
+}

@@ -1,0 +1,84 @@
+import { expect, test, vi } from 'vitest';
+import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
+import { deriveRoom } from '../../../../lib/room/room-keys.ts';
+import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { createLocalSignerFromNsec } from '../../../../obrin-login/src/local-signer.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import { type Account, createAccountContext } from '../../account/account-context.ts';
+import { createAccountNetwork } from '../../account/network/account-network.ts';
+import type { RoomArchives } from '../../archive/archive-streams.ts';
+import { createRoomContext, type JoinedRoom, type RoomAccess } from '../../open/room-context.ts';
+import { loadSavedRoom } from '../../records/saved-room.ts';
+import { markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
+import { followAccount } from './follow-account.ts';
+
+const signer = createLocalSignerFromNsec('3'.padStart(64, '0'));
+const secret = new Uint8Array(32).fill(7);
+const { roomId } = deriveRoom(secret);
+const link = encodeRoomLink('https://example.org/j/', { relays: [], iceUrls: [], secret });
+const clock = createFakeClock();
+const relay = createMemoryRelay();
+
+/** A device on which the person has joined the room. */
+async function device() {
+  const store = createMemoryStore();
+  rememberRoom(store, { roomId, link, openedAt: 1 });
+  markRoomJoined(store, roomId, 1, signer.pubkey);
+  const account = createAccountContext({ read: () => null, write() {} });
+  const changed = vi.fn();
+  const transport = relay.connect();
+  const rooms = followAccount({
+    ...{ account, store, clock, changed },
+    network: createAccountNetwork({ store, load: fetch }),
+    records: () => store,
+    archives: {} as RoomArchives,
+    openPool: () => transport,
+  });
+  await account.replace({ pubkey: signer.pubkey, method: 'nsec', signer } as Account);
+  return {
+    ...{ rooms, changed, transport },
+    readAt: () => loadSavedRoom(store, roomId)?.readAt,
+    open() {
+      const room = createRoomContext(link, 'Choir');
+      room.load({ roomId, secret: secret.slice(), endsAt: null } as RoomAccess);
+      room.enter({ session: { participant: signer.pubkey } } as JoinedRoom);
+      rooms.entered(room);
+      return room;
+    },
+  };
+}
+
+test('what was read on another device is read here, and the list of rooms hears of it', async () => {
+  const [phone, laptop] = [await device(), await device()];
+  phone.open();
+  laptop.open();
+  await clock.pass(10_000);
+  laptop.changed.mockClear();
+  phone.rooms.read(roomId, 100, ['a']);
+  await clock.pass(4000);
+  expect(laptop.readAt()).toBe(100);
+  expect(laptop.changed).toHaveBeenCalled();
+});
+
+test('whoever comes back to a room while its last mark is still on its way goes on with the next', async () => {
+  const [phone, laptop] = [await device(), await device()];
+  const room = phone.open();
+  laptop.open();
+  await clock.pass(10_000);
+  const { publish } = phone.transport;
+  let goOn = () => {};
+  const isHeld = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  phone.transport.publish = (event) => isHeld.then(() => publish(event));
+  phone.rooms.read(roomId, 200, ['b']);
+  await room.close();
+  phone.open();
+  goOn();
+  await clock.pass(4000);
+  expect(laptop.readAt()).toBe(200);
+  phone.rooms.read(roomId, 300, ['c']);
+  await clock.pass(4000);
+  expect(laptop.readAt()).toBe(300);
+});

@@ -1,0 +1,177 @@
+import { type Clock, nowSeconds, pause } from '../../../../lib/flow/clock.ts';
+import { type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
+import type { Transport } from '../../../../lib/nostr/transport.ts';
+import { capExpirationTag } from '../../../../lib/room/events/expiration.ts';
+import type { RoomKeys } from '../../../../lib/room/room-keys.ts';
+import type { Signer } from '../../../../obrin-login/src/signer.ts';
+import {
+  decodeReadPositions,
+  mergePositions,
+  READ_POSITION_KIND,
+  READ_POSITION_LABEL,
+  type ReadPositions,
+  readPositionId,
+  readPositionText,
+} from './read-position-record.ts';
+
+/** Keeps what a person has read equal on all their devices. */
+export interface ReadPositionSync {
+  /** `positions` are those that this device knows. `endsAt` is the room's end, in whole seconds. */
+  follow(room: RoomKeys, positions: ReadPositions, endsAt?: number): void;
+  /** The person has read on, here. */
+  note(roomId: string, positions: ReadPositions): void;
+  positions(roomId: string): ReadPositions;
+  forget(roomId: string): void;
+  /** Sends what still waits, and resolves when that is done or takes too long. */
+  settle(timeoutMs?: number): Promise<void>;
+  close(): void;
+}
+
+export type ReadPositionNeeds = {
+  readonly signer: Pick<Signer, 'pubkey' | 'signEvent'> & Required<Pick<Signer, 'nip44'>>;
+  readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
+  readonly clock: Clock;
+  /** The person has read further on another device. */
+  onRemoteAhead(roomId: string, positions: ReadPositions): void;
+};
+
+type Followed = {
+  readonly roomId: string;
+  /** Of the read position. */
+  readonly id: string;
+  readonly endsAt: number | undefined;
+  positions: ReadPositions;
+  /** The latest event of this room that was sent or read here. */
+  latest: Pick<NostrEvent, 'id' | 'created_at'> | null;
+  stopWaiting: (() => void) | null;
+  publishing: Promise<void> | null;
+  isAskedAgain: boolean;
+};
+
+/** Whoever reads on moves the mark with every message. */
+const PUBLISH_AFTER_MS = 4000;
+const ROOMS_IN_A_FILTER = 100;
+const SETTLE_MS = 2000;
+
+export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSync {
+  const { signer, transport, clock } = needs;
+  const { pubkey, nip44 } = signer;
+  const rooms = new Map<string, Followed>();
+  let isClosed = false;
+  let isAskingSoon = false;
+  let unsubscribe = () => {};
+
+  /** Rooms often come several at a time. */
+  function askSoon(): void {
+    if (isAskingSoon) return;
+    isAskingSoon = true;
+    queueMicrotask(() => {
+      isAskingSoon = false;
+      if (!isClosed) ask();
+    });
+  }
+
+  function ask(): void {
+    unsubscribe();
+    unsubscribe = () => {};
+    const ids = [...rooms.values()].map(({ id }) => id);
+    const filters = Array.from({ length: Math.ceil(ids.length / ROOMS_IN_A_FILTER) }, (_, index) => ({
+      kinds: [READ_POSITION_KIND],
+      authors: [pubkey],
+      '#l': [READ_POSITION_LABEL],
+      '#d': ids.slice(index * ROOMS_IN_A_FILTER, (index + 1) * ROOMS_IN_A_FILTER),
+    }));
+    if (filters.length > 0) unsubscribe = transport.subscribe(filters, (event) => void receive(event));
+  }
+
+  const isFollowed = (room: Followed) => !isClosed && rooms.get(room.roomId) === room;
+
+  async function receive(event: NostrEvent): Promise<void> {
+    const id = tagValue(event, 'd');
+    const room = [...rooms.values()].find((each) => each.id === id);
+    // the signer is not asked about what this device wrote itself
+    if (!room || event.id === room.latest?.id) return;
+    const before = room.latest;
+    const remote = await decodeReadPositions(event, room, { pubkey, nip44 }).catch((error) => {
+      console.warn('A read position could not be opened:', error);
+      return null;
+    });
+    if (!remote || !isFollowed(room)) return;
+    if (event.created_at > (room.latest?.created_at ?? 0)) room.latest = event;
+    const local = room.positions;
+    const { merged, ahead } = mergePositions(local, remote);
+    room.positions = merged;
+    if (ahead) needs.onRemoteAhead(room.roomId, merged);
+    const isBehind = mergePositions(remote, local).ahead;
+    if (isBehind && event.created_at > (before?.created_at ?? 0)) publishSoon(room);
+  }
+
+  function publishSoon(room: Followed): void {
+    room.stopWaiting ??= clock.later(() => publishNow(room), PUBLISH_AFTER_MS);
+  }
+
+  function publishNow(room: Followed): void {
+    room.stopWaiting?.();
+    room.stopWaiting = null;
+    room.isAskedAgain = room.publishing !== null;
+    room.publishing ??= publish(room)
+      .catch((error) => console.warn('A read position could not be sent:', error))
+      .finally(() => {
+        room.publishing = null;
+        if (room.isAskedAgain && isFollowed(room)) publishNow(room);
+      });
+  }
+
+  async function publish(room: Followed): Promise<void> {
+    const content = await nip44.encrypt(pubkey, readPositionText(room.roomId, room.positions));
+    const tags = capExpirationTag(
+      [
+        ['d', room.id],
+        ['l', READ_POSITION_LABEL],
+      ],
+      room.endsAt,
+    );
+    // relays keep the later one, whatever the clock of the device that wrote the last
+    const created_at = Math.max(nowSeconds(clock), (room.latest?.created_at ?? 0) + 1);
+    const event = await signer.signEvent({ kind: READ_POSITION_KIND, created_at, tags, content });
+    if (isClosed) return;
+    room.latest = event;
+    await transport.publish(event);
+  }
+
+  return {
+    follow({ roomId, roomKey }, positions, endsAt) {
+      const known = rooms.get(roomId);
+      if (known) {
+        known.positions = mergePositions(known.positions, positions).merged;
+        return;
+      }
+      const fresh = { latest: null, stopWaiting: null, publishing: null, isAskedAgain: false };
+      rooms.set(roomId, { ...fresh, roomId, id: readPositionId(roomKey), endsAt, positions });
+      askSoon();
+    },
+    note(roomId, positions) {
+      const room = rooms.get(roomId);
+      if (!room) return;
+      const { merged, ahead } = mergePositions(room.positions, positions);
+      room.positions = merged;
+      if (ahead) publishSoon(room);
+    },
+    positions: (roomId) => rooms.get(roomId)?.positions ?? new Map(),
+    forget(roomId) {
+      rooms.get(roomId)?.stopWaiting?.();
+      if (rooms.delete(roomId)) askSoon();
+    },
+    async settle(timeoutMs = SETTLE_MS) {
+      for (const room of rooms.values()) if (room.stopWaiting) publishNow(room);
+      const all = Promise.all([...rooms.values()].map(({ publishing }) => publishing));
+      await Promise.race([all, pause(clock, timeoutMs)]);
+    },
+    close() {
+      isClosed = true;
+      unsubscribe();
+      for (const { stopWaiting } of rooms.values()) stopWaiting?.();
+      rooms.clear();
+    },
+  };
+}

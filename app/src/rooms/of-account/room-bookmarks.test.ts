@@ -1,0 +1,163 @@
+import { expect, test, vi } from 'vitest';
+import { toHex } from '../../../../lib/crypto/bytes.ts';
+import { tagValue } from '../../../../lib/nostr/event.ts';
+import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
+import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
+import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
+import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { createLocalSignerFromNsec } from '../../../../obrin-login/src/local-signer.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import { accountRecords } from '../../records/account-stores.ts';
+import { keepAdmission, keptAdmission } from '../../records/kept-admissions.ts';
+import { loadSavedRoom } from '../../records/saved-room.ts';
+import { markRoomJoined, markRoomRead, rememberRoom } from '../../records/saved-rooms.ts';
+import { createAccountRooms } from './account-rooms.ts';
+import { createRoomBookmarks } from './room-bookmarks.ts';
+
+const KEY = '3'.padStart(64, '0');
+
+function setUp() {
+  const clock = createFakeClock();
+  const relay = createMemoryRelay();
+  const seconds = () => Math.floor(clock.nowMs() / 1000);
+
+  /** A start of the program, on a device that keeps `store`. */
+  function start(store = createMemoryStore(), signer = createLocalSignerFromNsec(KEY)) {
+    const said: string[] = [];
+    const records = accountRecords(store, signer.pubkey);
+    const forgetRoom = vi.fn(async () => {});
+    const rooms = createAccountRooms({ store, records, pubkey: signer.pubkey, clock, archives: { forgetRoom } });
+    const bookmarks = createRoomBookmarks({
+      ...{ store, signer, clock, rooms },
+      transport: relay.connect(),
+      changed() {},
+      say: ({ text }) => void (said.at(-1) !== text && said.push(text)),
+    });
+    bookmarks.start();
+    return {
+      ...{ bookmarks, records, store, said, forgetRoom },
+      titles: () => rooms.list().map(({ name }) => name),
+      /** As when the person goes into a room by its group link. */
+      join(name: string) {
+        const secret = generateRoomSecret();
+        const { roomId } = deriveRoom(secret);
+        const { invitation } = createRoomInvitation(true);
+        const link = encodeRoomLink('https://example.org/j/', { invitation, relays: [], iceUrls: [], name });
+        keepAdmission(records, deriveInvitationId(invitation), { roomSecret: secret }, seconds());
+        rememberRoom(records, { roomId, link, openedAt: seconds() });
+        markRoomJoined(records, roomId, seconds(), signer.pubkey);
+        const room = loadSavedRoom(records, roomId);
+        if (!room) throw new Error('the room was not kept');
+        bookmarks.save(room);
+        return { roomId, invitation, secret, room };
+      },
+    };
+  }
+  return { clock, relay, start };
+}
+
+test('a room follows its person to another device, with the way in, and is forgotten on all of them', async () => {
+  const { clock, relay, start } = setUp();
+  const phone = start();
+  await clock.pass(0);
+  const { roomId, invitation, secret, room } = phone.join('Choir');
+  await clock.pass(0);
+  expect(phone.said.at(-1)).toMatch('accepted by a relay');
+  expect(relay.events.map(({ content }) => content).join()).not.toContain('Choir');
+
+  const laptop = start();
+  await clock.pass(0);
+  expect(laptop.titles()).toEqual(['Choir']);
+  expect(laptop.said.at(-1)).toBe('Up to date: 1 room on your account.');
+  expect(toHex(keptAdmission(laptop.records, deriveInvitationId(invitation))?.roomSecret ?? new Uint8Array())).toBe(
+    toHex(secret),
+  );
+
+  // what was read here is nothing that another device may take back
+  markRoomRead(laptop.records, roomId, 500);
+  await clock.pass(5000);
+  phone.bookmarks.save({ ...room, openedAt: room.openedAt + 5 });
+  await clock.pass(0);
+  expect(relay.events).toHaveLength(1);
+  phone.bookmarks.save({ ...room, name: 'Big choir' });
+  await clock.pass(0);
+  expect(loadSavedRoom(laptop.records, roomId)).toMatchObject({ name: 'Big choir', readAt: 500 });
+
+  // twice in a second: relays keep only one event of each second for sure
+  laptop.bookmarks.remove(roomId);
+  await clock.pass(0);
+  expect([phone.titles(), laptop.titles()]).toEqual([[], []]);
+  for (const device of [phone, laptop]) expect(device.forgetRoom).toHaveBeenCalledWith(roomId);
+  expect(keptAdmission(phone.records, deriveInvitationId(invitation))).toBeNull();
+  expect(new Set(relay.events.map((event) => tagValue(event, 'd'))).size).toBe(1);
+  expect(new Set(relay.events.map(({ created_at }) => created_at)).size).toBe(3);
+  const tablet = start();
+  await clock.pass(0);
+  expect(tablet.titles()).toEqual([]);
+});
+
+test('what could not be sent goes out at the next start, as the event that was signed', async () => {
+  const { clock, relay, start } = setUp();
+  const first = start();
+  await clock.pass(0);
+  const refused: string[] = [];
+  relay.refuse = ({ id }) => {
+    refused.push(id);
+    return { error: new Error('no relay reached') };
+  };
+  first.join('Choir');
+  await clock.pass(0);
+  expect(first.said.at(-1)).toMatch('Saved in this browser, but sync was not confirmed.');
+  first.bookmarks.close();
+
+  relay.refuse = () => null;
+  const second = start(first.store);
+  await clock.pass(0);
+  expect(relay.events.map(({ id }) => id)).toEqual([...new Set(refused)]);
+  expect(second.said.at(-1)).toMatch('accepted by a relay');
+});
+
+test('a relay that lost a bookmark gets it back', async () => {
+  const { clock, relay, start } = setUp();
+  const device = start();
+  await clock.pass(0);
+  device.join('Choir');
+  await clock.pass(0);
+  device.bookmarks.close();
+  const lost = relay.events[0];
+  relay.forget();
+
+  const again = start(device.store);
+  await clock.pass(0);
+  // relays that hold nothing at all may only be out of reach
+  expect(relay.events).toEqual([]);
+  again.bookmarks.retry();
+  await clock.pass(0);
+  expect(relay.events).toEqual([lost]);
+  expect(again.said.at(-1)).toBe('Put back 1 room change your relays had lost. Up to date: 1 room on your account.');
+});
+
+test('a signer that refuses is asked three times and not once per room', async () => {
+  const { clock, start } = setUp();
+  const phone = start();
+  await clock.pass(0);
+  for (const name of ['a', 'b', 'c', 'd', 'e', 'f', 'g']) phone.join(name);
+  await clock.pass(0);
+
+  const signer = createLocalSignerFromNsec(KEY);
+  let asked = 0;
+  const refuse = async () => {
+    asked += 1;
+    throw new Error('denied');
+  };
+  const refusing = { ...signer, nip44: { encrypt: refuse, decrypt: refuse } };
+  const laptop = start(createMemoryStore(), refusing);
+  await clock.pass(0);
+  expect(asked).toBe(3);
+  expect(laptop.said).toContainEqual(expect.stringMatching('Your signer refused to decrypt'));
+  laptop.bookmarks.retry();
+  await clock.pass(0);
+  expect(asked).toBe(6);
+});

@@ -1,0 +1,262 @@
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { isNewer, type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
+import { verifyEventUncached } from '../../../../lib/nostr/event-verifier.ts';
+import type { Transport } from '../../../../lib/nostr/transport.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { Signer } from '../../../../obrin-login/src/signer.ts';
+import { putBack, SYNC, upToDate } from '../../account/network/sync-texts.ts';
+import type { SavedRoom } from '../../records/saved-room.ts';
+import type { Status } from '../../shell/status-line.ts';
+import type { AccountRooms } from './account-rooms.ts';
+import { createBookmarkOpener } from './bookmark-opener.ts';
+import {
+  BOOKMARK_KIND,
+  BOOKMARK_LABEL,
+  type BookmarkValue,
+  bookmarkedRoom,
+  bookmarkPlace,
+  bookmarkTags,
+  readBookmarkText,
+  secondOf,
+  writeBookmark,
+} from './bookmark-record.ts';
+import { BookmarkShelf, type KnownBookmark, type QueuedBookmark } from './bookmark-shelf.ts';
+
+/** Keeps the rooms of an account on its relays, sealed to its own key, and brings them to this device. */
+export interface RoomBookmarks {
+  /** Looks for the account's rooms, and goes on listening. */
+  start(): void;
+  /** After the room was joined here, or changed. Does nothing when the relays know all of it. */
+  save(room: SavedRoom): void;
+  /** Takes the room from all devices of the person. */
+  remove(roomId: string): void;
+  /** Sends what is queued. When nothing is, looks for the rooms once more. */
+  retry(): void;
+  /** There may be a connection again. */
+  wake(): void;
+  close(): void;
+}
+
+export type RoomBookmarksNeeds = {
+  readonly store: KeyValueStore;
+  readonly signer: Pick<Signer, 'pubkey' | 'signEvent' | 'nip44'>;
+  /** Null while the account may not use public relays: what happens meanwhile is sent later. */
+  readonly transport: Pick<Transport, 'publish' | 'subscribe'> | null;
+  readonly clock: Clock;
+  /** What this device keeps of the account's rooms. */
+  readonly rooms: AccountRooms;
+  /** The list of rooms is another. */
+  changed(): void;
+  say(status: Status): void;
+};
+
+const NO_RELAYS: Pick<Transport, 'publish' | 'subscribe'> = {
+  publish: async () => Promise.reject(new Error(SYNC.paused.text)),
+  subscribe: () => () => {},
+};
+
+export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
+  const { signer, clock, rooms, say } = needs;
+  const { pubkey, nip44 } = signer;
+  const isPaused = needs.transport === null;
+  const transport = needs.transport ?? NO_RELAYS;
+  const shelf = new BookmarkShelf(needs.store, pubkey);
+  /** The latest second that the relays hold for each place. */
+  const onRelays = new Map<string, number>();
+  let isClosed = false;
+  let isWriting = false;
+  /** Everything that the relays hold has arrived, and may still have to be opened. */
+  let isDelivered = false;
+  let isLookedUp = false;
+  /** Lost bookmarks are also put back when the relays hold none at all. */
+  let isRestoreAsked = false;
+  let lost = 0;
+  let unsubscribe = () => {};
+
+  const opener = createBookmarkOpener({
+    decrypt: async (content) => {
+      if (!nip44) throw new Error('this signer does not decrypt');
+      return nip44.decrypt(pubkey, content);
+    },
+    onOpened: take,
+    onRefused: () => !isClosed && say(SYNC.refused),
+    onIdle: finishLookup,
+  });
+
+  function lookUp(): void {
+    if (isPaused || !nip44) {
+      say(isPaused ? SYNC.paused : SYNC.cannotEncrypt);
+      return;
+    }
+    say(shelf.nextQueued() ? SYNC.stillQueued : SYNC.looking);
+    unsubscribe();
+    onRelays.clear();
+    isDelivered = false;
+    isLookedUp = false;
+    const filter = { kinds: [BOOKMARK_KIND], authors: [pubkey], '#l': [BOOKMARK_LABEL] };
+    unsubscribe = transport.subscribe([filter], receive, () => {
+      isDelivered = true;
+      finishLookup();
+    });
+  }
+
+  function finishLookup(): void {
+    if (isClosed || isLookedUp || !isDelivered || opener.isBusy) return;
+    isLookedUp = true;
+    // a bookmark that did not open may be the one of a room that is offered here, or say that it was forgotten
+    if (!opener.hasFailures) for (const room of rooms.joined()) save(room);
+    putBackLost();
+    if (shelf.nextQueued()) void write();
+    else say(opener.hasFailures ? SYNC.someUnread : upToDate(shelf.rooms));
+  }
+
+  function receive(event: NostrEvent): void {
+    const place = bookmarkPlace(event, pubkey);
+    if (isClosed || place === null) return;
+    onRelays.set(place, Math.max(event.created_at, onRelays.get(place) ?? 0));
+    const isOf = (kept: KnownBookmark | QueuedBookmark | null) => kept?.event?.id === event.id;
+    const queued = shelf.all().find((each) => isOf(each.queued))?.queued;
+    if (queued) accept(queued, event);
+    else if (event.content !== '' && !shelf.all().some(({ known }) => isOf(known))) opener.open(event);
+  }
+
+  function take(event: NostrEvent, text: string): void {
+    const value = readBookmarkText(text, event.created_at, nowSeconds(clock));
+    if (isClosed || !value) return;
+    const { known, queued } = shelf.of(value.roomId);
+    if (known && !isNewer(event, known.event)) return;
+    const isOvertaken = queued && isNewer(event, queued.event ?? { created_at: secondOf(queued.value), id: '' });
+    const left = isOvertaken ? null : queued;
+    shelf.put(value.roomId, { known: { value, event }, queued: left });
+    if (!left) apply(value);
+    if (!shelf.nextQueued()) say(SYNC.loaded);
+  }
+
+  function apply(value: BookmarkValue): void {
+    if (value.room) rooms.put(value.roomId, value.room, value.secret);
+    else rooms.drop(value.roomId);
+    needs.changed();
+  }
+
+  function save(room: SavedRoom): void {
+    const { roomId } = room;
+    rooms.claim(room);
+    const before = shelf.value(roomId);
+    const secret = rooms.secretOf(room) ?? before?.secret ?? null;
+    const next = { roomId, room: bookmarkedRoom(room), secret, owner: before?.owner ?? null };
+    if (!before || whatMatters(before) !== whatMatters(next)) queue(next);
+  }
+
+  function queue(value: Omit<BookmarkValue, 'at'>): void {
+    apply(shelf.queue(value, clock.nowMs()).value);
+    void write();
+  }
+
+  /** Relays lose events, and a person adds relays that never had them. */
+  function putBackLost(): void {
+    if (onRelays.size === 0 && !isRestoreAsked) return;
+    isRestoreAsked = false;
+    const held: NostrEvent[] = [];
+    for (const { known, queued } of shelf.all()) {
+      if (!known || queued) continue;
+      const { value, event } = known;
+      const place = tagValue(event, 'd') ?? '';
+      if ((onRelays.get(place) ?? 0) >= event.created_at) {
+        held.push(event);
+      } else {
+        shelf.put(value.roomId, { queued: { value, place, event } });
+        lost += 1;
+      }
+    }
+    void repeat(held);
+  }
+
+  async function repeat(events: readonly NostrEvent[]): Promise<void> {
+    for (const event of events) {
+      if (isClosed) return;
+      await transport.publish(event).catch(() => {}); // some relay has it, or it would be queued
+    }
+  }
+
+  async function write(): Promise<void> {
+    if (isClosed || isPaused || isWriting || !shelf.nextQueued()) return;
+    if (!nip44) {
+      say(SYNC.savedHereOnly);
+      return;
+    }
+    isWriting = true;
+    try {
+      for (let next = shelf.nextQueued(); next; next = shelf.nextQueued()) {
+        say(SYNC.saving);
+        await send(next, nip44);
+        if (isClosed) return;
+      }
+      say(lost > 0 ? putBack(lost, shelf.rooms) : SYNC.accepted);
+      lost = 0;
+    } catch (error) {
+      console.warn('The room bookmarks could not be sent:', error);
+      if (!isClosed) say(SYNC.notConfirmed);
+    } finally {
+      isWriting = false;
+    }
+  }
+
+  async function send(queued: QueuedBookmark, encryption: NonNullable<Signer['nip44']>): Promise<void> {
+    const { roomId } = queued.value;
+    const event = queued.event ?? (await sign(queued, encryption));
+    // the person may have changed the room again, or gone, while the signer asked them
+    if (isClosed || shelf.of(roomId).queued !== queued) return;
+    const signed = { ...queued, event };
+    shelf.put(roomId, { queued: signed });
+    await transport.publish(event);
+    if (!isClosed) accept(signed, event);
+  }
+
+  async function sign(
+    { value, place }: QueuedBookmark,
+    { encrypt }: NonNullable<Signer['nip44']>,
+  ): Promise<NostrEvent> {
+    const content = await encrypt(pubkey, JSON.stringify(writeBookmark(value)));
+    const wanted = { kind: BOOKMARK_KIND, created_at: secondOf(value), tags: bookmarkTags(place), content };
+    const event = await signer.signEvent(wanted);
+    const { kind, created_at, tags } = event;
+    const isSame = JSON.stringify({ kind, created_at, tags, content: event.content }) === JSON.stringify(wanted);
+    if (!isSame || event.pubkey !== pubkey || !verifyEventUncached(event)) throw new Error('signer changed bookmark');
+    return event;
+  }
+
+  /** A relay has the change. */
+  function accept({ value }: QueuedBookmark, event: NostrEvent): void {
+    const { known, queued } = shelf.of(value.roomId);
+    const isNews = !known || isNewer(event, known.event);
+    shelf.put(value.roomId, {
+      known: isNews ? { value, event } : known,
+      queued: queued?.event?.id === event.id ? null : queued,
+    });
+  }
+
+  return {
+    start: lookUp,
+    save,
+    remove: (roomId) => queue({ roomId, room: null, secret: null, owner: null }),
+    retry() {
+      if (isClosed) return;
+      if (shelf.nextQueued() && !isPaused) return void write();
+      opener.forgetFailures();
+      isRestoreAsked = true;
+      lookUp();
+    },
+    wake: () => void write(),
+    close() {
+      isClosed = true;
+      unsubscribe();
+    },
+  };
+}
+
+/** That a room was opened again is no news for the other devices. */
+function whatMatters({ room, secret }: Pick<BookmarkValue, 'room' | 'secret'>): string {
+  if (!room) return '';
+  const { link, name, chatLabel, endsAt, destruct } = room;
+  return JSON.stringify([link, name, chatLabel, endsAt, destruct, secret]);
+}

@@ -1,0 +1,98 @@
+import { nowSeconds } from '../flow/clock.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import type { Transport } from '../nostr/transport.ts';
+import type { RoomPolicy } from '../room/access/room-policy.ts';
+import { admissionCancelled } from '../room/errors.ts';
+import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
+import type { ScopeKey } from '../room/room-keys.ts';
+import { type CallDescriptor, openCallDescriptor, sealCallDescriptor } from '../room/wire/call-descriptor.ts';
+import type { Membership } from './membership.ts';
+import { type SessionContext, tell } from './session-context.ts';
+
+/** The servers that devices offer to the room's calls. */
+export type CallDescriptors = {
+  offer(servers: Partial<Pick<CallDescriptor, 'forwarders' | 'iceServers'>>): Promise<void>;
+  /** The newest offer of each device, the latest first. There are some only while somebody listens. */
+  all(): readonly CallDescriptor[];
+  onChange(listener: () => void): () => void;
+};
+
+export type DescriptorsNeeds = {
+  readonly participant: string;
+  readonly deviceSk: Uint8Array;
+  readonly endsAt?: number | undefined;
+  readonly policy?: RoomPolicy | undefined;
+  readonly transport: Pick<Transport, 'subscribe'>;
+  readonly membership: Membership;
+  epoch(): ScopeKey;
+  credential(): NostrEvent | null;
+  publish(event: NostrEvent): Promise<unknown>;
+};
+
+type Offer = { readonly descriptor: CallDescriptor; readonly eventId: string };
+
+const MOST_DEVICES = 256;
+
+/** `follow` is for each new key of the room. */
+export function createCallDescriptors(
+  context: SessionContext,
+  needs: DescriptorsNeeds,
+): CallDescriptors & { follow(): void; close(): void } {
+  const { clock, roomId, device } = context;
+  const { participant, deviceSk, endsAt, policy, transport, membership } = needs;
+  const offers = new Map<string, Offer>();
+  const listeners = new Set<() => void>();
+  let unsubscribe = () => {};
+
+  function take(event: NostrEvent, epoch: ScopeKey): void {
+    // the transport has checked the event's own signature
+    const opening = { roomId, epoch, now: nowSeconds(clock), policy, verify: () => true };
+    const descriptor = openCallDescriptor(event, opening);
+    if (!descriptor || membership.removed.has(descriptor.participant)) return;
+    const held = offers.get(descriptor.device);
+    if (held ? !isLater({ descriptor, eventId: event.id }, held) : offers.size >= MOST_DEVICES) return;
+    offers.set(descriptor.device, { descriptor, eventId: event.id });
+    for (const listener of listeners) tell(listener);
+  }
+
+  function follow(): void {
+    unsubscribe();
+    if (listeners.size === 0 || !context.live()) return;
+    const epoch = needs.epoch();
+    const filter = { kinds: [ROOM_EVENT_KINDS.DESCRIPTOR], '#d': [epoch.id] };
+    unsubscribe = transport.subscribe([filter], (event) => take(event, epoch));
+  }
+
+  return {
+    async offer({ forwarders = [], iceServers = [] }) {
+      const credential = needs.credential();
+      if (!credential) throw new Error('join the room before publishing its descriptor');
+      if (!context.live()) throw admissionCancelled();
+      const own = { device, participant, credential, forwarders, iceServers, updatedAt: nowSeconds(clock) };
+      await needs.publish(sealCallDescriptor(own, { epoch: needs.epoch(), deviceSk, expiresAt: endsAt }));
+    },
+    all: () =>
+      [...offers.values()]
+        .filter(({ descriptor }) => !membership.removed.has(descriptor.participant))
+        .sort((a, b) => (isLater(a, b) ? -1 : 1))
+        .map(({ descriptor }) => descriptor),
+    onChange(listener) {
+      listeners.add(listener);
+      if (listeners.size === 1) follow();
+      return () => {
+        listeners.delete(listener);
+        if (listeners.size === 0) unsubscribe();
+      };
+    },
+    follow,
+    close() {
+      listeners.clear();
+      unsubscribe();
+    },
+  };
+}
+
+/** All devices must come to the same answer, also for two offers of one second. */
+const isLater = (a: Offer, b: Offer): boolean =>
+  a.descriptor.updatedAt > b.descriptor.updatedAt ||
+  (a.descriptor.updatedAt === b.descriptor.updatedAt && a.eventId > b.eventId);

@@ -1,0 +1,77 @@
+import { nowSeconds } from '../flow/clock.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import type { ScopeKey } from '../room/room-keys.ts';
+import { type CallBell, sealCallBell } from '../room/wire/call-bell.ts';
+import type { CallRecord, RosterTrack } from '../room/wire/roster-entry.ts';
+import type { RoomPeople } from './room-people.ts';
+import type { SessionContext } from './session-context.ts';
+
+/** The part that this device has in a call, as the room is told of it. */
+export type CallLink = {
+  /** Enters a call, or leaves it with null. Rings for those who are not in the room when a call begins or ends by that. */
+  setCall(call: CallRecord | null): void;
+  /** What this device sends into the call, and which roles it claims, each with the time of its claim. */
+  advertise(tracks: readonly RosterTrack[], claims: ReadonlyMap<string, number>): void;
+  /** The time with which to claim a role, such as "mic", so that the person's other devices give it up. */
+  nextRoleClaim(role: string): number;
+};
+
+export type CallLinkNeeds = {
+  readonly deviceSk: Uint8Array;
+  readonly endsAt?: number | undefined;
+  readonly people: Pick<RoomPeople, 'own' | 'others' | 'update'>;
+  epoch(): ScopeKey;
+  credential(): NostrEvent | null;
+  publish(event: NostrEvent): Promise<unknown>;
+};
+
+/** Whoever enters a call that has lasted longer answers nobody. */
+const ANSWER_SECONDS = 120;
+/** A claim that lies further ahead comes from a device whose clock is wrong. */
+const CLAIM_AHEAD_SECONDS = 60;
+
+export function createCallLink(context: SessionContext, needs: CallLinkNeeds): CallLink {
+  const { clock, roomId } = context;
+  const { people, deviceSk, endsAt } = needs;
+
+  /** For how many seconds others have been in it, or null when nobody else is. */
+  function secondsOfOthers({ id }: CallRecord): number | null {
+    const since = people.others().flatMap(({ call }) => (call?.id === id ? [call.since] : []));
+    return since.length === 0 ? null : nowSeconds(clock) - Math.min(...since);
+  }
+
+  function ring(state: CallBell['state'], call: CallRecord): void {
+    const bell = sealCallBell({
+      ...{ roomId, deviceSk, state, call, expiresAt: endsAt },
+      key: needs.epoch().key,
+      createdAt: nowSeconds(clock),
+      credential: needs.credential() ?? undefined,
+    });
+    needs.publish(bell).catch(() => {}); // late, it would only mislead
+  }
+
+  return {
+    setCall(next) {
+      if (!context.live()) return;
+      const before = people.own().call;
+      people.update({ call: next ?? undefined });
+      if (before?.id === next?.id) return;
+      if (before && secondsOfOthers(before) === null) ring('end', before);
+      if (!next) return;
+      const seconds = secondsOfOthers(next);
+      if (seconds === null) ring('start', next);
+      else if (seconds <= ANSWER_SECONDS) ring('answer', next);
+    },
+    advertise: (tracks, claims) => people.update({ tracks, claims }),
+    nextRoleClaim(role) {
+      const own = people.own();
+      const those = [own, ...people.others().filter(({ participant }) => participant === own.participant)];
+      const latest = Math.max(...those.map(({ claims }) => claims.get(role) ?? 0));
+      const now = nowSeconds(clock);
+      if (latest >= now + CLAIM_AHEAD_SECONDS) {
+        throw new Error('Device clocks disagree. Wait a moment and try the handover again.');
+      }
+      return Math.max(now, Math.floor(latest) + 1);
+    },
+  };
+}

@@ -1,0 +1,42 @@
+import { type Clock, nowSeconds } from '../flow/clock.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import { RecentMap } from '../recent-map.ts';
+import { newerCredential } from '../room/credentials/device-credential.ts';
+
+/** Another device that was here, with the credential to which copies for it are sealed. */
+export type KnownDevice = {
+  readonly device: string;
+  readonly participant: string;
+  readonly credential: NostrEvent;
+  /** Whole seconds. */
+  readonly seen: number;
+};
+
+export type CredentialDirectory = {
+  /** `credential` has been checked, and names this device. */
+  saw(device: string, credential: NostrEvent, at: number): void;
+  credentialFor(device: string): NostrEvent | null;
+  /** Those seen within 30 days, the latest first. */
+  recent(): readonly KnownDevice[];
+};
+
+const MOST_DEVICES = 1024;
+const RECENT_SECONDS = 30 * 24 * 60 * 60;
+
+export function createCredentialDirectory(clock: Clock): CredentialDirectory {
+  const devices = new RecentMap<string, KnownDevice>(MOST_DEVICES);
+  return {
+    saw(device, credential, at) {
+      const known = devices.get(device);
+      const newest = known ? newerCredential(known.credential, credential) : credential;
+      // a clock that runs ahead must not keep a device at the head of the list
+      const seen = Math.max(known?.seen ?? 0, Math.min(at, nowSeconds(clock)));
+      devices.set(device, { device, participant: newest.pubkey, credential: newest, seen });
+    },
+    credentialFor: (device) => devices.get(device)?.credential ?? null,
+    recent() {
+      const since = nowSeconds(clock) - RECENT_SECONDS;
+      return [...devices.values()].filter(({ seen }) => seen >= since).sort((a, b) => b.seen - a.seen);
+    },
+  };
+}

@@ -1,0 +1,140 @@
+import { nowSeconds } from '../flow/clock.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import type { Transport } from '../nostr/transport.ts';
+import type { RoomPolicy } from '../room/access/room-policy.ts';
+import { type EpochAskerOptions, requestRoomEpoch } from '../room/epochs/epoch-asker.ts';
+import { hostRoomEpoch } from '../room/epochs/epoch-host.ts';
+import type { EpochGrant } from '../room/epochs/epoch-request-wire.ts';
+import { requestFreshEpoch } from '../room/epochs/fresh-epoch.ts';
+import type { AskingDevice } from '../room/epochs/introduction.ts';
+import { requestMemberEpochs } from '../room/epochs/member-epoch-asker.ts';
+import { hostMemberEpochs } from '../room/epochs/member-epoch-host.ts';
+import type { CredentialDirectory } from './credential-directory.ts';
+import type { EpochState, HeldEpoch } from './epoch-state.ts';
+import type { EpochStanding } from './epoch-sync.ts';
+import type { Membership } from './membership.ts';
+import type { RekeyLedger } from './rekey-ledger.ts';
+import type { SessionContext } from './session-context.ts';
+
+export type EpochExchangeNeeds = {
+  /** Not through the gate: a device asks before it may speak. */
+  readonly transport: Transport;
+  readonly participant: string;
+  readonly authority: string;
+  readonly authoritySk?: Uint8Array | undefined;
+  /** The room's first key. */
+  readonly roomKey: Uint8Array;
+  readonly deviceSk: Uint8Array;
+  readonly sealSks: () => readonly Uint8Array[];
+  readonly credential: () => NostrEvent;
+  readonly policy?: RoomPolicy | undefined;
+  readonly endsAt?: number | undefined;
+  /** From 0 to below 1. */
+  readonly random: () => number;
+  readonly state: EpochState;
+  readonly ledger: RekeyLedger;
+  readonly membership: Membership;
+  readonly directory: CredentialDirectory;
+  /** Somebody asks whom nobody has let in yet. */
+  onUnknownAsking(asking: AskingDevice): void;
+};
+
+/** How this device gets epochs from others, and hands them on. */
+export type EpochExchange = {
+  /** From the authority or from any member, whoever answers first. */
+  ask(signal: AbortSignal, onUnknown: () => void): Promise<EpochGrant>;
+  /** From the authority alone, and no older than `expected`. */
+  askFresh(signal: AbortSignal, expected: number): Promise<EpochGrant>;
+  /** Answers others, as far as a device that stands there can. */
+  serve(standing: EpochStanding): void;
+  close(): void;
+};
+
+const ANSWER_MS = 20_000;
+
+const refuse = () => Promise.reject(new Error('epoch catch-up is unavailable for this session'));
+
+/** For rooms in which keys are handed out by hand. */
+export const NO_EXCHANGE: EpochExchange = { ask: refuse, askFresh: refuse, serve() {}, close() {} };
+
+export function createEpochExchange(context: SessionContext, needs: EpochExchangeNeeds): EpochExchange {
+  const { clock, roomId } = context;
+  const { transport, authority, authoritySk, roomKey, deviceSk, policy, endsAt, random } = needs;
+  const { state, ledger, membership, directory } = needs;
+  let memberDesk: { close(): void } | null = null;
+  let authorityDesk: { close(): void } | null = null;
+  let standing: EpochStanding = 'unknown';
+
+  const asker = (): EpochAskerOptions => ({
+    ...{ transport, clock, roomId, authority, roomKey, deviceSk },
+    credential: needs.credential(),
+    sealSks: needs.sealSks,
+    expiresAt: endsAt,
+  });
+  /** For everybody, and not only for this person. */
+  const isClosed = () => standing === 'out' && !membership.removed.has(needs.participant);
+  const newestSeen = () => ledger.ahead(state.current).at(-1)?.epoch ?? 0;
+
+  /** Members hand on whole steps, so the question starts below the first rekey that this device could not follow. */
+  function lastSafe(): HeldEpoch {
+    const [first] = ledger.ahead(state.current);
+    return (first && state.at(first.epoch - 1)[0]) ?? state.current;
+  }
+
+  const door = {
+    ...{ transport, clock, random, roomId, roomKey, policy, expiresAt: endsAt },
+    closed: isClosed,
+    removed: () => membership.removed,
+    known: membership.isMember,
+    credentialFor: directory.credentialFor,
+    onUnknown: needs.onUnknownAsking,
+  };
+
+  return {
+    async ask(signal, onUnknown) {
+      const options = asker();
+      const members = requestMemberEpochs({
+        ...options,
+        current: lastSafe,
+        expected: newestSeen,
+        removed: () => membership.removed,
+      });
+      return requestRoomEpoch({ ...options, members, onUnknown, signal, timeoutMs: ANSWER_MS });
+    },
+    askFresh: (signal, expected) =>
+      requestFreshEpoch({
+        ...asker(),
+        floor: () => Math.max(state.current.epoch, expected, newestSeen()),
+        timeoutMs: ANSWER_MS,
+        signal,
+      }),
+    serve(next) {
+      standing = next;
+      if (next === 'current') {
+        memberDesk ??= hostMemberEpochs({
+          ...door,
+          ...{ authority, deviceSk },
+          current: () => (standing === 'current' && state.current.epoch > 0 ? state.current : null),
+          secretAt: (epoch) => state.at(epoch)[0]?.secret,
+          rekeyAt: (epoch) => state.at(epoch)[0]?.rekey,
+        });
+      }
+      if (authoritySk && (next === 'current' || isClosed())) {
+        authorityDesk ??= hostRoomEpoch({
+          ...door,
+          authoritySk,
+          current: () => state.current,
+          members: membership.list,
+          past: () => state.pastSecrets(nowSeconds(clock)),
+        });
+      } else {
+        authorityDesk?.close();
+        authorityDesk = null;
+      }
+    },
+    close() {
+      memberDesk?.close();
+      authorityDesk?.close();
+    },
+  };
+}

@@ -1,0 +1,299 @@
+import type { ArchivePort } from '../chat/archive-port.ts';
+import { wipe } from '../crypto/bytes.ts';
+import { nowSeconds } from '../flow/clock.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import type { Transport } from '../nostr/transport.ts';
+import type { EpochGrant } from '../room/epochs/epoch-request-wire.ts';
+import {
+  decodeRekeyEvent,
+  decodeRekeyNotice,
+  peekRekeyEvent,
+  type RekeyNotice,
+  type RekeySource,
+} from '../room/epochs/rekey-reader.ts';
+import { EpochRefusedError } from '../room/errors.ts';
+import { constantTimeHexEquals } from '../room/hex.ts';
+import { KINDS } from '../room/kinds.ts';
+import { epochCommitment } from '../room/room-keys.ts';
+import type { EpochState, HeldEpoch } from './epoch-state.ts';
+import type { Membership } from './membership.ts';
+import type { RekeyLedger, SeenRekey } from './rekey-ledger.ts';
+import type { SessionContext } from './session-context.ts';
+import type { EpochGap, EpochWaiting, RoomExit } from './session-options.ts';
+
+/**
+ * Where this device stands with the room's keys. `unknown`: relays have not told yet. `behind`: the room has moved, and the
+ * device cannot follow by itself. What it said then could be read by people who were removed, so it says nothing.
+ */
+export type EpochStanding = 'unknown' | 'current' | 'behind' | 'out';
+
+export type EpochSyncNeeds = {
+  readonly transport: Pick<Transport, 'subscribe' | 'connected' | 'onConnection'>;
+  readonly archive: ArchivePort;
+  readonly source: RekeySource;
+  readonly participant: string;
+  readonly deviceSk: Uint8Array;
+  readonly sealSks: () => readonly Uint8Array[];
+  readonly state: EpochState;
+  readonly ledger: RekeyLedger;
+  readonly membership: Membership;
+  /** An epoch that the room is known to have reached. */
+  readonly expected: number;
+  /** Asks everybody who may have the current epoch. */
+  ask(signal: AbortSignal, onUnknown: () => void): Promise<EpochGrant>;
+  /** The room has a new key, or other people were removed. */
+  onMoved(): void;
+  onStanding(standing: EpochStanding): void;
+  onWaiting(waiting: boolean, why: EpochWaiting): void;
+  onGap(gap: EpochGap): void;
+  /** For good. */
+  onOut(exit: RoomExit): void;
+};
+
+export type EpochSync = {
+  readonly standing: EpochStanding;
+  /** Collects rekeys. Resolves when this device and the relays have shown what they keep, or take too long. */
+  listen(): Promise<void>;
+  /** From then on this device goes where the room goes. `grant` is where to begin, when it was asked for before. */
+  follow(grant?: EpochGrant): void;
+  /** A rekey that this device has just made. */
+  take(rekey: NostrEvent): void;
+  close(): void;
+};
+
+/** Relays that have not answered by then hold nobody up any longer. */
+const STORED_REKEYS_WAIT_MS = 1500;
+/** A rekey can be as large as a relay takes, and more than these no device can follow or hand on. */
+const MOST_STORED_REKEYS = 64;
+const ASK_AGAIN_MS = 5000;
+
+/** Keeps this device at the room's current key. */
+export function createEpochSync(
+  { clock, roomId, signal }: Pick<SessionContext, 'clock' | 'roomId' | 'signal'>,
+  needs: EpochSyncNeeds,
+): EpochSync {
+  const { participant, deviceSk, state, ledger, membership } = needs;
+  // the transport has checked the signatures, and the archive keeps nothing else
+  const source = { ...needs.source, verify: () => true };
+  let standing: EpochStanding = 'unknown';
+  let isFollowing = false;
+  let asking: AbortController | null = null;
+  let waiting: EpochWaiting | null = null;
+  let stopRetry = () => {};
+  let told = news();
+  let stopListening = () => {};
+  const stopHearing = needs.transport.onConnection?.(reconnected);
+
+  /** Changes with all that others in the session have to know. */
+  function news(): string {
+    return [state.current.id, state.past().length, membership.removed.size].join();
+  }
+
+  function stand(next: EpochStanding): void {
+    if (standing === next) return;
+    standing = next;
+    needs.onStanding(next);
+  }
+
+  function wait(why: EpochWaiting | null): void {
+    if (waiting === why) return;
+    waiting = why;
+    needs.onWaiting(why !== null, why ?? 'unanswered');
+  }
+
+  function follow(): void {
+    if (advance()) void catchUp();
+  }
+
+  /** Opens what can be opened. Gives whether the room is further than that. */
+  function advance(): boolean {
+    if (!isFollowing || standing === 'out' || signal.aborted) return false;
+    for (const rekey of ledger.sealed()) {
+      const exit = open(rekey);
+      if (exit) {
+        leave(exit);
+        return false;
+      }
+    }
+    if (membership.removed.has(participant)) {
+      leave({ reason: 'removed', epoch: state.current.epoch });
+      return false;
+    }
+    if (told !== news()) {
+      told = news();
+      needs.onMoved();
+      if (signal.aborted) return false; // whoever hears of it may leave at once
+    }
+    if (isBehind()) {
+      stand('behind');
+      return true;
+    }
+    endAsking();
+    wait(null);
+    stand('current');
+    return false;
+  }
+
+  const isBehind = () => needs.expected > state.current.epoch || ledger.ahead(state.current).length > 0;
+
+  function open(rekey: SeenRekey): RoomExit | null {
+    const { epoch, event } = rekey;
+    for (const after of state.at(epoch - 1)) {
+      const notice = decodeRekeyNotice(event, source, after);
+      if (notice) return enter(rekey, notice, after);
+    }
+    return null;
+  }
+
+  /** What a rekey says of people and of the room's end holds, also when another one for the same epoch counts. */
+  function enter(rekey: SeenRekey, notice: RekeyNotice, after: HeldEpoch): RoomExit | null {
+    const { event, epoch } = rekey;
+    const { at, removed, closed, by, destruct, commit, members = [] } = notice;
+    if (closed) return { reason: 'closed', epoch, by, destruct };
+    membership.remove(removed);
+    if (removed.includes(participant)) return { reason: 'removed', epoch, by };
+    membership.remember(members);
+
+    const isPromised = (secret: Uint8Array) =>
+      commit !== undefined && constantTimeHexEquals(commit, epochCommitment(roomId, epoch, secret));
+    const held = state.at(epoch).find(({ secret }) => isPromised(secret));
+    if (held) {
+      state.recognise(held, event);
+      ledger.open(rekey, false);
+      return null;
+    }
+    // only now: looking for the own copy may take a try with each of 128 keys
+    const secret = decodeRekeyEvent(event, source, after, deviceSk, needs.sealSks())?.secret;
+    const isSound = secret !== undefined && (commit === undefined || isPromised(secret));
+    if (isSound) state.hold({ epoch, secret, rekey: event, at, after });
+    wipe(secret);
+    ledger.open(rekey, !isSound);
+    return null;
+  }
+
+  async function catchUp(): Promise<void> {
+    if (asking) return;
+    stopRetry();
+    const before = state.current;
+    const question = new AbortController();
+    asking = question;
+    let why: EpochWaiting = 'unanswered';
+    try {
+      const grant = await needs.ask(question.signal, () => wait('unknown'));
+      if (asking === question) hold(grant);
+    } catch (error) {
+      const refused = error instanceof EpochRefusedError ? error.refused : 'unanswered';
+      if (refused === 'closed' || refused === 'removed') {
+        if (asking === question) leave({ reason: refused, epoch: before.epoch });
+        return;
+      }
+      why = refused;
+    }
+    // a rekey may have helped in the meantime
+    if (asking !== question) return;
+    asking = null;
+    if (!advance()) return;
+    if (state.current !== before) return catchUp();
+    wait(why);
+    stopRetry = clock.later(follow, ASK_AGAIN_MS);
+  }
+
+  function hold({ epoch, secret, removed, members, passed }: EpochGrant): void {
+    membership.remove(removed);
+    membership.remember(members ?? []);
+    const from = state.current.epoch;
+    if (!secret || epoch < from) return;
+    const at = nowSeconds(clock);
+    state.hold({ epoch, secret, at });
+    state.holdPast(passed);
+    if (lacksBetween(from, epoch)) needs.onGap({ from, to: epoch, at });
+    // the new keys tell which of the known rekeys they belong to
+    ledger.seal();
+  }
+
+  function lacksBetween(from: number, to: number): boolean {
+    for (let epoch = from + 1; epoch < to; epoch++) if (state.at(epoch).length === 0) return true;
+    return false;
+  }
+
+  function leave(exit: RoomExit): void {
+    if (exit.reason === 'removed') membership.remove([participant]);
+    endAsking();
+    wait(null);
+    stand('out');
+    needs.onOut(exit);
+  }
+
+  function endAsking(): void {
+    stopRetry();
+    const question = asking;
+    asking = null;
+    question?.abort();
+  }
+
+  /** Relays may have lost what this device has seen. */
+  async function recall(): Promise<void> {
+    const wanted = { kind: KINDS.ROOM_REKEY, d: roomId, limit: MOST_STORED_REKEYS };
+    for (const event of await needs.archive.read(wanted)) collect(event);
+  }
+
+  function listen(): Promise<void> {
+    stopListening();
+    const recalled = recall();
+    return new Promise((resolve) => {
+      const filter = {
+        kinds: [KINDS.ROOM_REKEY],
+        '#d': [roomId],
+        authors: [source.authority],
+        limit: MOST_STORED_REKEYS,
+      };
+      const stopWaiting = clock.later(resolve, STORED_REKEYS_WAIT_MS);
+      const unsubscribe = needs.transport.subscribe([filter], take, () => void recalled.then(resolve));
+      stopListening = () => {
+        stopWaiting();
+        unsubscribe();
+      };
+    });
+  }
+
+  /** Whatever waited for the connection is sent now, and the room may have a new key since. */
+  function reconnected(): void {
+    if (!needs.transport.connected || !isFollowing || standing !== 'current') return;
+    isFollowing = false;
+    stand('unknown');
+    void listen().then(() => begin());
+  }
+
+  function begin(grant?: EpochGrant): void {
+    if (signal.aborted) return;
+    isFollowing = true;
+    if (grant) hold(grant);
+    follow();
+  }
+
+  function collect(event: NostrEvent): boolean {
+    const epoch = peekRekeyEvent(event, source);
+    const isNews = epoch !== null && ledger.add({ epoch, event });
+    if (isNews) follow();
+    return isNews;
+  }
+
+  function take(event: NostrEvent): void {
+    if (collect(event)) needs.archive.keep(event);
+  }
+
+  return {
+    get standing() {
+      return standing;
+    },
+    listen,
+    follow: begin,
+    take,
+    close() {
+      isFollowing = false;
+      endAsking();
+      stopListening();
+      stopHearing?.();
+    },
+  };
+}

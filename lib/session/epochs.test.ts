@@ -1,0 +1,296 @@
+import { expect, test, vi } from 'vitest';
+import { createBadLine } from '../../testing/bad-line.ts';
+import { createMemoryArchive } from '../../testing/memory-archive.ts';
+import { nowSeconds } from '../flow/clock.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import type { Transport } from '../nostr/transport.ts';
+import { localIdentity } from '../room/credentials/local-identity.ts';
+import { createMember } from '../room/epochs/epochs-fixture.ts';
+import { decodeRekeyNotice } from '../room/epochs/rekey-reader.ts';
+import { EpochUnreachableError } from '../room/errors.ts';
+import { ROOM_EVENT_KINDS as KINDS } from '../room/kinds.ts';
+import { deriveRoom } from '../room/room-keys.ts';
+import { sealRosterEntry } from '../room/wire/roster-event.ts';
+import { createPerson, type Person } from './person-fixture.ts';
+import { authoritySk, createWorld, roomId, secret, type World } from './session-fixture.ts';
+
+const MOVED = 'has closed or changed its key';
+const firstKeys = { id: roomId, key: deriveRoom(secret).roomKey };
+const somebody = 'ee'.repeat(32);
+const isRekey = ({ kind }: NostrEvent) => kind === KINDS.ROOM_REKEY;
+const rekeysIn = ({ relay }: World) => relay.events.filter(isRekey);
+
+/** Ann keeps the room; the others only have its link. */
+async function createRoom<const Names extends readonly string[]>(...names: Names) {
+  const world = createWorld();
+  const ann = createPerson(world, 'Ann', { authoritySk, onUnknownAsking });
+  const others = names.map((name) => createPerson(world, name)) as { [Index in keyof Names]: Person };
+  for (const person of [ann, ...others]) await person.comes();
+  return { world, ann, others };
+}
+const onUnknownAsking = vi.fn();
+
+test('whoever was removed reads nothing that comes after, whatever name they come back under', async () => {
+  const { world, ann, others } = await createRoom('Ben', 'Cat');
+  const [ben, cat] = others;
+  await cat.says('Hello');
+  const prepared = ben.here().chat.prepare('Under the old key');
+  await ann.here().rekey({ removed: [cat.pubkey], by: ann.pubkey });
+  await world.clock.pass(1000);
+  await ann.says('Only for Ben');
+  await ben.says('Only for Ann');
+
+  expect(cat.onRemoved).toHaveBeenCalledWith({ reason: 'removed', epoch: 1, by: ann.pubkey });
+  await expect(cat.says('Still here')).rejects.toThrow(MOVED);
+  await expect(prepared.publish()).rejects.toThrow(MOVED);
+  expect(cat.reads()).toEqual(['Cat: Hello']);
+  for (const person of [ann, ben]) {
+    expect(person.reads()).toEqual(['Cat: Hello', 'Ann: Only for Ben', 'Ben: Only for Ann']);
+    expect(person.here().participants()).toHaveLength(2);
+  }
+
+  const eve = createPerson(world, 'Eve');
+  await eve.comes();
+  await world.clock.pass(30_000);
+  expect(eve.onEpochWaiting).toHaveBeenLastCalledWith(true, 'unknown');
+  expect(onUnknownAsking).toHaveBeenCalledWith(expect.objectContaining({ participant: eve.pubkey }));
+  expect(eve.reads()).toEqual(['Cat: Hello']);
+  await expect(eve.says('Hello?')).rejects.toThrow(MOVED);
+  ben.here().letIn(eve.pubkey);
+  await world.clock.pass(10_000);
+  await eve.says('Thank you');
+  expect(ann.reads().at(-1)).toBe('Eve: Thank you');
+});
+
+test('a rekey that a relay kept without saying so counts, and is not made twice', async () => {
+  const { world, ann, others } = await createRoom('Ben');
+  const [ben] = others;
+  const error = new Error('no relay answered in time');
+  world.relay.refuse = (event) => (isRekey(event) ? { error, kept: true } : null);
+  await ann
+    .here()
+    .rekey({ scheduled: true })
+    .catch(() => {});
+  await world.clock.pass(1000);
+  expect([ann.epoch, ben.epoch, rekeysIn(world).length]).toEqual([1, 1, 1]);
+
+  // this one reached nobody, and the person presses again
+  const tried: string[] = [];
+  world.relay.refuse = (event) => {
+    if (isRekey(event)) tried.push(event.id);
+    return isRekey(event) && tried.length === 1 ? { error } : null;
+  };
+  await expect(ann.here().rekey({ removed: [somebody] })).rejects.toThrow('no relay answered');
+  await ann.here().rekey({ removed: [somebody] });
+  await world.clock.pass(1000);
+  expect([ann.epoch, ben.epoch, new Set(tried).size]).toEqual([2, 2, 1]);
+  await ben.says('Here');
+  expect(ann.reads()).toEqual(['Ben: Here']);
+});
+
+test('a key change that the relays have lost is followed from what this device has kept', async () => {
+  const { world, ann } = await createRoom();
+  const archive = createMemoryArchive();
+  // it was switched off before it could save the new key
+  const ben = createPerson(world, 'Ben', { archive, onEpoch() {} });
+  await ben.comes();
+  await ann.here().rekey({ scheduled: true });
+  await world.clock.pass(1000);
+  await ben.goes();
+  await ann.goes();
+  world.relay.forget();
+
+  await ben.comes();
+  await ben.says('Nobody had to let me in again');
+  await ann.comes();
+  expect(ann.reads()).toEqual(['Ben: Nobody had to let me in again']);
+});
+
+test('a device that slept through several keys is brought up to date by any member, and reads what it missed', async () => {
+  const { world, ann, others } = await createRoom('Ben', 'Cat');
+  const [ben, cat] = others;
+  await ben.says('Good night');
+  await ben.goes();
+  // the keeper has not seen Ben since, and knows him only by what he wrote
+  await ann.goes();
+  await ann.comes();
+  for (const epoch of [1, 2, 3]) {
+    await ann.here().rekey({ removed: [`${epoch}`.repeat(64)] });
+    await ann.says(`In ${epoch}`);
+  }
+  await ann.goes();
+
+  await ben.comes();
+  await world.clock.pass(5000);
+  expect([ben.epoch, cat.epoch]).toEqual([3, 3]);
+  expect(ben.reads()).toEqual(['Ben: Good night', 'Ann: In 1', 'Ann: In 2', 'Ann: In 3']);
+  for (const told of [ben.onEpochGap, ben.onEpochWaiting]) expect(told).not.toHaveBeenCalled();
+  await ben.says('Thank you');
+  expect(cat.reads().at(-1)).toBe('Ben: Thank you');
+
+  // next time he needs nobody, and he can help others himself
+  await Promise.all([ben.goes(), cat.goes()]);
+  await ben.comes();
+  await ben.says('Anybody?');
+  expect(ben.reads()).toHaveLength(6);
+});
+
+test('rekeys that come in the wrong order need no help in the end', async () => {
+  const world = createWorld();
+  const late: (() => void)[] = [];
+  let isLate = false;
+  const transport = world.relay.connect();
+  const subscribe: Transport['subscribe'] = (filters, onEvent, onStoredEnd) =>
+    transport.subscribe(
+      filters,
+      (event) => (isLate && isRekey(event) ? void late.unshift(() => onEvent(event)) : onEvent(event)),
+      onStoredEnd,
+    );
+  const ann = createPerson(world, 'Ann', { authoritySk });
+  const ben = createPerson(world, 'Ben', { transport: { ...transport, subscribe } });
+  await ann.comes();
+  await ben.comes();
+  isLate = true;
+  for (const _ of [1, 2]) await ann.here().rekey({ scheduled: true });
+  await ann.goes();
+  const asked = () => world.relay.events.filter(({ kind }) => kind === KINDS.EPOCH_REQUEST).length;
+  expect(asked()).toBe(0);
+  for (const deliver of late) deliver();
+  expect([ben.epoch, asked()]).toEqual([2, 1]);
+  await world.clock.pass(60_000);
+  expect(asked()).toBe(1);
+  expect(ben.onEpochWaiting).not.toHaveBeenCalled();
+});
+
+test('what waited for the connection is not sent under a key that has changed in the meantime', async () => {
+  const { world, ann, others } = await createRoom('Cat');
+  const [cat] = others;
+  const line = createBadLine(world.relay.connect(), world.clock, () => 0.5);
+  const ben = createPerson(world, 'Ben', { transport: line });
+  await ben.comes();
+  await ben.says('Hello');
+  line.cut();
+  const [meant, written] = [ben.here().chat.prepare('Cat must not read this'), ben.here().chat.prepare('Nor this')];
+  await expect(meant.publish()).rejects.toThrow('no relay could be reached');
+  await ann.here().rekey({ removed: [cat.pubkey] });
+  await world.clock.pass(60_000);
+  line.mend();
+  const outcomes = Promise.allSettled([meant.publish(), written.publish()]);
+  await world.clock.pass(5000);
+  for (const outcome of await outcomes) expect(outcome).toMatchObject({ reason: { name: 'ConversationClosedError' } });
+  expect(cat.reads()).toEqual(['Ben: Hello']);
+  await ben.says('Only for Ann');
+  expect(ann.reads()).toEqual(['Ben: Hello', 'Ben: Only for Ann']);
+});
+
+test('two devices of the authority that move the room at once do not part it, and a removal holds', async () => {
+  const { world, ann, others } = await createRoom('Cat', 'Dan');
+  const [cat, dan] = others;
+  const ben = createPerson(world, 'Ben', { authoritySk });
+  await ben.comes();
+  const [first, second] = [ann.here(), ben.here()];
+  // both orders, since either may count
+  for (const both of [
+    [() => first.rekey({ removed: [dan.pubkey] }), () => second.rekey({ scheduled: true })],
+    [() => second.rekey({ scheduled: true }), () => first.rekey({ removed: [somebody] })],
+  ]) {
+    await Promise.all(both.map((move) => move()));
+    await world.clock.pass(5000);
+    expect(new Set([ann, ben, cat].map((person) => person.here().chat.stream)).size).toBe(1);
+  }
+  for (const person of [ann, ben, cat]) await person.says('Here');
+  for (const person of [ann, ben, cat]) expect(person.reads()).toEqual(['Ann: Here', 'Ben: Here', 'Cat: Here']);
+  expect(dan.reads()).toEqual([]);
+  const last = rekeysIn(world).at(-1);
+  expect(last && rekeysIn(world).filter(({ tags }) => tags[1]?.[1] === last.tags[1]?.[1])).toHaveLength(1);
+});
+
+test('a closed room is over for everybody, also for those who come back later', async () => {
+  const { world, ann, others } = await createRoom('Ben', 'Cat');
+  const [ben, cat] = others;
+  await cat.goes();
+  await ann.here().rekey({ removed: [somebody] });
+  await ann.here().rekey({ closed: true, destruct: true });
+  await world.clock.pass(1000);
+  expect(ben.onClosed).toHaveBeenCalledWith(expect.objectContaining({ epoch: 2, destruct: true }));
+  await expect(ann.here().rekey({ scheduled: true })).rejects.toThrow('unavailable or changing epoch');
+  await expect(ben.says('Hello?')).rejects.toThrow(MOVED);
+  await cat.comes();
+  await world.clock.pass(5000);
+  expect(cat.onClosed).toHaveBeenCalledOnce();
+});
+
+test('somebody can be removed from a room with many people in it', async () => {
+  const { world, ann } = await createRoom();
+  const now = nowSeconds(world.clock);
+  const people = await Promise.all(Array.from({ length: 140 }, () => createMember(now)));
+  for (const { participant, device, credential } of people) {
+    const entry = { participant, device: device.pubkey, credential, updatedAt: now, tracks: [], claims: new Map() };
+    const options = { epoch: firstKeys, deviceSk: device.secretKey };
+    await world.relay.connect().publish(sealRosterEntry(entry, options));
+  }
+  await world.clock.pass(1000);
+  expect(ann.here().participants()).toHaveLength(141);
+  const removed = [people[7]?.participant ?? ''];
+  await ann.here().rekey({ removed });
+  const [rekey] = rekeysIn(world) as [NostrEvent];
+  const authority = localIdentity(authoritySk).pubkey;
+  expect(decodeRekeyNotice(rekey, { roomId, authority }, { epoch: 0, key: firstKeys.key })?.removed).toEqual(removed);
+  expect(ann.epoch).toBe(1);
+}, 60_000);
+
+test('where keys are handed out by hand, a device that missed one asks nobody, and nobody would answer', async () => {
+  const world = createWorld();
+  const ann = createPerson(world, 'Ann', { authoritySk, keysByHand: true });
+  const [ben, cat] = [createPerson(world, 'Ben', { keysByHand: true }), createPerson(world, 'Cat')];
+  for (const person of [ann, ben, cat]) await person.comes();
+  for (const person of [ben, cat]) await person.goes();
+  await ann.here().rekey({ removed: [somebody] });
+  await ann.says('Only for me');
+  await ben.comes();
+  expect(ben.onEpochWaiting).toHaveBeenLastCalledWith(true, 'unanswered');
+  expect(world.relay.events.filter(({ kind }) => kind === KINDS.EPOCH_REQUEST)).toEqual([]);
+  await cat.comes();
+  await world.clock.pass(60_000);
+  for (const person of [ben, cat]) expect(person.reads()).toEqual([]);
+});
+
+test('a device that has to be confirmed first says nothing before, and hears why not', async () => {
+  const world = createWorld();
+  const join = async (person: Person) => {
+    const outcome = person.comes().catch((error: unknown) => error);
+    await world.clock.pass(21_000);
+    return outcome;
+  };
+  const ben = createPerson(world, 'Ben', { requireFreshEpoch: true });
+  expect(await join(ben)).toBeInstanceOf(EpochUnreachableError);
+  expect(world.relay.events.map(({ kind }) => kind)).toEqual(Array(3).fill(KINDS.EPOCH_REQUEST));
+
+  const ann = createPerson(world, 'Ann', { authoritySk });
+  await ann.comes();
+  await ann.here().rekey({ scheduled: true });
+  await join(ben);
+  await ben.says('Confirmed');
+  expect(ann.reads()).toEqual(['Ben: Confirmed']);
+
+  await ann.here().rekey({ removed: [somebody] });
+  const eve = createPerson(world, 'Eve', { requireFreshEpoch: true });
+  expect(await join(eve)).toMatchObject({ name: 'EpochUnreachableError', unknown: true });
+});
+
+test('who leaves while the authority confirms them does not come in after all', async () => {
+  const { world, ann } = await createRoom();
+  await ann.here().rekey({ scheduled: true });
+  const ben = createPerson(world, 'Ben', { requireFreshEpoch: true, onEpoch: () => void ben.here().leave() });
+  const outcome = ben.comes().catch((error: unknown) => error);
+  await world.clock.pass(21_000);
+  expect(await outcome).toMatchObject({ message: 'room admission cancelled' });
+});
+
+test('a session that has been left does not move the room, since it no longer has its key', async () => {
+  const { world, ann } = await createRoom();
+  const session = ann.here();
+  await ann.goes();
+  await expect(session.rekey({ scheduled: true })).rejects.toThrow('room authority is unavailable');
+  expect(rekeysIn(world)).toEqual([]);
+});

@@ -1,0 +1,83 @@
+import type { ChatMessage } from '../chat/message.ts';
+import type { CallRecord, RosterEntry, RosterTrack } from '../room/wire/roster-entry.ts';
+
+export type NamedPerson = { readonly participant: string; readonly name: string | null };
+
+/** Somebody who is in the room now, on one device or several. */
+export type Participant = NamedPerson & {
+  readonly devices: readonly string[];
+  /** A program, not a person. */
+  readonly agent: boolean;
+  /** An agent that confirms what is said to it. */
+  readonly requestReceipts: boolean;
+  readonly tracks: readonly (RosterTrack & { readonly device: string })[];
+  readonly call: (CallRecord & { readonly devices: readonly string[] }) | null;
+  /** The device whose microphone and loudspeaker speak for the person in a call. */
+  readonly mic: string | null;
+  readonly monitor: string | null;
+};
+
+type Entry = Omit<RosterEntry, 'credential'>;
+
+/** One record a person, from what their devices say. In the order in which they came. */
+export function peopleHere(entries: readonly Entry[]): readonly Participant[] {
+  const byPerson = new Map<string, Entry[]>();
+  for (const entry of entries) {
+    const those = byPerson.get(entry.participant) ?? [];
+    byPerson.set(entry.participant, [...those, entry]);
+  }
+  return Array.from(byPerson, ([participant, those]) => ({
+    participant,
+    name: newestName(those),
+    devices: [...new Set(those.map(({ device }) => device))],
+    agent: those.some(({ agent }) => agent),
+    requestReceipts: those.some(({ requestReceipts }) => requestReceipts),
+    tracks: those.flatMap(({ tracks, device }) => tracks.map((track) => ({ ...track, device }))),
+    call: newestCall(those),
+    mic: claimant(those, 'mic'),
+    monitor: claimant(those, 'monitor'),
+  }));
+}
+
+/** Adds those who wrote and are not here now, each under their newest name. Messages come in order of time. */
+export function everybodyIn(
+  here: readonly NamedPerson[],
+  messages: readonly Pick<ChatMessage, 'participant' | 'name'>[],
+): readonly NamedPerson[] {
+  const names = new Map<string, string | null>();
+  for (const { participant, name } of messages) names.set(participant, name ?? names.get(participant) ?? null);
+  for (const { participant, name } of here) names.set(participant, name ?? names.get(participant) ?? null);
+  return Array.from(names, ([participant, name]) => ({ participant, name }));
+}
+
+function newestName(entries: readonly Entry[]): string | null {
+  let newest = { name: null as string | null, at: Number.NEGATIVE_INFINITY };
+  for (const { name, nameAt, updatedAt } of entries) {
+    const at = nameAt ?? updatedAt * 1000;
+    if (name && at >= newest.at) newest = { name, at };
+  }
+  return newest.name;
+}
+
+/** A person is in one call at a time: the one that was entered last. */
+function newestCall(entries: readonly Entry[]): Participant['call'] {
+  const inCall = entries.flatMap(({ call, device, updatedAt }) => (call ? [{ call, device, updatedAt }] : []));
+  const [newest] = [...inCall].sort((a, b) => b.updatedAt - a.updatedAt);
+  if (!newest) return null;
+  const those = inCall.filter(({ call }) => call.id === newest.call.id);
+  return {
+    id: newest.call.id,
+    since: Math.min(...those.map(({ call }) => call.since)),
+    devices: [...new Set(those.map(({ device }) => device))],
+  };
+}
+
+/** The device that claimed a role last. Every member must come to the same answer, also for two claims of one second. */
+function claimant(entries: readonly Entry[], role: string): string | null {
+  const claims = entries.flatMap(({ claims, device }) => {
+    const at = claims.get(role);
+    return at === undefined ? [] : [{ at, device }];
+  });
+  const [latest] = claims.sort((a, b) => b.at - a.at || (a.device < b.device ? -1 : 1));
+  return latest?.device ?? null;
+}

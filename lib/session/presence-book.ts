@@ -1,0 +1,82 @@
+import { isNewer } from '../nostr/event.ts';
+import { RecentMap } from '../recent-map.ts';
+import type { RosterEntry } from '../room/wire/roster-entry.ts';
+import type { RosterProfile } from '../room/wire/roster-profile.ts';
+
+/** A device that has not been heard of for as long is gone. */
+const PRESENCE_SECONDS = 100;
+const MOST_PROFILES = 256;
+
+/** One window of one device: two windows may share a device's key. */
+export type Client = Pick<RosterEntry, 'device' | 'sid'>;
+
+type Heard = {
+  readonly entry: RosterEntry;
+  /** By this device's own clock: the other's may be wrong. */
+  readonly at: number;
+};
+
+/** The other devices that are in the room now, each with the newest that it said. Times are in whole seconds. */
+export type PresenceBook = {
+  /** Gives what the entry was, or null when something newer is known. */
+  take(entry: RosterEntry, now: number): 'newcomer' | 'known' | 'farewell' | null;
+  /** In the order in which they came. */
+  present(): readonly RosterEntry[];
+  /** Drops those who went without a word, and all that `mayStay` refuses. Gives whether anybody went. */
+  sweep(now: number, mayStay: (entry: RosterEntry) => boolean): boolean;
+  profileOf(participant: string): RosterProfile | null;
+};
+
+export function createPresenceBook(): PresenceBook {
+  const clients = new Map<string, Heard>();
+  /** When they said goodbye. Relays may deliver what they said before that only now. */
+  const farewells = new Map<string, number>();
+  const profiles = new RecentMap<string, { readonly profile: RosterProfile; readonly at: number }>(MOST_PROFILES);
+
+  function takeProfile({ participant, profile, profileAt: at }: RosterEntry): void {
+    if (!profile || at === undefined) return;
+    const held = profiles.get(participant);
+    const isSame = held?.profile.event.id === profile.event.id;
+    if (!held || (isSame ? at > held.at : isNewer(profile.event, held.profile.event))) {
+      profiles.set(participant, { profile, at });
+    }
+  }
+
+  return {
+    take(entry, now) {
+      const key = clientKey(entry);
+      const held = clients.get(key)?.entry;
+      if (entry.updatedAt < now - PRESENCE_SECONDS || (held && held.updatedAt > entry.updatedAt)) return null;
+      if (entry.left) {
+        farewells.set(key, Math.max(entry.updatedAt, farewells.get(key) ?? 0));
+        return clients.delete(key) ? 'farewell' : null;
+      }
+      if (entry.updatedAt <= (farewells.get(key) ?? Number.NEGATIVE_INFINITY)) return null;
+
+      farewells.delete(key);
+      takeProfile(entry);
+      clients.set(key, { entry: withNewestName(entry, held), at: now });
+      return held ? 'known' : 'newcomer';
+    },
+    present: () => Array.from(clients.values(), ({ entry }) => entry),
+    sweep(now, mayStay) {
+      const before = clients.size;
+      for (const [key, { entry, at }] of clients) {
+        if (at < now - PRESENCE_SECONDS || !mayStay(entry)) clients.delete(key);
+      }
+      for (const [key, at] of farewells) {
+        if (at < now - PRESENCE_SECONDS) farewells.delete(key);
+      }
+      return clients.size < before;
+    },
+    profileOf: (participant) => profiles.get(participant)?.profile ?? null,
+  };
+}
+
+export const clientKey = ({ device, sid }: Client): string => `${device}|${sid ?? ''}`;
+
+/** Two entries of one second may arrive in either order. */
+function withNewestName(entry: RosterEntry, held: RosterEntry | undefined): RosterEntry {
+  if (!held || (held.nameAt ?? 0) <= (entry.nameAt ?? 0)) return entry;
+  return { ...entry, name: held.name, nameAt: held.nameAt };
+}

@@ -1,0 +1,134 @@
+import { every, nowSeconds } from '../flow/clock.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import { credentialExpiry } from '../room/credentials/device-credential.ts';
+import type { ScopeKey } from '../room/room-keys.ts';
+import type { RosterEntry } from '../room/wire/roster-entry.ts';
+import { sealRosterEntry } from '../room/wire/roster-event.ts';
+import type { RosterProfile } from '../room/wire/roster-profile.ts';
+import type { SessionContext } from './session-context.ts';
+
+export type PublisherNeeds = {
+  readonly participant: string;
+  /** Tells this window from another one with the same device key. */
+  readonly sid: string;
+  readonly name: string | null;
+  readonly deviceSk: Uint8Array;
+  readonly endsAt?: number | undefined;
+  /** From 0 to below 1. */
+  random(): number;
+  /** The room's keys as they stand now. */
+  epoch(): ScopeKey;
+  /** None before the device is let in. */
+  credential(): NostrEvent | null;
+  publish(event: NostrEvent): Promise<unknown>;
+  /** A chance to renew the credential in time. */
+  onHeartbeat(): void;
+};
+
+/** Says again and again that this device is here, and what the others should know of it. */
+export type PresencePublisher = {
+  /** What it would say now. */
+  entry(): OwnEntry;
+  /** What it shares of the person's public profile. */
+  profile(): RosterProfile | null;
+  /** Says it now, and repeats it from then on. Again after this device had to be silent. */
+  start(): void;
+  /** Something has changed. Says nothing before `start`. */
+  update(change?: OwnChange): void;
+  /** Somebody is new and does not know of this device yet. */
+  greet(): void;
+  /** The last word, handed over before this returns. Settles when a relay has it, or gives up on them. */
+  farewell(): Promise<void>;
+};
+
+export type OwnEntry = Omit<RosterEntry, 'credential'>;
+
+export type OwnChange = Partial<Pick<RosterEntry, 'name' | 'profile' | 'tracks' | 'claims' | 'call'>>;
+
+const HEARTBEAT_MS = 20_000;
+/** Everybody greets a newcomer, so they spread out. */
+const GREETING_MS = 500;
+/** A profile is large. Whoever is new gets it with the greeting. */
+const PROFILE_EVERY_SECONDS = 120;
+const FAREWELL_MS = 3000;
+
+export function createPresencePublisher(context: SessionContext, needs: PublisherNeeds): PresencePublisher {
+  const { clock, device } = context;
+  const { participant, sid, deviceSk, endsAt } = needs;
+  let said: Pick<RosterEntry, 'name' | 'nameAt' | 'tracks' | 'claims' | 'call'> = {
+    ...(needs.name !== null && { name: needs.name, nameAt: clock.nowMs() }),
+    tracks: [],
+    claims: new Map(),
+  };
+  let shared: Pick<RosterEntry, 'profile' | 'profileAt'> = {};
+  let sharedAt = Number.NEGATIVE_INFINITY;
+  let stopHeartbeat: (() => void) | null = null;
+  let stopGreeting: (() => void) | null = null;
+
+  const entry = (): OwnEntry => ({ participant, device, sid, updatedAt: nowSeconds(clock), ...said });
+
+  async function say(more: Pick<RosterEntry, 'reply' | 'left'>, withProfile: boolean): Promise<void> {
+    const now = nowSeconds(clock);
+    const credential = needs.credential();
+    // nobody would believe it
+    if (!credential || credentialExpiry(credential) <= now || !context.live()) return;
+    if (withProfile) sharedAt = now;
+    const whole = { ...entry(), credential, ...more, ...(withProfile && shared) };
+    await needs.publish(sealRosterEntry(whole, { epoch: needs.epoch(), deviceSk, expiresAt: endsAt }));
+  }
+
+  /** What is lost now is said again at the next heartbeat. */
+  const tryToSay = (more: Pick<RosterEntry, 'reply'>, withProfile: boolean) =>
+    void say(more, withProfile).catch(() => {});
+
+  function beat(): void {
+    needs.onHeartbeat();
+    tryToSay({}, nowSeconds(clock) >= sharedAt + PROFILE_EVERY_SECONDS);
+  }
+
+  /** The later of two changes counts, also when the clock was set back in between. */
+  const later = (before = 0) => Math.max(clock.nowMs(), before + 1);
+
+  function stop(): void {
+    stopHeartbeat?.();
+    stopGreeting?.();
+    stopHeartbeat = null;
+    stopGreeting = null;
+  }
+
+  return {
+    entry,
+    profile: () => shared.profile ?? null,
+    start() {
+      if (!context.live()) return;
+      stopHeartbeat?.();
+      stopHeartbeat = every(clock, HEARTBEAT_MS, beat);
+      tryToSay({}, true);
+    },
+    update({ profile, ...change } = {}) {
+      const isRenamed = change.name !== undefined && change.name !== said.name;
+      said = { ...said, ...change, ...(isRenamed && { nameAt: later(said.nameAt) }) };
+      if (profile) shared = { profile, profileAt: later(shared.profileAt) };
+      if (stopHeartbeat) tryToSay({ reply: true }, profile !== undefined);
+    },
+    greet() {
+      if (!stopHeartbeat) return;
+      stopGreeting ??= clock.later(() => {
+        stopGreeting = null;
+        tryToSay({ reply: true }, true);
+      }, needs.random() * GREETING_MS);
+    },
+    async farewell() {
+      if (!stopHeartbeat) return;
+      stop();
+      said = { ...said, tracks: [], claims: new Map(), call: undefined };
+      const heard = say({ reply: true, left: true }, false).catch(() => {});
+      let stopWaiting = () => {};
+      const enough = new Promise<void>((resolve) => {
+        stopWaiting = clock.later(resolve, FAREWELL_MS);
+      });
+      await Promise.race([heard, enough]);
+      stopWaiting();
+    },
+  };
+}

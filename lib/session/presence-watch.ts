@@ -1,0 +1,95 @@
+import { every, nowSeconds } from '../flow/clock.ts';
+import type { Transport } from '../nostr/transport.ts';
+import { evaluateAccess, type RoomPolicy } from '../room/access/room-policy.ts';
+import { credentialExpiry } from '../room/credentials/device-credential.ts';
+import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
+import type { ScopeKey } from '../room/room-keys.ts';
+import type { RosterEntry } from '../room/wire/roster-entry.ts';
+import { openRosterEntry } from '../room/wire/roster-event.ts';
+import type { ReadStillImage } from '../room/wire/roster-profile.ts';
+import type { CredentialDirectory } from './credential-directory.ts';
+import type { Membership } from './membership.ts';
+import { type Client, clientKey, type PresenceBook } from './presence-book.ts';
+import type { SessionContext } from './session-context.ts';
+
+export type WatchNeeds = {
+  readonly transport: Pick<Transport, 'subscribe'>;
+  readonly policy?: RoomPolicy | undefined;
+  readonly own: Client & { readonly participant: string };
+  readonly book: PresenceBook;
+  readonly membership: Membership;
+  readonly directory: Pick<CredentialDirectory, 'saw'>;
+  readonly readImage: ReadStillImage;
+  /** Somebody is new and does not know of this device yet. */
+  onNewcomer(): void;
+  onChange(): void;
+};
+
+/** Hears who else is in the room, and notices who went without a word. */
+export type PresenceWatch = {
+  /** From now on under these keys. */
+  follow(epoch: ScopeKey): void;
+  /** Somebody was removed. */
+  sweep(): void;
+  close(): void;
+};
+
+const SWEEP_MS = 5000;
+
+export function watchPresence(
+  { roomId, clock }: Pick<SessionContext, 'roomId' | 'clock'>,
+  needs: WatchNeeds,
+): PresenceWatch {
+  const { transport, policy, own, book, membership, directory, readImage } = needs;
+  let unsubscribe = () => {};
+  let stopSweeping: (() => void) | null = null;
+
+  function mayStay(entry: RosterEntry): boolean {
+    const { participant, proof, credential } = entry;
+    const now = nowSeconds(clock);
+    if (membership.removed.has(participant) || credentialExpiry(credential) <= now) return false;
+    return !policy || (evaluateAccess(policy, participant, proof, now, roomId).admitted && isAgentAdmitted(entry));
+  }
+
+  function isAgentAdmitted({ agent, owner }: RosterEntry): boolean {
+    if (policy?.agents !== 'owned-by-members' || !agent) return true;
+    if (!owner) return false;
+    return (
+      owner.principal === own.participant || book.present().some(({ participant }) => participant === owner.principal)
+    );
+  }
+
+  function take(entry: RosterEntry): void {
+    if (clientKey(entry) === clientKey(own) || !mayStay(entry)) return;
+    const { participant, device, credential, updatedAt } = entry;
+    const news = book.take(entry, nowSeconds(clock));
+    if (!news) return;
+    membership.saw(participant);
+    if (device !== own.device) directory.saw(device, credential, updatedAt);
+    if (news === 'newcomer' && !entry.reply && device !== own.device) needs.onNewcomer();
+    needs.onChange();
+  }
+
+  function sweep(): void {
+    if (book.sweep(nowSeconds(clock), mayStay)) needs.onChange();
+  }
+
+  return {
+    follow(epoch) {
+      unsubscribe();
+      stopSweeping ??= every(clock, SWEEP_MS, sweep);
+      const filter = { kinds: [ROOM_EVENT_KINDS.ROSTER], '#d': [epoch.id] };
+      unsubscribe = transport.subscribe([filter], (event) => {
+        const now = nowSeconds(clock);
+        // the transport has checked the event's own signature
+        const entry = openRosterEntry(event, { roomId, epoch, now, readImage, verify: () => true });
+        if (entry) take(entry);
+      });
+    },
+    sweep,
+    close() {
+      stopSweeping?.();
+      unsubscribe();
+    },
+  };
+}

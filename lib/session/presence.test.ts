@@ -1,0 +1,186 @@
+import { expect, test, vi } from 'vitest';
+import { sha256 } from '../crypto/hash.ts';
+import { signDigest } from '../crypto/nostr-keys.ts';
+import { nowSeconds } from '../flow/clock.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import type { Transport } from '../nostr/transport.ts';
+import { createDeviceCredential } from '../room/credentials/device-credential.ts';
+import { generateDeviceKeys, localIdentity } from '../room/credentials/local-identity.ts';
+import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
+import { deriveEpoch } from '../room/room-keys.ts';
+import { sealRosterEntry } from '../room/wire/roster-event.ts';
+import { createWorld, openSession, roomId, secret, type World } from './session-fixture.ts';
+
+const { ROSTER } = ROOM_EVENT_KINDS;
+
+const namesIn = (session: ReturnType<typeof openSession>) => session.participants().map(({ name }) => name);
+
+/** A device whose connection can break without a word. */
+function breakable({ relay }: World) {
+  const transport = relay.connect();
+  let isBroken = false;
+  const breaking: Transport = {
+    ...transport,
+    publish: (event) => (isBroken ? new Promise(() => {}) : transport.publish(event)),
+    subscribe: (filters, onEvent, onStoredEnd) =>
+      transport.subscribe(filters, (event) => isBroken || onEvent(event), onStoredEnd),
+  };
+  const connect = (isOn: boolean) => {
+    isBroken = !isOn;
+  };
+  return { transport: breaking, connect };
+}
+
+test('everybody sees who comes, is named anew, leaves, vanishes without a word and comes back', async () => {
+  const world = createWorld();
+  const line = breakable(world);
+  const ann = openSession(world, 'Ann');
+  const ben = openSession(world, 'Ben', { transport: line.transport });
+  expect(namesIn(ann)).toEqual(['Ann']);
+  await Promise.all([ann.join(), ben.join()]);
+  await world.clock.pass(1000);
+  expect([namesIn(ann), namesIn(ben)]).toEqual([
+    ['Ann', 'Ben'],
+    ['Ben', 'Ann'],
+  ]);
+
+  // who comes later need not wait for the next heartbeat
+  const cid = openSession(world, 'Cid');
+  await cid.join();
+  await world.clock.pass(1000);
+  expect(namesIn(cid).toSorted()).toEqual(['Ann', 'Ben', 'Cid']);
+
+  const heard = vi.fn();
+  ann.onChange(heard);
+  await world.clock.pass(60_000);
+  expect(heard).not.toHaveBeenCalled();
+  ben.setDisplayName('Benjamin');
+  await world.clock.pass(0);
+  expect([namesIn(ann), namesIn(ben)[0]]).toEqual([['Ann', 'Benjamin', 'Cid'], 'Benjamin']);
+
+  await cid.leave();
+  await world.clock.pass(0);
+  expect(namesIn(ann)).toEqual(['Ann', 'Benjamin']);
+
+  line.connect(false);
+  await world.clock.pass(79_000);
+  expect(namesIn(ann)).toEqual(['Ann', 'Benjamin']);
+  await world.clock.pass(26_000);
+  expect(namesIn(ann)).toEqual(['Ann']);
+  expect(heard).toHaveBeenCalledTimes(3);
+  line.connect(true);
+  await world.clock.pass(20_000);
+  expect(namesIn(ann)).toEqual(['Ann', 'Benjamin']);
+});
+
+test('what somebody said before they left does not bring them back when it arrives late', async () => {
+  const world = createWorld();
+  const transport = world.relay.connect();
+  const deliveries: (() => void)[] = [];
+  const ann = openSession(world, 'Ann', {
+    transport: {
+      ...transport,
+      subscribe(filters, onEvent, onStoredEnd) {
+        const hear = (event: NostrEvent) => {
+          deliveries.push(() => onEvent(event));
+          onEvent(event);
+        };
+        return transport.subscribe(filters, hear, onStoredEnd);
+      },
+    },
+  });
+  const ben = openSession(world, 'Ben');
+  await Promise.all([ann.join(), ben.join()]);
+  await world.clock.pass(1000);
+  await ben.leave();
+  await world.clock.pass(1000);
+  const heard = vi.fn();
+  ann.onChange(heard);
+  for (const deliverAgain of [...deliveries]) deliverAgain();
+  await world.clock.pass(0);
+  expect(namesIn(ann)).toEqual(['Ann']);
+  expect(heard).not.toHaveBeenCalled();
+});
+
+test('two windows and a phone are one person, until the last of them goes', async () => {
+  const world = createWorld();
+  const identity = localIdentity(generateDeviceKeys().secretKey);
+  const deviceSk = generateDeviceKeys().secretKey;
+  const ben = openSession(world, 'Ben');
+  const [window, second, phone] = [
+    openSession(world, 'Ann', { identity, deviceSk }),
+    openSession(world, 'Ann', { identity, deviceSk }),
+    openSession(world, 'Anna', { identity }),
+  ];
+  for (const session of [ben, window, second]) await session.join();
+  await world.clock.pass(10);
+  await phone.join();
+  await world.clock.pass(1000);
+  const name = 'Anna'; // the one that was given last
+  expect(ben.participants()).toMatchObject([{ name: 'Ben' }, { name, devices: { length: 2 } }]);
+  await phone.leave();
+  await window.leave();
+  await world.clock.pass(10);
+  expect(ben.participants()).toMatchObject([{ name: 'Ben' }, { name: 'Ann' }]);
+  await second.leave();
+  await world.clock.pass(10);
+  expect(namesIn(ben)).toEqual(['Ben']);
+});
+
+test('leaving waits three seconds for a relay that never answers, and the goodbye has left by then', async () => {
+  const world = createWorld();
+  const published = vi.fn((_event: NostrEvent) => new Promise(() => {}));
+  const ann = openSession(world, 'Ann', { transport: { ...world.relay.connect(), publish: published } });
+  await ann.join();
+  await world.clock.pass(1000);
+  const gone = vi.fn();
+  const before = published.mock.calls.length;
+  void ann.leave().then(gone);
+  expect(published.mock.calls.slice(before).map(([{ kind }]) => kind)).toEqual([ROSTER]);
+  await world.clock.pass(2999);
+  expect(gone).not.toHaveBeenCalled();
+  await world.clock.pass(1);
+  expect(gone).toHaveBeenCalled();
+});
+
+test('where agents must belong to a member, one is here only while its owner is', async () => {
+  const world = createWorld();
+  const owner = generateDeviceKeys();
+  const policy = { tier: 'open', agents: 'owned-by-members' } as const;
+  const ann = openSession(world, 'Ann', { policy });
+  const ben = openSession(world, 'Ben', { policy, identity: localIdentity(owner.secretKey) });
+  await ann.join();
+  await world.clock.pass(1000);
+
+  const [agent, device] = [generateDeviceKeys(), generateDeviceKeys()];
+  const now = () => nowSeconds(world.clock);
+  const terms = { roomId, now: now(), expiresAt: now() + 600, devicePubkey: device.pubkey };
+  const credential = await createDeviceCredential({ ...terms, identity: localIdentity(agent.secretKey) });
+  const term = { agent: agent.pubkey, principal: owner.pubkey, issuedAt: now(), expiresAt: now() + 600 };
+  const words = ['quendle/v1/agent-owner', term.agent, term.principal, term.issuedAt, term.expiresAt, ''].join(':');
+  const attestation = { ...term, sig: signDigest(sha256(words), owner.secretKey) };
+  const say = async (proof?: typeof attestation) => {
+    const scribe = {
+      participant: agent.pubkey,
+      device: device.pubkey,
+      credential,
+      agent: true,
+      name: 'Scribe',
+    } as const;
+    const entry = { ...scribe, updatedAt: now(), tracks: [], claims: new Map(), owner: proof };
+    const epoch = deriveEpoch({ secret, epoch: 0 });
+    await world.relay.connect().publish(sealRosterEntry(entry, { epoch, deviceSk: device.secretKey }));
+    await world.clock.pass(1000);
+  };
+  await say(attestation);
+  expect(namesIn(ann)).toEqual(['Ann']);
+  await ben.join();
+  await world.clock.pass(1000);
+  await say();
+  expect(namesIn(ann)).toEqual(['Ann', 'Ben']);
+  await say(attestation);
+  expect(namesIn(ann)).toEqual(['Ann', 'Ben', 'Scribe']);
+  await ben.leave();
+  await world.clock.pass(6000);
+  expect(namesIn(ann)).toEqual(['Ann']);
+});

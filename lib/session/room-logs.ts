@@ -1,0 +1,59 @@
+import {
+  type ConversationLog,
+  type ConversationLogOptions,
+  createConversationLog,
+  type Writer,
+} from '../chat/conversation-log.ts';
+import { ConversationClosedError } from '../chat/errors.ts';
+import { type NostrEvent, tagValue } from '../nostr/event.ts';
+import type { PastScope } from '../room/epochs/past-epochs.ts';
+import type { ScopeKey } from '../room/room-keys.ts';
+
+/** The conversations of a session: the room's own and its channels. What changes for one changes for all. */
+export type RoomLogs = {
+  /** Without a name, the room's own. The same name gives the same log. */
+  open(channel?: string): ConversationLog;
+  setCredential(credential: NostrEvent): void;
+  setDisplayName(name: string): void;
+  /** The room has another key now. */
+  rekey(epoch: ScopeKey, past: readonly PastScope[]): void;
+  /** For an event that was made on an earlier visit. Refused when the room has moved since. */
+  publish(event: NostrEvent): Promise<unknown>;
+  close(): void;
+};
+
+export function createRoomLogs(shared: ConversationLogOptions & { readonly writer: Writer }): RoomLogs {
+  const logs = new Map<string | undefined, ConversationLog>();
+  let { writer } = shared;
+  let keys = { epoch: shared.epoch, past: shared.past };
+
+  return {
+    open(channel) {
+      const known = logs.get(channel);
+      if (known) return known;
+      const log = createConversationLog({ ...shared, ...keys, writer, channel });
+      logs.set(channel, log);
+      return log;
+    },
+    setCredential(credential) {
+      writer = { ...writer, credential };
+      for (const log of logs.values()) log.setCredential(credential);
+    },
+    setDisplayName(name) {
+      writer = { ...writer, name };
+      for (const log of logs.values()) log.setDisplayName(name);
+    },
+    rekey(epoch, past) {
+      keys = { epoch, past };
+      for (const log of logs.values()) log.rekey(epoch, past);
+    },
+    async publish(event) {
+      const isCurrent = [...logs.values()].some(({ stream }) => stream === tagValue(event, 'd'));
+      if (!isCurrent) throw new ConversationClosedError();
+      return shared.transport.publish(event);
+    },
+    close() {
+      for (const log of logs.values()) log.close();
+    },
+  };
+}

@@ -1,0 +1,283 @@
+import type { ConversationLog } from '../chat/conversation-log.ts';
+import { ConversationClosedError } from '../chat/errors.ts';
+import { wipe } from '../crypto/bytes.ts';
+import { publicKeyOf } from '../crypto/nostr-keys.ts';
+import { nowSeconds } from '../flow/clock.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import { evaluateAccess } from '../room/access/room-policy.ts';
+import { verifyDeviceCredential } from '../room/credentials/device-credential.ts';
+import { admissionCancelled, CredentialRetentionError, ROOM_PAST_END_MESSAGE } from '../room/errors.ts';
+import { sanitiseDisplayName } from '../room/names.ts';
+import { deriveRoom } from '../room/room-keys.ts';
+import type { RosterProfile } from '../room/wire/roster-profile.ts';
+import { createAdmissionGate } from './admission-gate.ts';
+import type { RekeyOrder } from './authority-rekey.ts';
+import { type CallDescriptors, createCallDescriptors } from './call-descriptors.ts';
+import { type CallLink, createCallLink } from './call-link.ts';
+import { createCredentialDirectory } from './credential-directory.ts';
+import { createFixedPass, createRenewedPass, leftTheRoom } from './device-pass.ts';
+import type { EpochStanding } from './epoch-sync.ts';
+import { createMembership } from './membership.ts';
+import type { Participant } from './people-view.ts';
+import { createRoomEpochs } from './room-epochs.ts';
+import { createRoomLogs, type RoomLogs } from './room-logs.ts';
+import { createRoomPeople } from './room-people.ts';
+import type { SessionContext } from './session-context.ts';
+import type { RoomSessionOptions, SessionIdentity } from './session-options.ts';
+
+/** A room that this device is in, or is about to enter. */
+export interface RoomSession {
+  readonly roomId: string;
+  /** The person for whom this device acts. */
+  readonly participant: string;
+  /** The room's own conversation. Throws before `join`. */
+  readonly chat: ConversationLog;
+  /** A conversation beside it. The same name gives the same log. Throws before `join`. */
+  channel(name: string): ConversationLog;
+
+  /**
+   * Resolves when the conversations stand. With a credential from an earlier visit that takes no answer from anybody. After
+   * a failure the session has left, except when a new credential could not be kept: then it may be tried again.
+   */
+  join(): Promise<void>;
+  /** A credential that is good for sending now, renewed when it has to be. Rejects with `CredentialRenewalError`. */
+  ensureCredential(options?: { readonly timeoutMs?: number }): Promise<NostrEvent>;
+  /** For an event that was signed on an earlier visit. Refused like any other once the room has moved to a new key. */
+  publish(event: NostrEvent): Promise<unknown>;
+  setDisplayName(name: string): void;
+
+  /** This person first, then everybody who is here now. The same array until something changes. */
+  participants(): readonly Participant[];
+  /** Told when somebody comes or goes, or changes what the room sees of them. */
+  onChange(listener: (participants: readonly Participant[]) => void): () => void;
+  /** This person has let somebody in, so this device may hand them the room's newer keys. */
+  letIn(participant: string): void;
+  /** Gives the room this person's public profile. Throws the sentence to show when it cannot be shared. */
+  shareProfile(profile: unknown): void;
+  /** What somebody shared with the room, or null. */
+  profileOf(participant: string): RosterProfile | null;
+
+  readonly calls: CallLink;
+  /** Servers for calls. */
+  readonly descriptors: CallDescriptors;
+
+  /** Whether this device can move the room to a new key, and so remove people. */
+  readonly keepsRoom: boolean;
+  /** They were removed, and stay in what they wrote before. */
+  isRemoved(participant: string): boolean;
+  /** How many times the room's key has changed. */
+  readonly epoch: number;
+  /** When it left the key of that number, in whole seconds; null when it has not, or when this device cannot tell. */
+  leftAt(epoch: number): number | null;
+  /**
+   * Moves the room to a new key, as only the device that keeps the room can. Resolves when the room has moved. After a failure
+   * it may be tried again: nobody gets two keys by that.
+   */
+  rekey(order: RekeyOrder): Promise<void>;
+
+  /** May be called twice, and at any time. */
+  leave(): Promise<void>;
+}
+
+/** Throws when the secret or the given credential is not sound. Nothing is asked or published before `join`. */
+export function createRoomSession(options: RoomSessionOptions): RoomSession {
+  const { transport, clock, policy, endsAt, deviceSk, requireFreshEpoch = false } = options;
+  const { roomId, roomKey } = deriveRoom(options.secret);
+  const left = new AbortController();
+  const hasEnded = () => endsAt !== undefined && nowSeconds(clock) >= endsAt;
+  const context: SessionContext = {
+    roomId,
+    device: publicKeyOf(deviceSk),
+    clock,
+    signal: left.signal,
+    live: () => !left.signal.aborted && !hasEnded(),
+  };
+  const participant = participantOf(options, context);
+
+  const unconfirmed = requireFreshEpoch ? new Error('room authority has not confirmed admission') : null;
+  const gate = createAdmissionGate(transport, unconfirmed);
+  const pass = options.identity
+    ? createRenewedPass(context, options, useCredential)
+    : createFixedPass(context, options);
+
+  let credential: NostrEvent | null = null;
+  let joining: Promise<void> | null = null;
+  /** There are conversations from the moment that the session has joined. */
+  let logs: RoomLogs | null = null;
+
+  const membership = createMembership(participant);
+  const directory = createCredentialDirectory(clock);
+  const epochs = createRoomEpochs(context, options, {
+    ...{ participant, roomKey, membership, directory, onMoved, onStanding },
+    sealSks: pass.sealSks,
+    credential: mustBeIn,
+    here: () => people.here(),
+  });
+  const speaking = {
+    ...{ participant, deviceSk, endsAt, policy, transport, membership, directory },
+    epoch: epochs.keys,
+    publish: gate.publish,
+    credential: () => credential,
+  };
+  const people = createRoomPeople(context, options, { ...speaking, onHeartbeat: pass.check });
+  const calls = createCallLink(context, { ...speaking, people });
+  const descriptors = createCallDescriptors(context, speaking);
+
+  async function enter(): Promise<void> {
+    if (left.signal.aborted) throw admissionCancelled();
+    if (hasEnded()) throw new Error(ROOM_PAST_END_MESSAGE);
+    const access = policy && evaluateAccess(policy, participant, undefined, nowSeconds(clock), roomId);
+    if (access && !access.admitted) throw new Error(access.reason);
+    credential = await pass.admit();
+    if (requireFreshEpoch && context.live()) await epochs.confirm();
+    if (!context.live()) throw admissionCancelled();
+
+    logs = createRoomLogs({
+      transport: {
+        publish: gate.publish,
+        subscribe: (...wanted) => transport.subscribe(...wanted),
+        get connected() {
+          return transport.connected !== false;
+        },
+        onConnection: (listener) => transport.onConnection?.(listener) ?? (() => {}),
+      },
+      clock,
+      archive: options.archive,
+      roomId,
+      epoch: epochs.keys(),
+      past: epochs.past(),
+      policy,
+      writer: { credential, deviceSk, name: people.here()[0]?.name ?? undefined, renewCredential: ensureCredential },
+      expiresAt: endsAt,
+      isRemoved: (person) => membership.removed.has(person),
+      canSend: () => epochs.standing === 'current' || epochs.standing === 'unknown',
+    });
+    logs.open(); // its messages are what everybody waits for
+    people.listen();
+    // messages may be read at once; only sending waits for what the relays know of newer keys
+    if (requireFreshEpoch) onStanding(epochs.standing);
+    else epochs.start();
+  }
+
+  function onStanding(standing: EpochStanding): void {
+    if (!logs) return;
+    if (standing === 'unknown') gate.wait();
+    else if (standing !== 'current') gate.close(new ConversationClosedError());
+    else {
+      gate.open();
+      people.speak();
+    }
+  }
+
+  function onMoved(): void {
+    gate.drop(new ConversationClosedError());
+    people.dropRemoved();
+    if (!logs) return;
+    logs.rekey(epochs.keys(), epochs.past());
+    people.listen();
+    people.update();
+    descriptors.follow();
+  }
+
+  function mustBeIn(): NostrEvent {
+    if (!credential) throw new Error('Join the room before sending');
+    return credential;
+  }
+
+  function useCredential(renewed: NostrEvent): void {
+    credential = renewed;
+    logs?.setCredential(renewed);
+    people.update();
+  }
+
+  async function enterOrLeave(): Promise<void> {
+    try {
+      await enter();
+    } catch (error) {
+      const wasCancelled = left.signal.aborted;
+      if (wasCancelled || !(error instanceof CredentialRetentionError)) await leave();
+      throw wasCancelled ? admissionCancelled() : error;
+    }
+  }
+
+  async function ensureCredential(wait?: { readonly timeoutMs?: number }): Promise<NostrEvent> {
+    if (left.signal.aborted) throw leftTheRoom();
+    if (!logs) throw new Error('Join the room before sending');
+    return pass.ensure(wait);
+  }
+
+  async function leave(): Promise<void> {
+    // handed over while this session may still speak
+    if (people.own().call) calls.setCall(null);
+    const farewell = people.leave();
+    left.abort();
+    descriptors.close();
+    gate.close(admissionCancelled());
+    logs?.close();
+    epochs.close();
+    wipe(roomKey);
+    await Promise.all([farewell, pass.close()]);
+  }
+
+  return {
+    roomId,
+    participant,
+    get chat() {
+      if (!logs) throw new Error('join the room before using chat');
+      return logs.open();
+    },
+    channel(channel) {
+      if (!logs || left.signal.aborted) throw new Error('join the room before using a channel');
+      return logs.open(channel);
+    },
+    async join() {
+      if (logs) throw new Error('room already joined');
+      joining ??= enterOrLeave().finally(() => {
+        joining = null;
+      });
+      return joining;
+    },
+    ensureCredential,
+    async publish(event) {
+      if (!logs) throw new ConversationClosedError();
+      return logs.publish(event);
+    },
+    keepsRoom: options.authoritySk !== undefined,
+    isRemoved: (person) => membership.removed.has(person),
+    get epoch() {
+      return epochs.keys().epoch;
+    },
+    leftAt: epochs.leftAt,
+    async rekey(order) {
+      // they may be away, and not have been here since this device came: they belong on the list of those who stay
+      for (const message of logs?.open().messages() ?? []) membership.saw(message.participant);
+      await epochs.rekey(order);
+    },
+    setDisplayName(value) {
+      const chosen = sanitiseDisplayName(value);
+      if (!chosen || !logs || left.signal.aborted) throw new Error('Enter a name in an open room.');
+      logs.setDisplayName(chosen);
+      people.update({ name: chosen });
+    },
+    participants: people.here,
+    onChange: people.onChange,
+    letIn: (person) => membership.remember([person.toLowerCase()]),
+    shareProfile(profile) {
+      if (!logs || left.signal.aborted) throw new Error('Profile sharing is unavailable in this room.');
+      people.shareProfile(profile);
+    },
+    profileOf: people.profileOf,
+    calls,
+    descriptors,
+    leave,
+  };
+}
+
+/** The person whose signer is at hand, or the one who signed the credential. */
+function participantOf(person: SessionIdentity, { roomId, device, clock }: SessionContext): string {
+  if (person.identity) return person.identity.pubkey.toLowerCase();
+  const check = verifyDeviceCredential(person.credential, { roomId, now: nowSeconds(clock) });
+  if (!check.ok) throw new Error(`device credential rejected: ${check.reason}`);
+  if (check.device !== device) throw new Error('device credential names a different device');
+  return check.participant;
+}

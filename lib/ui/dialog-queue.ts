@@ -1,0 +1,34 @@
+import type { Owner } from '../flow/attempt.ts';
+import { type Answer, askInDialog, type Choice, type Question } from './action-dialog.tsx';
+
+export type DialogQueue = {
+  /** One question is on screen at a time; later ones wait for their turn. */
+  confirmAction(question: Question): Promise<boolean>;
+  /** For a question about a room or an account. Once that is gone, the question goes too, and counts as declined. */
+  confirmInRoom(owner: Owner, question: Question): Promise<boolean>;
+  /** For a question with a third answer. An owner counts as in `confirmInRoom`. */
+  chooseAction(choice: Choice, owner?: Owner): Promise<Answer>;
+};
+
+/** For questions about nothing that could go away. */
+const NOBODY: Owner = { current: () => true };
+
+/** Takes the dialog `actionDialog` of the page's own markup. */
+export function createDialogQueue(dialog: HTMLDialogElement): DialogQueue {
+  let last: Promise<unknown> = Promise.resolve();
+
+  function ask(question: Question | Choice, owner = NOBODY): Promise<Answer> {
+    const answer = last.then(async () => {
+      const given = owner.current() ? await askInDialog(dialog, question, owner.signal) : 'cancel';
+      return owner.current() ? given : 'cancel';
+    });
+    last = answer.catch(() => {});
+    return answer;
+  }
+
+  return {
+    confirmAction: async (question) => (await ask(question)) === 'confirm',
+    confirmInRoom: async (owner, question) => (await ask(question, owner)) === 'confirm',
+    chooseAction: ask,
+  };
+}

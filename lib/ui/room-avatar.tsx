@@ -1,0 +1,32 @@
+import { logoDataUrl } from '../chat/logo-image.ts';
+import type { StillImage } from '../room/wire/roster-profile.ts';
+import { AvatarPicture } from './avatar-picture.tsx';
+
+const COLOURS = 8;
+
+/** Which of the colours a room has, on every screen and device. */
+export const avatarColourIndex = (roomId: string): number => Number.parseInt(roomId.slice(0, 2), 16) % COLOURS;
+
+/** The first letter or digit. */
+export const avatarInitial = (title: string): string => title.match(/[\p{L}\p{N}]/u)?.[0].toUpperCase() ?? '#';
+
+type RoomAvatarProps = {
+  /** Null until the link has been read. */
+  readonly roomId: string | null;
+  readonly title: string;
+  readonly logo?: StillImage | null;
+  readonly id?: string;
+};
+
+/** The round that stands for a room. Its size follows the text around it. */
+export const RoomAvatar = ({ roomId, title, logo, id }: RoomAvatarProps) => (
+  <span
+    id={id}
+    class="room-avatar"
+    data-colour={roomId === null ? undefined : avatarColourIndex(roomId)}
+    aria-hidden="true"
+  >
+    {avatarInitial(title)}
+    {logo && <AvatarPicture key={logo.sha256} src={logoDataUrl(logo)} />}
+  </span>
+);
