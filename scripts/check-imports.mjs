@@ -1,4 +1,4 @@
-/** Imports point one way. This script names each import that does not, and fails when there is one. */
+/** Imports point one way. This script names each import that does not, also in a circle of subjects, and fails then. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 
@@ -27,14 +27,14 @@ const MAY_KNOW_SHELL_INSIDE = /^desktop\/src\/(main\.ts$|shell\/)/;
 const IMPORT = /(?:\bfrom|\bimport)\s*\(?\s*['"]([^'"]+)['"]/g;
 const isTest = (file) => /(\.(test|page)|-fixture)\.tsx?$/.test(file);
 
-function problem(file, specifier) {
-  if (!specifier.startsWith('.')) {
+/** Folders whose own folders are subjects. Two subjects never import each other, in however many steps. */
+const WITH_SUBJECTS = /^((?:app\/src|lib)\/[^/]+)/;
+
+function problem({ file, specifier, target }) {
+  if (target === null) {
     const kept = KEPT_PACKAGES.find((each) => each.package.test(specifier) && !file.startsWith(each.folder));
     return kept && `belongs to ${kept.folder}`;
   }
-  const target = relative(root, resolve(root, dirname(file), specifier))
-    .split(sep)
-    .join('/');
   const [from, to] = [file.split('/')[0], target.split('/')[0]];
   if (isTest(file)) return to === 'testing' || allowed(from, to) ? undefined : `${from} may not know ${to}`;
   if (SHELL_INSIDE.test(target) && !MAY_KNOW_SHELL_INSIDE.test(file)) return 'only the shell knows its inside';
@@ -43,22 +43,59 @@ function problem(file, specifier) {
 
 const allowed = (from, to) => from === to || MAY_IMPORT[from].includes(to);
 
-const problems = Object.keys(MAY_IMPORT).flatMap((folder) => {
-  let names = [];
+function filesOf(folder) {
   try {
-    names = readdirSync(join(root, folder), { recursive: true });
+    return readdirSync(join(root, folder), { recursive: true })
+      .map((name) => `${folder}/${name.split(sep).join('/')}`)
+      .filter((file) => /\.(ts|tsx|mjs)$/.test(file));
   } catch (error) {
-    if (error.code !== 'ENOENT') throw error;
+    if (error.code === 'ENOENT') return [];
+    throw error;
   }
-  return names
-    .map((name) => `${folder}/${name.split(sep).join('/')}`)
-    .filter((file) => /\.(ts|tsx|mjs)$/.test(file))
-    .flatMap((file) =>
-      [...readFileSync(join(root, file), 'utf8').matchAll(IMPORT)]
-        .map(([, specifier]) => ({ file, specifier, wrong: problem(file, specifier) }))
-        .filter(({ wrong }) => wrong),
-    );
-});
+}
+
+function importsOf(file) {
+  return Array.from(readFileSync(join(root, file), 'utf8').matchAll(IMPORT), ([, specifier]) => ({
+    file,
+    specifier,
+    target: specifier.startsWith('.')
+      ? relative(root, resolve(root, dirname(file), specifier))
+          .split(sep)
+          .join('/')
+      : null,
+  }));
+}
+
+/** Of the ways between subjects that lead back to where they begin, gives the imports that are easiest to undo. */
+function circle(imports) {
+  const subjectOf = (file) => WITH_SUBJECTS.exec(file ?? '')?.[1];
+  const arrows = new Map();
+  for (const each of imports) {
+    const [from, to] = [subjectOf(each.file), subjectOf(each.target)];
+    if (!from || !to || from === to || isTest(each.file)) continue;
+    const arrow = arrows.get(`${from} ${to}`) ?? { from, to, imports: [] };
+    arrow.imports.push(each);
+    arrows.set(`${from} ${to}`, arrow);
+  }
+  const all = [...arrows.values()];
+  const closing = all.filter(({ from, to }) => neededBy(to, all).has(from));
+  const [least] = closing.sort((a, b) => a.imports.length - b.imports.length);
+  return least
+    ? least.imports.map((each) => ({ ...each, wrong: `closes a circle: ${least.to} needs ${least.from}` }))
+    : [];
+}
+
+function neededBy(subject, arrows) {
+  const found = new Set([subject]);
+  for (const each of found) for (const { from, to } of arrows) if (from === each) found.add(to);
+  return found;
+}
+
+const imports = Object.keys(MAY_IMPORT).flatMap(filesOf).flatMap(importsOf);
+const problems = [
+  ...imports.map((each) => ({ ...each, wrong: problem(each) })).filter(({ wrong }) => wrong),
+  ...circle(imports),
+];
 
 for (const { file, specifier, wrong } of problems) console.error(`${file}: '${specifier}' ${wrong}`);
 if (problems.length) process.exitCode = 1;
