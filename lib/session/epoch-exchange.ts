@@ -61,8 +61,8 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
   const { clock, roomId } = context;
   const { transport, authority, authoritySk, roomKey, deviceSk, policy, endsAt, random } = needs;
   const { state, ledger, membership, directory } = needs;
-  let memberDesk: { close(): void } | null = null;
-  let authorityDesk: { close(): void } | null = null;
+  let memberHost: { close(): void } | null = null;
+  let authorityHost: { close(): void } | null = null;
   let standing: EpochStanding = 'unknown';
 
   const asker = (): EpochAskerOptions => ({
@@ -111,7 +111,7 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
     serve(next) {
       standing = next;
       if (next === 'current') {
-        memberDesk ??= hostMemberEpochs({
+        memberHost ??= hostMemberEpochs({
           ...door,
           ...{ authority, deviceSk },
           current: () => (standing === 'current' && state.current.epoch > 0 ? state.current : null),
@@ -120,7 +120,7 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
         });
       }
       if (authoritySk && (next === 'current' || isClosed())) {
-        authorityDesk ??= hostRoomEpoch({
+        authorityHost ??= hostRoomEpoch({
           ...door,
           authoritySk,
           current: () => state.current,
@@ -128,13 +128,13 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
           past: () => state.pastSecrets(nowSeconds(clock)),
         });
       } else {
-        authorityDesk?.close();
-        authorityDesk = null;
+        authorityHost?.close();
+        authorityHost = null;
       }
     },
     close() {
-      memberDesk?.close();
-      authorityDesk?.close();
+      memberHost?.close();
+      authorityHost?.close();
     },
   };
 }

@@ -9,14 +9,14 @@ import { openRosterEntry } from '../room/wire/roster-event.ts';
 import type { ReadStillImage } from '../room/wire/roster-profile.ts';
 import type { CredentialDirectory } from './credential-directory.ts';
 import type { Membership } from './membership.ts';
-import { type Client, clientKey, type PresenceBook } from './presence-book.ts';
+import { type Client, clientKey, type PresentDevices } from './present-devices.ts';
 import type { SessionContext } from './session-context.ts';
 
 export type WatchNeeds = {
   readonly transport: Pick<Transport, 'subscribe'>;
   readonly policy?: RoomPolicy | undefined;
   readonly own: Client & { readonly participant: string };
-  readonly book: PresenceBook;
+  readonly devices: PresentDevices;
   readonly membership: Membership;
   readonly directory: Pick<CredentialDirectory, 'saw'>;
   readonly readImage: ReadStillImage;
@@ -40,7 +40,7 @@ export function watchPresence(
   { roomId, clock }: Pick<SessionContext, 'roomId' | 'clock'>,
   needs: WatchNeeds,
 ): PresenceWatch {
-  const { transport, policy, own, book, membership, directory, readImage } = needs;
+  const { transport, policy, own, devices, membership, directory, readImage } = needs;
   let unsubscribe = () => {};
   let stopSweeping: (() => void) | null = null;
 
@@ -55,14 +55,15 @@ export function watchPresence(
     if (policy?.agents !== 'owned-by-members' || !agent) return true;
     if (!owner) return false;
     return (
-      owner.principal === own.participant || book.present().some(({ participant }) => participant === owner.principal)
+      owner.principal === own.participant ||
+      devices.present().some(({ participant }) => participant === owner.principal)
     );
   }
 
   function take(entry: RosterEntry): void {
     if (clientKey(entry) === clientKey(own) || !mayStay(entry)) return;
     const { participant, device, credential, updatedAt } = entry;
-    const news = book.take(entry, nowSeconds(clock));
+    const news = devices.take(entry, nowSeconds(clock));
     if (!news) return;
     membership.saw(participant);
     if (device !== own.device) directory.saw(device, credential, updatedAt);
@@ -71,7 +72,7 @@ export function watchPresence(
   }
 
   function sweep(): void {
-    if (book.sweep(nowSeconds(clock), mayStay)) needs.onChange();
+    if (devices.sweep(nowSeconds(clock), mayStay)) needs.onChange();
   }
 
   return {

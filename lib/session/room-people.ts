@@ -9,9 +9,9 @@ import { parseRosterProfile, type RosterProfile } from '../room/wire/roster-prof
 import type { CredentialDirectory } from './credential-directory.ts';
 import type { Membership } from './membership.ts';
 import { type Participant, peopleHere } from './people-view.ts';
-import { createPresenceBook } from './presence-book.ts';
 import { createPresencePublisher, type OwnEntry, type PresencePublisher } from './presence-publisher.ts';
 import { watchPresence } from './presence-watch.ts';
+import { createPresentDevices } from './present-devices.ts';
 import { type SessionContext, tell } from './session-context.ts';
 import type { RoomSessionOptions } from './session-options.ts';
 
@@ -59,7 +59,7 @@ export function createRoomPeople(context: SessionContext, options: RoomSessionOp
   const { policy, readImage = () => null, random, deviceSk, endsAt } = options;
   const own = { participant, device: context.device, sid: toHex(randomBytes(4)) };
   const listeners = new Set<PeopleListener>();
-  const book = createPresenceBook();
+  const devices = createPresentDevices();
   const publisher = createPresencePublisher(context, {
     ...needs,
     ...own,
@@ -67,11 +67,11 @@ export function createRoomPeople(context: SessionContext, options: RoomSessionOp
     name: sanitiseDisplayName(options.name),
   });
   const watch = watchPresence(context, {
-    ...{ transport: needs.transport, policy, own, book, membership, directory, readImage },
+    ...{ transport: needs.transport, policy, own, devices, membership, directory, readImage },
     onNewcomer: publisher.greet,
     onChange: changed,
   });
-  const profileOf = (person: string) => (person === participant ? publisher.profile() : book.profileOf(person));
+  const profileOf = (person: string) => (person === participant ? publisher.profile() : devices.profileOf(person));
   let people = peopleHere([publisher.entry()]);
   let told = textOf(people);
   let isChanging = false;
@@ -87,7 +87,7 @@ export function createRoomPeople(context: SessionContext, options: RoomSessionOp
     isChanging = true;
     queueMicrotask(() => {
       isChanging = false;
-      const now = peopleHere([publisher.entry(), ...book.present()]);
+      const now = peopleHere([publisher.entry(), ...devices.present()]);
       const text = textOf(now);
       if (text === told) return;
       told = text;
@@ -103,7 +103,7 @@ export function createRoomPeople(context: SessionContext, options: RoomSessionOp
       return () => void listeners.delete(listener);
     },
     own: publisher.entry,
-    others: book.present,
+    others: devices.present,
     shareProfile(value) {
       const profile = parseRosterProfile(value, participant, nowSeconds(clock), readImage);
       const held = publisher.profile();

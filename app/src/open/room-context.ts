@@ -3,7 +3,7 @@ import type { RoomPolicy } from '../../../lib/room/access/room-policy.ts';
 import type { DelegatedAdmission } from '../../../lib/room/invitations/grant.ts';
 import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import type { RoomSession } from '../../../lib/session/room-session.ts';
-import type { ApprovedPlace } from '../records/approved-rooms.ts';
+import type { OwnerApproval } from '../records/approved-rooms.ts';
 import type { PoolView } from '../relays/pool-view.ts';
 
 /** What this device knows of a room before it is in: from its link, or from having made it. */
@@ -25,7 +25,7 @@ export type RoomAccess = {
   readonly destruct: boolean;
   readonly startedHere: boolean;
   /** In a room whose owner lets each device in by hand: as whom this one was let in, and with which keys. */
-  readonly approved?: ApprovedPlace | undefined;
+  readonly approved?: OwnerApproval | undefined;
   /** An epoch that the room had reached when somebody let this device in. */
   readonly reached?: number | undefined;
   /** The person has just asked somebody to let them in, and need not say once more that they want to. */

@@ -4,10 +4,10 @@ import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { JoinedRoom, RoomContext } from '../open/room-context.ts';
 import { keptParticipantKey } from '../records/participant-key.ts';
 import { loadSavedRoom, type SavedRoom } from '../records/saved-room.ts';
-import { createNewsBook } from '../rooms/list/news-book.ts';
 import { noteWhatIsRead } from '../rooms/list/read-marks.ts';
+import { createRoomSummaries } from '../rooms/list/room-summaries.ts';
 import { createRoomList } from '../rooms/list/show-room-list.ts';
-import { newsOfShownRoom } from '../rooms/list/shown-room.ts';
+import { summaryOfShownRoom } from '../rooms/list/shown-room.ts';
 import { watchRooms } from '../rooms/list/watch-rooms.ts';
 import { type SavedRoomWatch, watchSavedRoom } from '../rooms/list/watch-saved-room.ts';
 import { followAccount } from '../rooms/of-account/follow-account.ts';
@@ -34,7 +34,7 @@ export function connectRoomList(
   { rooms: waysIn }: ConnectedWaysIn,
 ): ConnectedRoomList {
   const { store, clock, lock, archives, window, stage } = world;
-  const book = createNewsBook(drawSoon);
+  const summaries = createRoomSummaries(drawSoon);
   const watches = watchRooms({ clock, open });
   const savedRooms = followAccount({
     store,
@@ -49,7 +49,7 @@ export function connectRoomList(
   const drawRows = createRoomList({
     element: byId('rooms'),
     clock,
-    news: book.of,
+    summary: summaries.of,
     open: ({ link, title }) => waysIn().open(link, title),
     sync: savedRooms,
   });
@@ -69,7 +69,7 @@ export function connectRoomList(
       changed: drawSoon,
       ended: readSoon,
     });
-    if (watched) book.ask(room.roomId, watched);
+    if (watched) summaries.ask(room.roomId, watched);
     return watched;
   }
 
@@ -84,7 +84,7 @@ export function connectRoomList(
 
   function forgetNews(): void {
     watches.close();
-    book.clear();
+    summaries.clear();
   }
 
   function update(): void {
@@ -137,8 +137,8 @@ export function connectRoomList(
     entered(room, joined) {
       const { roomId, chat } = joined.session;
       savedRooms.entered(room);
-      const news = { store: person.records(), clock, random: Math.random, name: person.name(), changed: drawSoon };
-      book.ask(roomId, newsOfShownRoom(room, joined, news));
+      const needs = { store: person.records(), clock, random: Math.random, name: person.name(), changed: drawSoon };
+      summaries.ask(roomId, summaryOfShownRoom(room, joined, needs));
       room.on('title', readSoon);
       const onRead = (at: number, ids: readonly string[]) => {
         savedRooms.read(roomId, at, ids);

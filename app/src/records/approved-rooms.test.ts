@@ -33,7 +33,7 @@ test('whoever missed a key has to be let in again, and still reads what they cou
   await clock.pass(60_000);
   await rooms.missed(roomId, ann);
   expect(rooms.accessOf(roomId, invitation, ann)).toBeNull();
-  const { epoch } = rooms.placeOf(ann, await letIn(3));
+  const { epoch } = rooms.approvalOf(ann, await letIn(3));
   expect(epoch.past.map((past) => past.epoch)).toEqual([1, 0]);
   expect(epoch.past[0]?.secret).toEqual(first.epochSecret);
   expect(() => rooms.epochToGrant(roomId, ann, invitation, 3), 'only the owner lets others in').toThrow();

@@ -18,7 +18,7 @@ import {
 export type ApprovedRoomsNeeds = { readonly store: KeyValueStore; readonly clock: Clock; readonly lock: Lock };
 
 /** One person's place in a room whose owner lets each device in by hand. */
-export type ApprovedPlace = {
+export type OwnerApproval = {
   readonly participant: string;
   /** Where the room's keys stood when this device was last in it. */
   readonly epoch: KeptEpoch;
@@ -45,7 +45,7 @@ export function createApprovedRooms({ store, clock, lock }: ApprovedRoomsNeeds) 
       const access = readRotatedRoomAccess(store, roomId, participant);
       return access?.needsApproval ? null : access;
     },
-    placeOf: (participant: string, access: RotatedRoomAccess): ApprovedPlace => ({
+    approvalOf: (participant: string, access: RotatedRoomAccess): OwnerApproval => ({
       participant,
       epoch: {
         epoch: access.epoch,

@@ -3,7 +3,7 @@ import type { Clock } from '../../../lib/flow/clock.ts';
 import type { RoomSession } from '../../../lib/session/room-session.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { RoomContext } from '../open/room-context.ts';
-import { keepRoomName, keptRoomName } from '../records/room-looks.ts';
+import { keepRoomName, keptRoomName } from '../records/kept-appearance.ts';
 
 export type FollowRoomNameNeeds = {
   readonly room: Pick<RoomContext, 'rename'>;

@@ -29,7 +29,7 @@ function createRoom(changes: readonly Partial<Rekey>[] = [{}, { removed: [dan], 
   const epochs = openEpochs(nowSeconds(clock) - 3600, changes);
 
   /** A member that is up to date, but for `has`. */
-  function openDesk(
+  function openHost(
     { device }: Member,
     random: number,
     has: Epochs = epochs,
@@ -70,15 +70,15 @@ function createRoom(changes: readonly Partial<Rekey>[] = [{}, { removed: [dan], 
   }
   const grants = () => relay.events.filter(({ kind }) => kind === KINDS.MEMBER_EPOCH_GRANT);
   const member = () => createMember(nowSeconds(clock));
-  return { clock, relay, epochs, openDesk, request, grants, member };
+  return { clock, relay, epochs, openHost, request, grants, member };
 }
 
 test('any member brings a device up to date while the authority is away', async () => {
-  const { clock, epochs, openDesk, request, grants, member } = createRoom();
+  const { clock, epochs, openHost, request, grants, member } = createRoom();
   const [ann, ben, cat] = [await member(), await member(), await member()];
-  openDesk(ben, 0.1);
-  openDesk(cat, 0.9);
-  openDesk(ann, 0);
+  openHost(ben, 0.1);
+  openHost(cat, 0.9);
+  openHost(ann, 0);
   const answer = request(ann);
   await clock.pass(3000);
   const [one, two, three] = epochs.links as [EpochLink, EpochLink, EpochLink];
@@ -97,9 +97,9 @@ test('any member brings a device up to date while the authority is away', async 
 });
 
 test('a member answers at the second request, whoever claims to have answered', async () => {
-  const { clock, relay, epochs, openDesk, request, grants, member } = createRoom();
+  const { clock, relay, epochs, openHost, request, grants, member } = createRoom();
   const [ann, ben] = [await member(), await member()];
-  openDesk(ben, 0.5);
+  openHost(ben, 0.5);
   const answer = request(ann);
   await clock.pass(500);
   const useless = { roomId, device: ann.device.pubkey, request: dan, links: epochs.links, now: nowSeconds(clock) };
@@ -112,13 +112,13 @@ test('a member answers at the second request, whoever claims to have answered', 
 
 test('a member hands on only what the one who asks will accept', async () => {
   const room = createRoom();
-  const { clock, epochs, openDesk, request, grants, member } = room;
+  const { clock, epochs, openHost, request, grants, member } = room;
   const [ann, ben, cat] = [await member(), await member(), await member()];
   // the authority sent two rekeys for epoch 3, and this member followed the other one
   const last = epochs.links[2] as EpochLink;
-  openDesk(ben, 0, { ...epochs, links: [...epochs.links.slice(0, 2), { ...last, secret: bytesFrom(9) }] });
+  openHost(ben, 0, { ...epochs, links: [...epochs.links.slice(0, 2), { ...last, secret: bytesFrom(9) }] });
   // this one must not help people whom nobody has let in
-  openDesk(cat, 0, epochs, { removed: () => new Set([dan]), known: () => false });
+  openHost(cat, 0, epochs, { removed: () => new Set([dan]), known: () => false });
   const answer = request(ann);
   await clock.pass(30_000);
   await expect(answer).rejects.toThrow('its keeper is not answering');
@@ -126,9 +126,9 @@ test('a member hands on only what the one who asks will accept', async () => {
 });
 
 test('a grant spans at most 32 epochs', async () => {
-  const { clock, epochs, openDesk, request, member } = createRoom(Array.from({ length: 33 }, () => ({})));
+  const { clock, epochs, openHost, request, member } = createRoom(Array.from({ length: 33 }, () => ({})));
   const [ann, ben, cat] = [await member(), await member(), await member()];
-  openDesk(cat, 0);
+  openHost(cat, 0);
   const [answer, none] = [request(ann, epochs.keys[1]), request(ben, epochs.keys[0])];
   await clock.pass(30_000);
   expect(await answer).toMatchObject({ epoch: 33 });

@@ -6,7 +6,7 @@ import { ROOM_EVENT_KINDS } from '../../../../lib/room/kinds.ts';
 import { createWorld, openSession, roomId } from '../../../../lib/session/session-fixture.ts';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
-import { createReceiptBook } from './delivery-receipts.ts';
+import { createDeliveryReceipts } from './delivery-receipts.ts';
 import { createReceiptSender, type ReceiptSenderNeeds } from './receipt-sender.ts';
 import { followDelivery } from './room-delivery.ts';
 
@@ -55,34 +55,34 @@ test('a writer learns who has a message, also after a restart, and quiet people 
   expect(receipts()).toHaveLength(1);
 });
 
-function openBook(store = createMemoryStore(), clock = createFakeClock()) {
+function openReceipts(store = createMemoryStore(), clock = createFakeClock()) {
   let changes = 0;
-  const book = createReceiptBook({ store, roomId, participant: ADA, clock, onChange: () => changes++ });
+  const receipts = createDeliveryReceipts({ store, roomId, participant: ADA, clock, onChange: () => changes++ });
   const hear = (participant: string, createdAt: number, ...ids: readonly string[]) =>
-    book.receipt({ participant, agent: participant === BOT, createdAt, got: ids.map(receiptIdHash) });
-  return { ...book, hear, clock, store, changes: () => changes };
+    receipts.receipt({ participant, agent: participant === BOT, createdAt, got: ids.map(receiptIdHash) });
+  return { ...receipts, hear, clock, store, changes: () => changes };
 }
 
 test('a receipt waits for the message that it is about, and the first word of a person counts', () => {
-  const book = openBook();
-  const now = nowSeconds(book.clock);
-  expect(book.since()).toBe(now);
-  book.own([said(ADA, 'old', now - 1000)]);
-  expect(book.since()).toBe(now - 1060);
-  book.hear(ANN, now - 20, 'm1');
-  book.hear(ANN, now - 30, 'm1');
-  book.hear(ADA, now - 30, 'm1');
-  expect([book.delivered('m1'), book.changes()]).toEqual([[], 0]);
-  book.own([said(ADA, 'm1', now - 40)]);
-  book.hear(ANN, now - 10, 'm1', 'of somebody else');
-  book.hear(BOT, now - 10, 'm1');
-  expect(book.delivered('m1')).toEqual([
+  const receipts = openReceipts();
+  const now = nowSeconds(receipts.clock);
+  expect(receipts.since()).toBe(now);
+  receipts.own([said(ADA, 'old', now - 1000)]);
+  expect(receipts.since()).toBe(now - 1060);
+  receipts.hear(ANN, now - 20, 'm1');
+  receipts.hear(ANN, now - 30, 'm1');
+  receipts.hear(ADA, now - 30, 'm1');
+  expect([receipts.delivered('m1'), receipts.changes()]).toEqual([[], 0]);
+  receipts.own([said(ADA, 'm1', now - 40)]);
+  receipts.hear(ANN, now - 10, 'm1', 'of somebody else');
+  receipts.hear(BOT, now - 10, 'm1');
+  expect(receipts.delivered('m1')).toEqual([
     { participant: ANN, agent: false, at: now - 30 },
     { participant: BOT, agent: true, at: now - 10 },
   ]);
-  expect(book.since()).toBe(now - 610);
-  book.close();
-  expect(openBook(book.store, book.clock).delivered('m1')).toEqual(book.delivered('m1'));
+  expect(receipts.since()).toBe(now - 610);
+  receipts.close();
+  expect(openReceipts(receipts.store, receipts.clock).delivered('m1')).toEqual(receipts.delivered('m1'));
 });
 
 function openSender(more: Partial<ReceiptSenderNeeds> = {}) {

@@ -16,7 +16,7 @@ export type Delivery = {
 };
 
 /** Who has received what this person wrote in one room. */
-export interface ReceiptBook {
+export interface DeliveryReceipts {
   /** From when on the room's receipts are worth reading. Whole seconds. */
   since(): number;
   /** Messages of this person. What others said about them before counts from now on. */
@@ -27,7 +27,7 @@ export interface ReceiptBook {
   close(): void;
 }
 
-export type ReceiptBookNeeds = {
+export type DeliveryReceiptsNeeds = {
   /** Of whoever is in the room. */
   readonly store: KeyValueStore;
   readonly roomId: string;
@@ -38,7 +38,7 @@ export type ReceiptBookNeeds = {
 };
 
 /** By `receiptIdHash`: receipts name messages by nothing else. */
-type Book = Map<string, readonly Delivery[]>;
+type Deliveries = Map<string, readonly Delivery[]>;
 
 const OVERLAP_SECONDS = 600;
 const BEFORE_SENDING_SECONDS = 60;
@@ -48,12 +48,12 @@ const MOST_KEPT_DELIVERIES = 10_000;
 /** Receipts come in bursts. */
 const SAVE_AFTER_MS = 1000;
 
-export function createReceiptBook(needs: ReceiptBookNeeds): ReceiptBook {
+export function createDeliveryReceipts(needs: DeliveryReceiptsNeeds): DeliveryReceipts {
   const { store, roomId, participant: self, clock, onChange } = needs;
   const key = `quendle.delivered.v1.${roomId}`;
-  const book: Book = readRecord(store, key, readBook) ?? new Map();
+  const received: Deliveries = readRecord(store, key, readDeliveries) ?? new Map();
   /** About messages that this device has not seen yet. */
-  const waiting: Book = new Map();
+  const waiting: Deliveries = new Map();
   const hashes = new Map<string, string>();
   let oldestOwn: number | null = null;
   let stopSaving: (() => void) | null = null;
@@ -68,7 +68,7 @@ export function createReceiptBook(needs: ReceiptBookNeeds): ReceiptBook {
     stopSaving?.();
     stopSaving = null;
     try {
-      writeRecord(store, key, newestOf(book));
+      writeRecord(store, key, newestOf(received));
     } catch (error) {
       console.warn('Who has received the messages of a room could not be kept:', error);
     }
@@ -82,7 +82,7 @@ export function createReceiptBook(needs: ReceiptBookNeeds): ReceiptBook {
   return {
     since() {
       const now = nowSeconds(clock);
-      const times = [...book.values()].flat().map(({ at }) => at);
+      const times = [...received.values()].flat().map(({ at }) => at);
       const newest = times.reduce((latest, at) => Math.max(latest, at), 0);
       const from =
         newest > 0 ? newest - OVERLAP_SECONDS : oldestOwn === null ? now : oldestOwn - BEFORE_SENDING_SECONDS;
@@ -94,7 +94,7 @@ export function createReceiptBook(needs: ReceiptBookNeeds): ReceiptBook {
         oldestOwn = Math.min(oldestOwn ?? sentAt, sentAt);
         const hash = hashOf(id);
         const said = waiting.get(hash);
-        if (!book.has(hash)) book.set(hash, said ?? []);
+        if (!received.has(hash)) received.set(hash, said ?? []);
         hasChanged ||= said !== undefined;
         waiting.delete(hash);
       }
@@ -104,18 +104,18 @@ export function createReceiptBook(needs: ReceiptBookNeeds): ReceiptBook {
       if (participant === self) return;
       let hasChanged = false;
       for (const hash of got) {
-        const place = book.has(hash) ? book : waiting;
+        const place = received.has(hash) ? received : waiting;
         const before = place.get(hash) ?? [];
         const known = before.find((each) => each.participant === participant);
         if (known && known.at <= createdAt) continue;
         const others = before.filter((each) => each !== known);
         place.set(hash, [...others, { participant, agent: agent || (known?.agent ?? false), at: createdAt }]);
-        hasChanged ||= place === book;
+        hasChanged ||= place === received;
         if (waiting.size > MOST_WAITING) waiting.delete(waiting.keys().next().value ?? '');
       }
       if (hasChanged) changed();
     },
-    delivered: (messageId) => book.get(hashOf(messageId)) ?? [],
+    delivered: (messageId) => received.get(hashOf(messageId)) ?? [],
     close() {
       if (stopSaving) save();
     },
@@ -128,11 +128,11 @@ type Kept = {
 };
 
 /** Each person once: keys are long, and the same ones receive every message. */
-function newestOf(book: Book): Kept {
+function newestOf(received: Deliveries): Kept {
   const people = new Map<string, { readonly number: number; readonly agent: boolean }>();
   const messages: unknown[] = [];
   let left = MOST_KEPT_DELIVERIES;
-  const newestFirst = [...book].filter(([, deliveries]) => deliveries.length > 0).reverse();
+  const newestFirst = [...received].filter(([, deliveries]) => deliveries.length > 0).reverse();
   for (const [hash, deliveries] of newestFirst.slice(0, MOST_MESSAGES)) {
     left -= deliveries.length;
     if (left < 0) break;
@@ -146,19 +146,19 @@ function newestOf(book: Book): Kept {
   return { people: Array.from(people, ([participant, { agent }]) => ({ participant, agent })), messages };
 }
 
-function readBook(value: unknown): Book | null {
+function readDeliveries(value: unknown): Deliveries | null {
   if (!isRecord(value) || !Array.isArray(value.people) || !Array.isArray(value.messages)) return null;
   const { people, messages } = value;
-  const book: Book = new Map();
+  const received: Deliveries = new Map();
   for (const message of messages) {
     if (!Array.isArray(message) || typeof message[0] !== 'string' || !Array.isArray(message[1])) return null;
     const deliveries = message[1].map((said) => readDelivery(said, people));
-    book.set(
+    received.set(
       message[0],
       deliveries.filter((each) => each !== null),
     );
   }
-  return book;
+  return received;
 }
 
 function readDelivery(value: unknown, people: readonly unknown[]): Delivery | null {

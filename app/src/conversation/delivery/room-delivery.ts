@@ -3,7 +3,7 @@ import type { Clock } from '../../../../lib/flow/clock.ts';
 import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { CheckState, DeliveryChecks } from './delivery-checks.ts';
-import { createReceiptBook, type Delivery } from './delivery-receipts.ts';
+import { createDeliveryReceipts, type Delivery } from './delivery-receipts.ts';
 import { areReceiptsOn, createReceiptSender } from './receipt-sender.ts';
 
 /** What is known of this person's messages in the room on screen. */
@@ -43,16 +43,16 @@ export function followDelivery(needs: RoomDeliveryNeeds): RoomDelivery {
     for (const listener of listeners) listener();
   };
   const own = { store: needs.records, roomId, participant, clock };
-  const book = createReceiptBook({ ...own, onChange: changed });
+  const receipts = createDeliveryReceipts({ ...own, onChange: changed });
   const sender = createReceiptSender({
     ...{ ...own, random, confirm: chat.receipts.confirm },
     isOn: () => !isQuiet && !chat.readOnly && areReceiptsOn(settings),
   });
-  const endings = [book.close, sender.close, checks.onChange(changed), checks.clear];
+  const endings = [receipts.close, sender.close, checks.onChange(changed), checks.clear];
 
   function take(): void {
     const messages = chat.messages();
-    book.own(messages.filter((message) => message.participant === participant));
+    receipts.own(messages.filter((message) => message.participant === participant));
     sender.received(messages);
   }
 
@@ -61,7 +61,7 @@ export function followDelivery(needs: RoomDeliveryNeeds): RoomDelivery {
   void chat.firstAnswer.then(() => {
     if (endings.length === 0 || isQuiet) return;
     take();
-    endings.push(chat.receipts.follow(book.since(), book.receipt));
+    endings.push(chat.receipts.follow(receipts.since(), receipts.receipt));
   });
 
   return {
@@ -72,7 +72,7 @@ export function followDelivery(needs: RoomDeliveryNeeds): RoomDelivery {
       // what was not sent on this visit has come from a relay
       return checks.stateOf(messageId) ?? (needs.isUnsent(messageId) ? 'checking' : 'sent');
     },
-    delivered: (messageId) => (isQuiet ? [] : book.delivered(messageId)),
+    delivered: (messageId) => (isQuiet ? [] : receipts.delivered(messageId)),
     retry: checks.retry,
     onChange(listener) {
       listeners.add(listener);

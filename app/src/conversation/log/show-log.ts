@@ -14,7 +14,7 @@ import { messageRows } from './log-model.ts';
 import type { RowActions } from './message-row.tsx';
 import { loadOlderOnDemand } from './older-messages.ts';
 import { labelPeople } from './person-label.ts';
-import { createReadingPlace } from './reading-place.ts';
+import { createReadingPosition } from './reading-position.ts';
 import { clearLog, type LogContent, renderLog } from './render-log.tsx';
 
 export type LogNeeds = {
@@ -42,7 +42,7 @@ export type LogRoom = {
 };
 
 /** What the person can do with a message there. */
-export type GivenActions = Pick<RowActions, 'message' | 'copy' | 'receive' | 'delivery'>;
+export type LogActions = Pick<RowActions, 'message' | 'copy' | 'receive' | 'delivery'>;
 
 export type ShownLog = {
   /** Leads the person to a message, by its `messageKey`. */
@@ -64,7 +64,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
   /** Long messages that somebody opened stay open for as long as the page does. */
   const open = new Set<string>();
 
-  return function showConversationLog({ session, transport, delivery, notes }: LogRoom, given: GivenActions): ShownLog {
+  return function showConversationLog({ session, transport, delivery, notes }: LogRoom, given: LogActions): ShownLog {
     const { participant, participants, onChange, chat } = session;
     endShown();
     let isAnswered = false;
@@ -76,7 +76,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
     let target: string | null = null;
     let forgetTarget = () => {};
 
-    const place = createReadingPlace(viewport, log, () => {
+    const place = createReadingPosition(viewport, log, () => {
       const isUpToDate = hasNews && place.isAtLatest;
       if (isUpToDate) hasNews = false;
       if (isUpToDate || stretchNow().middle !== stretch.middle) paint();

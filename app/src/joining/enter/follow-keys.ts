@@ -27,8 +27,8 @@ const UNSAVED =
 export const createKeyFollower =
   ({ stage, showStatus, ...needs }: FollowKeysNeeds) =>
   (room: RoomContext, roomId: string): KeyOptions => {
-    const place = room.access?.approved;
-    const keys = createKeptKeys(needs, roomId, place);
+    const approval = room.access?.approved;
+    const keys = createKeptKeys(needs, roomId, approval);
     const isShown = () => stage.shown === room;
 
     function end(text: string): void {
@@ -45,12 +45,12 @@ export const createKeyFollower =
     }
 
     return {
-      keysByHand: place !== undefined,
+      keysByHand: approval !== undefined,
       epoch: keys.epoch,
       onEpoch: (kept) => orSay(keys.moved(kept)),
       onEpochWaiting(waiting, why) {
-        if (place && waiting) {
-          orSay(needs.approved.missed(roomId, place.participant));
+        if (approval && waiting) {
+          orSay(needs.approved.missed(roomId, approval.participant));
           end(ASK_HOST_AGAIN);
         } else if (isShown())
           showStatus(waiting ? { kind: 'problem', text: WAITING[why] } : { kind: 'done', text: '' });

@@ -3,7 +3,7 @@ import { deriveEpoch } from '../../../../lib/room/room-keys.ts';
 import type { KeptEpoch, RoomExit } from '../../../../lib/session/session-options.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
-import type { ApprovedPlace, ApprovedRooms } from '../../records/approved-rooms.ts';
+import type { ApprovedRooms, OwnerApproval } from '../../records/approved-rooms.ts';
 import { readRoomEpochRecord, writeRoomEpochRecord } from '../../records/epoch-records.ts';
 import { clearRoomJoin, endSavedRoom, markRoomSelfDestruct } from '../../records/saved-rooms.ts';
 
@@ -14,13 +14,13 @@ export type KeptKeysNeeds = {
   readonly archives: Pick<RoomArchives, 'forgetEpochs'>;
 };
 
-/** What this device remembers of a room's keys, for the next visit. `place` is that of a room whose owner lets people in. */
+/** What this device remembers of a room's keys, for the next visit. `approval` is that of a room whose owner lets people in. */
 export function createKeptKeys(
   { store, clock, approved, archives }: KeptKeysNeeds,
   roomId: string,
-  place: ApprovedPlace | undefined,
+  approval: OwnerApproval | undefined,
 ) {
-  const epoch = place?.epoch ?? readRoomEpochRecord(store, roomId) ?? undefined;
+  const epoch = approval?.epoch ?? readRoomEpochRecord(store, roomId) ?? undefined;
   let known = epoch ? epochIds(epoch) : [];
 
   /** What was written under keys that are not kept any more, nobody can read. */
@@ -34,13 +34,13 @@ export function createKeptKeys(
   return {
     epoch,
     async moved(kept: KeptEpoch): Promise<void> {
-      if (place) await approved.moved(roomId, place.participant, kept);
+      if (approval) await approved.moved(roomId, approval.participant, kept);
       else writeRoomEpochRecord(store, roomId, kept, nowSeconds(clock));
       clearArchive(kept).catch((error) => console.warn('Messages under old keys could not be removed:', error));
     },
     async removed(): Promise<void> {
       clearRoomJoin(store, roomId);
-      if (place) await approved.removed(roomId, place.participant);
+      if (approval) await approved.removed(roomId, approval.participant);
     },
     async closed({ destruct }: Pick<RoomExit, 'destruct'>): Promise<void> {
       if (destruct) markRoomSelfDestruct(store, roomId);

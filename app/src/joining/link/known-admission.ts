@@ -51,5 +51,5 @@ export const admittedByOwner = (
 ): Admission => ({
   roomSecret: access.roomSecret,
   inviterSk: access.ownerSk,
-  approved: approved.placeOf(participant, access),
+  approved: approved.approvalOf(participant, access),
 });

@@ -7,7 +7,7 @@ const room = (name: string, openedAt: number, more: Partial<SavedRoom> = {}): Sa
   ...{ roomId: name, link: `link of ${name}`, openedAt, readAt: 0, readIds: [], name },
   ...more,
 });
-const NOTHING_NEW = { shownLink: null, before: [], news: () => null };
+const NOTHING_NEW = { shownLink: null, before: [], summary: () => null };
 const newestFirst = (rooms: readonly SavedRoom[]) => rooms.toSorted((a, b) => b.openedAt - a.openedAt);
 
 test('a row says on which day the person was there', () => {
@@ -51,7 +51,7 @@ test('a row says what is new in its room; nothing is new in one that has ended',
   const news = { name: 'Choir', logo: null, unread: 3, here: 'Ann is here', latest };
   const now = new Date(2026, 2, 5);
   const rooms = [room('old name', 2), room('over', 1, { endedAt: 2 })];
-  const rows = roomRows(rooms, { ...NOTHING_NEW, now, news: () => news });
+  const rows = roomRows(rooms, { ...NOTHING_NEW, now, summary: () => news });
   expect(rows).toMatchObject([
     { title: 'Choir', unread: 3, here: 'Ann is here', latest, note: 'Yesterday' },
     { title: 'Choir', unread: 0, here: null, latest: null, note: 'Ended' },

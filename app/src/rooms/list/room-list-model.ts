@@ -2,7 +2,7 @@ import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { isSameDay } from '../../conversation/log/message-time.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import { roomTitle } from '../../records/saved-rooms.ts';
-import type { RoomNews } from './room-news.ts';
+import type { RoomSummary } from './room-summary.ts';
 
 export type RoomRow = {
   readonly roomId: string;
@@ -14,7 +14,7 @@ export type RoomRow = {
   readonly unread: number;
   /** Who is there now, in words. */
   readonly here: string | null;
-  readonly latest: RoomNews['latest'];
+  readonly latest: RoomSummary['latest'];
   readonly ended: boolean;
   /** It is the one on screen. */
   readonly shown: boolean;
@@ -25,7 +25,7 @@ export type ListMoment = {
   readonly shownLink: string | null;
   readonly now: Date;
   /** Null while nothing is known of the room but its record. */
-  news(room: SavedRoom): RoomNews | null;
+  summary(room: SavedRoom): RoomSummary | null;
   /** The rows as they stand on screen. */
   readonly before: readonly RoomRow[];
 };
@@ -38,8 +38,8 @@ export function roomRows(rooms: readonly SavedRoom[], moment: ListMoment): reado
   return shownLink === null ? rows : inPlaceOf(before, rows);
 }
 
-function rowOf(room: SavedRoom, { shownLink, now, news }: ListMoment): RoomRow {
-  const { name, logo, ...current } = news(room) ?? NOTHING_NEW;
+function rowOf(room: SavedRoom, { shownLink, now, summary }: ListMoment): RoomRow {
+  const { name, logo, ...current } = summary(room) ?? NOTHING_NEW;
   const ended = room.endedAt !== undefined;
   const { unread, here, latest } = ended ? NOTHING_NEW : current;
   const lastAt = Math.max(room.openedAt, latest?.sentAt ?? 0);
@@ -55,7 +55,7 @@ function rowOf(room: SavedRoom, { shownLink, now, news }: ListMoment): RoomRow {
   };
 }
 
-const NOTHING_NEW: RoomNews = { name: null, logo: null, unread: 0, here: null, latest: null };
+const NOTHING_NEW: RoomSummary = { name: null, logo: null, unread: 0, here: null, latest: null };
 
 /** The whole row in words. */
 export function readOut({ title, unread, here, latest, note }: RoomRow): string {

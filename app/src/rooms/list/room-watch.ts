@@ -16,13 +16,13 @@ import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { createMembership } from '../../../../lib/session/membership.ts';
 import { type Participant, peopleHere } from '../../../../lib/session/people-view.ts';
-import { createPresenceBook } from '../../../../lib/session/presence-book.ts';
 import { watchPresence } from '../../../../lib/session/presence-watch.ts';
+import { createPresentDevices } from '../../../../lib/session/present-devices.ts';
 import { tell } from '../../../../lib/session/session-context.ts';
 import type { KeptEpoch, RoomExit } from '../../../../lib/session/session-options.ts';
 import { createUnreadCount } from './unread.ts';
+import { type AppearanceNeeds, watchAppearance } from './watch-appearance.ts';
 import { watchKeys } from './watch-keys.ts';
-import { type LooksNeeds, watchLooks } from './watch-looks.ts';
 
 /** A saved room as the room list sees it: nobody in the room is told that anybody looks. */
 export interface RoomWatch {
@@ -52,7 +52,7 @@ export type UnreadCounts = {
   readonly agents: number;
 };
 
-export type RoomWatchNeeds = LooksNeeds & {
+export type RoomWatchNeeds = AppearanceNeeds & {
   readonly secret: Uint8Array;
   readonly policy?: RoomPolicy | undefined;
   readonly authority?: string | undefined;
@@ -101,12 +101,12 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
     ...{ context, membership, subscribe: line.subscribe, onMoved, onStanding: changed },
   });
 
-  const book = createPresenceBook();
+  const devices = createPresentDevices();
   let present: readonly Participant[] = [];
   const presence = watchPresence(
     { roomId, clock: timeless },
     {
-      ...{ transport: line, policy, membership, book, own: NOBODY, directory: { saw() {} } },
+      ...{ transport: line, policy, membership, devices, own: NOBODY, directory: { saw() {} } },
       readImage: () => null,
       onNewcomer() {},
       onChange: presenceChanged,
@@ -144,7 +144,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
     channel: () => control,
     isRemoved,
   };
-  const looks = watchLooks(room, { ...needs, clock: timeless, onChange: changed });
+  const looks = watchAppearance(room, { ...needs, clock: timeless, onChange: changed });
 
   function changed(): void {
     if (life.signal.aborted) return;
@@ -154,7 +154,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
   }
 
   function presenceChanged(): void {
-    const now = peopleHere(book.present());
+    const now = peopleHere(devices.present());
     // most say only that they are still there
     if (JSON.stringify(now) === JSON.stringify(present)) return;
     present = now;

@@ -19,7 +19,7 @@ test('The list is one stop for Tab, and the arrow keys walk its rooms', async ()
   const open = vi.fn();
   const sync = { status: null as Status | null, retry: vi.fn() };
   const clock = { nowMs: Date.now, later: () => () => {} };
-  const draw = createRoomList({ element, clock, news: () => null, open, sync });
+  const draw = createRoomList({ element, clock, summary: () => null, open, sync });
   const show = (shownLink: string | null) => draw(rooms, shownLink);
   show('link of Boats');
   const focused = () => document.activeElement?.querySelector('.room-name')?.textContent;
@@ -62,7 +62,7 @@ test('A row reads out what is new in its room, and shows texts of others as they
   const draw = createRoomList({
     element: document.getElementById('rooms') as HTMLElement,
     clock: { nowMs: () => 5000, later: () => () => {} },
-    news: ({ roomId }) =>
+    summary: ({ roomId }) =>
       roomId === attic.roomId ? { name: 'Loft', logo, unread: 120, here: 'Ann and Ben are here', latest } : null,
     open() {},
     sync: { status: null, retry() {} },

@@ -3,13 +3,13 @@ import type { SavedRoom } from '../../records/saved-room.ts';
 import type { Status } from '../../shell/status-line.ts';
 import { type RoomRow, roomRows, totalUnread } from './room-list-model.ts';
 import { createRoomListView } from './room-list-view.tsx';
-import type { RoomNews } from './room-news.ts';
+import type { RoomSummary } from './room-summary.ts';
 
 export type RoomListNeeds = {
   readonly element: HTMLElement;
   readonly clock: Clock;
   /** Null while nothing is known of the room but its record. */
-  news(room: SavedRoom): RoomNews | null;
+  summary(room: SavedRoom): RoomSummary | null;
   open(room: Pick<RoomRow, 'link' | 'title'>): void;
   /** How it stands with the rooms that follow the person's account, and how to look for them once more. */
   readonly sync: { readonly status: Status | null; retry(): void };
@@ -18,11 +18,11 @@ export type RoomListNeeds = {
 /** Draws the rooms, newest first, with the link of the one on screen or null. Gives the number of unread messages in all. */
 export type DrawRoomList = (rooms: readonly SavedRoom[], shownLink: string | null) => number;
 
-export function createRoomList({ element, clock, news, open, sync }: RoomListNeeds): DrawRoomList {
+export function createRoomList({ element, clock, summary, open, sync }: RoomListNeeds): DrawRoomList {
   const draw = createRoomListView(element, { open, retry: () => sync.retry() });
   let rows: readonly RoomRow[] = [];
   return (rooms, shownLink) => {
-    rows = roomRows(rooms, { shownLink, now: new Date(clock.nowMs()), before: rows, news });
+    rows = roomRows(rooms, { shownLink, now: new Date(clock.nowMs()), before: rows, summary });
     draw(rows, sync.status);
     return totalUnread(rows);
   };

@@ -2,8 +2,8 @@ import { watchRoomLogo } from '../../../../lib/chat/room-logo.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { JoinedRoom, RoomContext } from '../../open/room-context.ts';
-import { keepRoomLogo, keptRoomLogo } from '../../records/room-looks.ts';
-import type { NewsSource } from './room-news.ts';
+import { keepRoomLogo, keptRoomLogo } from '../../records/kept-appearance.ts';
+import type { SummarySource } from './room-summary.ts';
 import { createUnreadCount } from './unread.ts';
 
 export type ShownRoomNeeds = {
@@ -16,11 +16,11 @@ export type ShownRoomNeeds = {
 };
 
 /** The room on screen as the list sees it. Who is in a room needs no watch over it. */
-export function newsOfShownRoom(
+export function summaryOfShownRoom(
   room: RoomContext,
   { session }: JoinedRoom,
   { store, clock, random, name, changed }: ShownRoomNeeds,
-): NewsSource {
+): SummarySource {
   const { roomId, participant, chat } = session;
   const countUnread = createUnreadCount({ participant, name }, room.access?.policy ?? undefined);
   const logo = watchRoomLogo(session, {

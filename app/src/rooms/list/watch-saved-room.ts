@@ -10,7 +10,7 @@ import { createKeptKeys } from '../../joining/enter/kept-keys.ts';
 import { createKnownAdmissions } from '../../joining/link/known-admission.ts';
 import { createApprovedRooms } from '../../records/approved-rooms.ts';
 import { keptDeviceKey, ownCredential, ownSealKeys, pairedCredential } from '../../records/device-records.ts';
-import { keepRoomLogo, keepRoomName, keptRoomLogo, keptRoomName } from '../../records/room-looks.ts';
+import { keepRoomLogo, keepRoomName, keptRoomLogo, keptRoomName } from '../../records/kept-appearance.ts';
 import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { RelayConnections } from '../../relays/relay-connections.ts';

@@ -20,7 +20,7 @@ import {
   secondOf,
   writeBookmark,
 } from './bookmark-record.ts';
-import { BookmarkShelf, type KnownBookmark, type QueuedBookmark } from './bookmark-shelf.ts';
+import { BookmarkStore, type KnownBookmark, type QueuedBookmark } from './bookmark-store.ts';
 
 /** Keeps the rooms of an account on its relays, sealed to its own key, and brings them to this device. */
 export interface RoomBookmarks {
@@ -60,7 +60,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   const { pubkey, nip44 } = signer;
   const isPaused = needs.transport === null;
   const transport = needs.transport ?? NO_RELAYS;
-  const shelf = new BookmarkShelf(needs.store, pubkey);
+  const bookmarks = new BookmarkStore(needs.store, pubkey);
   /** The latest second that the relays hold for each place. */
   const onRelays = new Map<string, number>();
   let isClosed = false;
@@ -88,7 +88,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
       say(isPaused ? SYNC.paused : SYNC.cannotEncrypt);
       return;
     }
-    say(shelf.nextQueued() ? SYNC.stillQueued : SYNC.looking);
+    say(bookmarks.nextQueued() ? SYNC.stillQueued : SYNC.looking);
     unsubscribe();
     onRelays.clear();
     isDelivered = false;
@@ -106,8 +106,8 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     // a bookmark that did not open may be the one of a room that is offered here, or say that it was forgotten
     if (!opener.hasFailures) for (const room of rooms.joined()) save(room);
     putBackLost();
-    if (shelf.nextQueued()) void write();
-    else say(opener.hasFailures ? SYNC.someUnread : upToDate(shelf.rooms));
+    if (bookmarks.nextQueued()) void write();
+    else say(opener.hasFailures ? SYNC.someUnread : upToDate(bookmarks.rooms));
   }
 
   function receive(event: NostrEvent): void {
@@ -115,21 +115,21 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     if (isClosed || place === null) return;
     onRelays.set(place, Math.max(event.created_at, onRelays.get(place) ?? 0));
     const isOf = (kept: KnownBookmark | QueuedBookmark | null) => kept?.event?.id === event.id;
-    const queued = shelf.all().find((each) => isOf(each.queued))?.queued;
+    const queued = bookmarks.all().find((each) => isOf(each.queued))?.queued;
     if (queued) accept(queued, event);
-    else if (event.content !== '' && !shelf.all().some(({ known }) => isOf(known))) opener.open(event);
+    else if (event.content !== '' && !bookmarks.all().some(({ known }) => isOf(known))) opener.open(event);
   }
 
   function take(event: NostrEvent, text: string): void {
     const value = readBookmarkText(text, event.created_at, nowSeconds(clock));
     if (isClosed || !value) return;
-    const { known, queued } = shelf.of(value.roomId);
+    const { known, queued } = bookmarks.of(value.roomId);
     if (known && !isNewer(event, known.event)) return;
     const isOvertaken = queued && isNewer(event, queued.event ?? { created_at: secondOf(queued.value), id: '' });
     const left = isOvertaken ? null : queued;
-    shelf.put(value.roomId, { known: { value, event }, queued: left });
+    bookmarks.put(value.roomId, { known: { value, event }, queued: left });
     if (!left) apply(value);
-    if (!shelf.nextQueued()) say(SYNC.loaded);
+    if (!bookmarks.nextQueued()) say(SYNC.loaded);
   }
 
   function apply(value: BookmarkValue): void {
@@ -141,14 +141,14 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   function save(room: SavedRoom): void {
     const { roomId } = room;
     rooms.claim(room);
-    const before = shelf.value(roomId);
+    const before = bookmarks.value(roomId);
     const secret = rooms.secretOf(room) ?? before?.secret ?? null;
     const next = { roomId, room: bookmarkedRoom(room), secret, owner: before?.owner ?? null };
     if (!before || whatMatters(before) !== whatMatters(next)) queue(next);
   }
 
   function queue(value: Omit<BookmarkValue, 'at'>): void {
-    apply(shelf.queue(value, clock.nowMs()).value);
+    apply(bookmarks.queue(value, clock.nowMs()).value);
     void write();
   }
 
@@ -157,14 +157,14 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     if (onRelays.size === 0 && !isRestoreAsked) return;
     isRestoreAsked = false;
     const held: NostrEvent[] = [];
-    for (const { known, queued } of shelf.all()) {
+    for (const { known, queued } of bookmarks.all()) {
       if (!known || queued) continue;
       const { value, event } = known;
       const place = tagValue(event, 'd') ?? '';
       if ((onRelays.get(place) ?? 0) >= event.created_at) {
         held.push(event);
       } else {
-        shelf.put(value.roomId, { queued: { value, place, event } });
+        bookmarks.put(value.roomId, { queued: { value, place, event } });
         lost += 1;
       }
     }
@@ -179,19 +179,19 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   }
 
   async function write(): Promise<void> {
-    if (isClosed || isPaused || isWriting || !shelf.nextQueued()) return;
+    if (isClosed || isPaused || isWriting || !bookmarks.nextQueued()) return;
     if (!nip44) {
       say(SYNC.savedHereOnly);
       return;
     }
     isWriting = true;
     try {
-      for (let next = shelf.nextQueued(); next; next = shelf.nextQueued()) {
+      for (let next = bookmarks.nextQueued(); next; next = bookmarks.nextQueued()) {
         say(SYNC.saving);
         await send(next, nip44);
         if (isClosed) return;
       }
-      say(lost > 0 ? putBack(lost, shelf.rooms) : SYNC.accepted);
+      say(lost > 0 ? putBack(lost, bookmarks.rooms) : SYNC.accepted);
       lost = 0;
     } catch (error) {
       console.warn('The room bookmarks could not be sent:', error);
@@ -205,9 +205,9 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     const { roomId } = queued.value;
     const event = queued.event ?? (await sign(queued, encryption));
     // the person may have changed the room again, or gone, while the signer asked them
-    if (isClosed || shelf.of(roomId).queued !== queued) return;
+    if (isClosed || bookmarks.of(roomId).queued !== queued) return;
     const signed = { ...queued, event };
-    shelf.put(roomId, { queued: signed });
+    bookmarks.put(roomId, { queued: signed });
     await transport.publish(event);
     if (!isClosed) accept(signed, event);
   }
@@ -227,9 +227,9 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
 
   /** A relay has the change. */
   function accept({ value }: QueuedBookmark, event: NostrEvent): void {
-    const { known, queued } = shelf.of(value.roomId);
+    const { known, queued } = bookmarks.of(value.roomId);
     const isNews = !known || isNewer(event, known.event);
-    shelf.put(value.roomId, {
+    bookmarks.put(value.roomId, {
       known: isNews ? { value, event } : known,
       queued: queued?.event?.id === event.id ? null : queued,
     });
@@ -241,7 +241,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     remove: (roomId) => queue({ roomId, room: null, secret: null, owner: null }),
     retry() {
       if (isClosed) return;
-      if (shelf.nextQueued() && !isPaused) return void write();
+      if (bookmarks.nextQueued() && !isPaused) return void write();
       opener.forgetFailures();
       isRestoreAsked = true;
       lookUp();

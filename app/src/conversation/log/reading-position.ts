@@ -1,5 +1,5 @@
 /** Where somebody reads in a log whose lines come and go above and below. */
-export interface ReadingPlace {
+export interface ReadingPosition {
   /** Whether the newest lines are in sight. The log then follows them. */
   readonly isAtLatest: boolean;
   /** The first line in sight, unless the log follows the newest. */
@@ -16,7 +16,7 @@ type Line = { readonly element: Element; readonly top: number };
 
 const NEAR_THE_END_PX = 48;
 
-export function createReadingPlace(viewport: HTMLElement, log: HTMLElement, onMove: () => void): ReadingPlace {
+export function createReadingPosition(viewport: HTMLElement, log: HTMLElement, onMove: () => void): ReadingPosition {
   let isAtLatest = true;
   let line: Line | undefined;
   let knownTop = viewport.scrollTop;

@@ -15,24 +15,24 @@ export type QueuedBookmark = {
   readonly event: NostrEvent | null;
 };
 
-export type ShelvedBookmark = { readonly known: KnownBookmark | null; readonly queued: QueuedBookmark | null };
+export type StoredBookmark = { readonly known: KnownBookmark | null; readonly queued: QueuedBookmark | null };
 
-const NOTHING: ShelvedBookmark = { known: null, queued: null };
+const NOTHING: StoredBookmark = { known: null, queued: null };
 
 /** What this device knows of an account's bookmarks, and what it still has to tell. It knows no network. */
-export class BookmarkShelf {
+export class BookmarkStore {
   readonly #store: KeyValueStore;
   readonly #prefix: string;
-  readonly #bookmarks: Map<string, ShelvedBookmark>;
+  readonly #bookmarks: Map<string, StoredBookmark>;
 
   constructor(store: KeyValueStore, pubkey: string) {
     this.#store = store;
     this.#prefix = `quendle.bookmarks.${pubkey}.`;
-    const kept = readAllRecords(store, this.#prefix, readShelved);
+    const kept = readAllRecords(store, this.#prefix, readStored);
     this.#bookmarks = new Map(kept.flatMap(({ id, value }) => (value ? [[id, value]] : [])));
   }
 
-  of(roomId: string): ShelvedBookmark {
+  of(roomId: string): StoredBookmark {
     return this.#bookmarks.get(roomId) ?? NOTHING;
   }
 
@@ -42,7 +42,7 @@ export class BookmarkShelf {
     return (queued ?? known)?.value ?? null;
   }
 
-  all(): readonly ShelvedBookmark[] {
+  all(): readonly StoredBookmark[] {
     return [...this.#bookmarks.values()];
   }
 
@@ -65,7 +65,7 @@ export class BookmarkShelf {
     return next;
   }
 
-  put(roomId: string, change: Partial<ShelvedBookmark>): void {
+  put(roomId: string, change: Partial<StoredBookmark>): void {
     const next = { ...this.of(roomId), ...change };
     this.#bookmarks.set(roomId, next);
     const [known, queued] = [next.known, next.queued].map(
@@ -75,7 +75,7 @@ export class BookmarkShelf {
   }
 }
 
-function readShelved(value: unknown): ShelvedBookmark | null {
+function readStored(value: unknown): StoredBookmark | null {
   if (!isRecord(value)) return null;
   const known = readKept(value.known);
   const queued = readKept(value.queued);

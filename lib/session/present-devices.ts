@@ -17,7 +17,7 @@ type Heard = {
 };
 
 /** The other devices that are in the room now, each with the newest that it said. Times are in whole seconds. */
-export type PresenceBook = {
+export type PresentDevices = {
   /** Gives what the entry was, or null when something newer is known. */
   take(entry: RosterEntry, now: number): 'newcomer' | 'known' | 'farewell' | null;
   /** In the order in which they came. */
@@ -27,7 +27,7 @@ export type PresenceBook = {
   profileOf(participant: string): RosterProfile | null;
 };
 
-export function createPresenceBook(): PresenceBook {
+export function createPresentDevices(): PresentDevices {
   const clients = new Map<string, Heard>();
   /** When they said goodbye. Relays may deliver what they said before that only now. */
   const farewells = new Map<string, number>();

@@ -7,7 +7,7 @@ import { replySnippet } from '../../conversation/text/message-words.ts';
 import type { ReadUpTo, RoomWatch } from './room-watch.ts';
 
 /** What the list says of a room beside its name. */
-export type RoomNews = {
+export type RoomSummary = {
   /** Null while only its link names it. */
   readonly name: string | null;
   readonly logo: StillImage | null;
@@ -19,13 +19,13 @@ export type RoomNews = {
 
 export type LatestMessage = { readonly by: string; readonly text: string; readonly sentAt: number };
 
-export type NewsSource = {
+export type SummarySource = {
   readonly watch: Pick<RoomWatch, 'name' | 'logo' | 'chat' | 'present' | 'unread'>;
   /** Whose list it is. */
   readonly participant: string;
 };
 
-export function newsOf({ watch, participant: reader }: NewsSource, read: ReadUpTo): RoomNews {
+export function summaryOf({ watch, participant: reader }: SummarySource, read: ReadUpTo): RoomSummary {
   const messages = watch.chat?.messages() ?? [];
   const present = watch.present();
   const label = labelPeople(everybodyIn(present, messages));

@@ -5,7 +5,7 @@ import type { ChangingRoom } from '../../../../lib/chat/watch-room-changes.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { tell } from '../../../../lib/session/session-context.ts';
 
-export type LooksNeeds = {
+export type AppearanceNeeds = {
   readonly clock: Clock;
   /** What `onName` and `onLogo` gave last, here or to whoever follows them in an open room. */
   readonly kept: { readonly name?: unknown; readonly logo?: unknown };
@@ -16,7 +16,7 @@ export type LooksNeeds = {
 };
 
 /** What the people of a room call it, and the picture that they gave it. */
-export type WatchedLooks = {
+export type WatchedAppearance = {
   name(): RoomName | null;
   logo(): RoomLogo | null;
   /** Hands on what is to be kept for the next visit, when that has changed. */
@@ -24,7 +24,10 @@ export type WatchedLooks = {
   close(): void;
 };
 
-export function watchLooks(room: ChangingRoom, { clock, kept, onName, onLogo, onChange }: LooksNeeds): WatchedLooks {
+export function watchAppearance(
+  room: ChangingRoom,
+  { clock, kept, onName, onLogo, onChange }: AppearanceNeeds,
+): WatchedAppearance {
   const options = { clock, random: () => 0, onChange };
   const name = watchRoomName(room, { ...options, kept: kept.name });
   const logo = watchRoomLogo(room, { ...options, kept: kept.logo });
