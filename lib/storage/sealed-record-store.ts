@@ -1,10 +1,8 @@
 import { openDB } from 'idb';
 import { isRecord } from '../check.ts';
 import { utf8 } from '../crypto/bytes.ts';
+import type { Lock } from '../flow/lock.ts';
 import { deviceKey, KEYS, keptDeviceKey, openWith, type SealedBytes, sealWith } from './device-key.ts';
-
-/** Runs the work while no other window of the program runs any under this name. */
-export type Lock = <T>(name: string, work: () => Promise<T>) => Promise<T>;
 
 /**
  * One record in a database of its own, sealed under a key that no script can read. What changes it reads and writes within

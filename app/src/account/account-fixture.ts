@@ -1,7 +1,7 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
+import type { Lock } from '../../../lib/flow/lock.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
-import type { Lock } from '../../../lib/storage/sealed-record-store.ts';
 import { login } from '../../../obrin-login/src/login.ts';
 import { APART } from '../../../obrin-login/src/login-fixture.ts';
 import type { LoginDialog } from '../../../obrin-login/src/login-types.ts';

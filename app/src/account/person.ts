@@ -1,6 +1,6 @@
+import type { Lock } from '../../../lib/flow/lock.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import type { Lock } from '../../../lib/storage/sealed-record-store.ts';
 import { type ExtensionHost, hasNip07 } from '../../../obrin-login/src/nip07-signer.ts';
 import { sealedLoginStorage } from '../../../obrin-login/src/sealed-values.ts';
 import type { Status } from '../shell/status-line.ts';

@@ -1,9 +1,9 @@
 import { isRecord } from '../../../lib/check.ts';
 import { fromUtf8, utf8, wipe } from '../../../lib/crypto/bytes.ts';
+import type { Lock } from '../../../lib/flow/lock.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import {
   createSealedRecordStore,
-  type Lock,
   SEAL_BYTES,
   type SealedRecord,
   type SealedRecordStore,

@@ -1,5 +1,5 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
-import type { Lock } from '../../../lib/storage/sealed-record-store.ts';
+import type { Lock } from '../../../lib/flow/lock.ts';
 import type { Person } from '../account/person.ts';
 import { signerAtDoor } from '../account/who-goes-in.ts';
 import type { RoomContext } from '../open/room-context.ts';

@@ -1,6 +1,6 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
+import type { Lock } from '../../../lib/flow/lock.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import type { Lock } from '../../../lib/storage/sealed-record-store.ts';
 import type { Person } from '../account/person.ts';
 import { goesInAs, wayBackIn } from '../account/who-goes-in.ts';
 import type { RoomArchives } from '../archive/archive-streams.ts';

@@ -36,7 +36,7 @@ export function connectRoom(world: PageWorld, { person }: ConnectedPerson, waysI
   });
   const outbox = createPendingMessageStore({
     store: records,
-    lock: (name, work) => lock(name, async () => work()),
+    lock,
     clock,
     connected: () => joined()?.transport.connected ?? false,
     activeRoom: () => joined()?.session.roomId ?? null,

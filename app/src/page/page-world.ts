@@ -1,6 +1,6 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
+import type { Lock } from '../../../lib/flow/lock.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import type { Lock } from '../../../lib/storage/sealed-record-store.ts';
 import { createDialogQueue, type DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
 import { createStoredStreams } from '../archive/archive-store.ts';

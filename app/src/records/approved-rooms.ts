@@ -1,10 +1,10 @@
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import type { Lock } from '../../../lib/flow/lock.ts';
 import type { ApprovedEpoch, OwnerApprovedAdmission } from '../../../lib/room/invitations/grant.ts';
 import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import type { KeptEpoch } from '../../../lib/session/session-options.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import type { Lock } from '../../../lib/storage/sealed-record-store.ts';
 import {
   checkRotatedRoomOwner,
   hasRotatedRoom,

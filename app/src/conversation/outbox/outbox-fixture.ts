@@ -1,5 +1,5 @@
+import type { Lock } from '../../../../lib/flow/lock.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
-import type { Lock } from './saved-messages.ts';
 
 /** For tests: the storage that all windows of the program share, and their locks. */
 export function createStorage() {

@@ -1,7 +1,8 @@
+import type { Lock } from '../../../../lib/flow/lock.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { PendingMessage, PendingRecord, Renew } from './pending-message.ts';
 import { createRoomOutbox, type RoomOutbox, type RoomOutboxNeeds } from './room-outbox.ts';
-import { createSavedMessages, type Lock } from './saved-messages.ts';
+import { createSavedMessages } from './saved-messages.ts';
 
 export type OutboxNeeds = Pick<RoomOutboxNeeds, 'clock' | 'onChange' | 'onAcknowledged' | 'onStorageHold'> & {
   /** The account's store. Asked for when a room's first message comes, and kept until the room is released. */

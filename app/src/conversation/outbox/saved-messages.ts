@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../lib/check.ts';
+import type { Lock } from '../../../../lib/flow/lock.ts';
 import { type NostrEvent, readEvent } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
@@ -18,9 +19,6 @@ export type SavedMessage = {
 
 const SAVED_STATES = ['waiting', 'moved', 'refused', 'unknown'] as const;
 type SavedState = (typeof SAVED_STATES)[number];
-
-/** Runs the work while no other window runs any under this name. */
-export type Lock = <T>(name: string, work: () => T) => Promise<T>;
 
 /** The unsent messages that one room keeps on this device. Every window of the program writes to the same record. */
 export type SavedMessages = {
@@ -50,7 +48,7 @@ export function createSavedMessages(store: KeyValueStore, lock: Lock, roomId: st
 
   return {
     read: (most) =>
-      lock(key, () => {
+      lock(key, async () => {
         const found: SavedMessage[] = [];
         for (const [id, text] of load()) {
           // What this version cannot read stays where it is, for the version that wrote it.
@@ -63,7 +61,7 @@ export function createSavedMessages(store: KeyValueStore, lock: Lock, roomId: st
       }),
 
     write: (own) =>
-      lock(key, () => {
+      lock(key, async () => {
         const saved = load();
         const ours: Entries = new Map(own().map((message) => [message.id, JSON.stringify(message)]));
         const settled = new Set<string>();

@@ -1,10 +1,10 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { Lock } from '../../../../lib/flow/lock.ts';
 import { cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
-import type { Lock } from '../../../../lib/storage/sealed-record-store.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import { createKeptKeys } from '../../joining/enter/kept-keys.ts';
 import { createKnownAdmissions } from '../../joining/link/known-admission.ts';
