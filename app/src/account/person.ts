@@ -3,6 +3,7 @@ import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { type ExtensionHost, hasNip07 } from '../../../obrin-login/src/nip07-signer.ts';
 import { sealedLoginStorage } from '../../../obrin-login/src/sealed-values.ts';
+import type { DeviceStore, PersonStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
 import { type Account, type AccountContext, createAccountContext } from './account-context.ts';
 import { drawAccount } from './account-view.tsx';
@@ -25,7 +26,7 @@ import { hasPass } from './who-goes-in.ts';
 
 export type PersonNeeds = RelayNeeds & {
   /** Shared by all windows of the program. */
-  readonly store: KeyValueStore;
+  readonly store: DeviceStore;
   /** This window's own. */
   readonly tab: KeyValueStore;
   readonly lock: Lock;
@@ -67,7 +68,7 @@ export interface Person {
   /** Settles when the sign-in of the last time is back, or cannot be had without the person. */
   readonly signerRestored: Promise<void>;
   /** Their rooms, keys and unsent messages. Another object once somebody else acts here. */
-  records(): KeyValueStore;
+  records(): PersonStore;
   /** Gives null when they gave up. */
   signIn(): Promise<Account | null>;
   name(): string | null;

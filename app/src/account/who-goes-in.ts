@@ -4,12 +4,12 @@ import { nowSeconds } from '../../../lib/flow/clock.ts';
 import type { EventSigner, NostrEvent } from '../../../lib/nostr/event.ts';
 import { credentialExpiry, verifyDeviceCredential } from '../../../lib/room/credentials/device-credential.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { ownCredential, pairedCredential } from '../records/device-records.ts';
 import { keptParticipantKey, participantKey } from '../records/participant-key.ts';
+import type { PersonStore } from '../records/stores.ts';
 import type { AccountContext } from './account-context.ts';
 
-export type IdentityNeeds = { readonly account: AccountContext; readonly store: KeyValueStore; readonly clock: Clock };
+export type IdentityNeeds = { readonly account: AccountContext; readonly store: PersonStore; readonly clock: Clock };
 
 /** A pass that runs out sooner is of no use: its holder would be out again in the middle of a sentence. */
 const USEFUL_PASS_SECONDS = 600;
@@ -28,7 +28,7 @@ export const accountSigner = (account: AccountContext, pubkey: string): EventSig
 });
 
 /** Whether this device may go into the room as that person without asking their signer. */
-export function hasPass(store: KeyValueStore, roomId: string, pubkey: string, clock: Clock): boolean {
+export function hasPass(store: PersonStore, roomId: string, pubkey: string, clock: Clock): boolean {
   const now = nowSeconds(clock);
   const pass = ownCredential(store, roomId, now);
   if (!pass || credentialExpiry(pass) - now < USEFUL_PASS_SECONDS) return false;

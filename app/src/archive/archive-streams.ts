@@ -1,8 +1,8 @@
 import type { ArchivePort, ArchiveStream } from '../../../lib/chat/archive-port.ts';
 import { isRecord } from '../../../lib/check.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { readRecord, writeRecord } from '../records/records.ts';
+import type { DeviceStore } from '../records/stores.ts';
 import type { RoomArchive } from './room-archive.ts';
 import { streamTag } from './sealed-event.ts';
 
@@ -23,7 +23,7 @@ type RoomStream = ArchiveStream & { readonly epoch?: string | undefined };
 
 const STREAMS = 'quendle.archive-streams.v1.';
 
-export function createRoomArchives(archive: RoomArchive, store: KeyValueStore): RoomArchives {
+export function createRoomArchives(archive: RoomArchive, store: DeviceStore): RoomArchives {
   const streamsOf = (roomId: string) => readRecord(store, STREAMS + roomId, readStreams) ?? [];
 
   function strike(roomId: string, stream: RoomStream): void {

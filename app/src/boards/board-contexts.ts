@@ -1,5 +1,5 @@
 import { isHexKey } from '../../../lib/nostr/event.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import type { PersonStore } from '../records/stores.ts';
 
 /** Where a board belongs, as its chat last named it: boards that are opened by themselves show it beside their name. */
 export type BoardContext = {
@@ -12,14 +12,14 @@ export type BoardContext = {
 type BoardScope = { readonly id: string; readonly name: string };
 
 /** Gives the checked context, or null when there is none that can be read. */
-export type ReadBoardContext = (store: KeyValueStore, account: string, boardId: string) => BoardContext | null;
+export type ReadBoardContext = (store: PersonStore, account: string, boardId: string) => BoardContext | null;
 
 export const boardContextKey = (account: string, boardId: string): string =>
   `quendle.board-context.v1.${account}.${boardId}`;
 
 /** By name, as people sort. */
 export function listBoardContexts(
-  store: KeyValueStore,
+  store: PersonStore,
   account: string,
   read: ReadBoardContext,
 ): readonly BoardContext[] {

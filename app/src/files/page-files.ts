@@ -1,7 +1,7 @@
 import { sweepUploadSpool } from '../../../lib/files/upload-spool.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { AccountContext } from '../account/account-context.ts';
+import type { DeviceStore, PersonStore } from '../records/stores.ts';
 import { type AttachToRoom, createAttachToRoom } from './attach/attach-to-room.ts';
 import { createDesktopViewer } from './received/desktop-viewer.ts';
 import { createFrameViewer } from './received/frame-viewer.ts';
@@ -13,9 +13,9 @@ import { dropRetiredChoice } from './storage-plan.ts';
 
 export type PageFilesNeeds = {
   /** Shared by everybody at this device. */
-  readonly store: KeyValueStore;
+  readonly store: DeviceStore;
   /** Those of whoever acts here. */
-  records(): KeyValueStore;
+  records(): PersonStore;
   readonly account: AccountContext;
   readonly clock: Clock;
   /** The program's own. */

@@ -3,8 +3,8 @@ import { isSignedBy } from '../../../lib/chat/signed-statements.ts';
 import { hasOnly, isRecord } from '../../../lib/check.ts';
 import type { GroupAdmission } from '../../../lib/room/invitations/group-admission.ts';
 import { isStorageNodeList, nodeHostOf } from '../../../lib/room/invitations/relay-and-storage-lists.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { readRecord, writeRecord } from '../records/records.ts';
+import type { PersonStore } from '../records/stores.ts';
 
 /** Where a room keeps its files. No nodes: the group has taken its storage back. */
 export type StorageNodeList = {
@@ -17,16 +17,16 @@ export type StorageNodeList = {
 const keyOf = (roomId: string) => `quendle.room-storage.v1.${roomId}`;
 
 /** Null when the room has no storage of its own. */
-export const readRoomStorageNodes = (store: KeyValueStore, roomId: string): StorageNodeList | null =>
+export const readRoomStorageNodes = (store: PersonStore, roomId: string): StorageNodeList | null =>
   readRecord(store, keyOf(roomId), readList);
 
 export const saveRoomStorageNodes = (
-  store: KeyValueStore,
+  store: PersonStore,
   roomId: string,
   { nodes, version, sig }: StorageNodeList,
 ): void => writeRecord(store, keyOf(roomId), { nodes, version, sig });
 
-export const forgetRoomStorageNodes = (store: KeyValueStore, roomId: string): void => store.remove(keyOf(roomId));
+export const forgetRoomStorageNodes = (store: PersonStore, roomId: string): void => store.remove(keyOf(roomId));
 
 /** The list to save when another one has come; null when that tells nothing new. */
 export function mergeStorageNodeList(

@@ -1,8 +1,8 @@
 import { isRecord } from '../../../lib/check.ts';
 import { BUILT_IN_ENDPOINTS } from '../../../lib/config/endpoints.ts';
 import { blossomOrigin, originOrNull } from '../../../lib/files/blossom-address.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { readRecord, writeRecord } from '../records/records.ts';
+import type { DeviceStore } from '../records/stores.ts';
 
 /** Where the files of a room go. */
 
@@ -43,7 +43,7 @@ export type StorageTerms<Node> = {
   /** None when the room names no storage of its own. */
   readonly roomStorage?: { readonly nodes: readonly Node[] } | null;
   readonly roomUsesYarnel: boolean;
-  readonly store: KeyValueStore;
+  readonly store: DeviceStore;
   readonly deployerDefault?: string | undefined;
   readonly publicServers?: readonly PublicFileServer[];
 };
@@ -93,24 +93,24 @@ export function fileServerLimit(plan: FileDestination, publicServers = PUBLIC_FI
 }
 
 /** What the person chose on this device; null for nothing yet. */
-export function sharedFileServerChoice(store: KeyValueStore): FileServerChoice | null {
+export function sharedFileServerChoice(store: DeviceStore): FileServerChoice | null {
   const choice = readRecord(store, CHOICE_KEY, readChoice);
   return choice?.mode === 'shared' && isRetired(choice.origin) ? null : choice;
 }
 
 /** Gives the address as it is kept. Throws the sentence to show when files cannot go there. */
-export function chooseFileServer(store: KeyValueStore, address: string, via: ServerOrigin = 'typed'): string {
+export function chooseFileServer(store: DeviceStore, address: string, via: ServerOrigin = 'typed'): string {
   const origin = blossomOrigin(address);
   if (isRetired(origin)) throw new Error(RETIRED_STORAGE_TEXT);
   writeRecord(store, CHOICE_KEY, { mode: 'shared', disclosure: DISCLOSURE, origin, via });
   return origin;
 }
 
-export const turnUploadsOff = (store: KeyValueStore): void =>
+export const turnUploadsOff = (store: DeviceStore): void =>
   writeRecord(store, CHOICE_KEY, { mode: 'off', disclosure: DISCLOSURE });
 
 /** True when there was one: the person is told that their files go elsewhere now. */
-export function dropRetiredChoice(store: KeyValueStore): boolean {
+export function dropRetiredChoice(store: DeviceStore): boolean {
   const choice = readRecord(store, CHOICE_KEY, readChoice);
   if (choice?.mode !== 'shared' || !isRetired(choice.origin)) return false;
   store.remove(CHOICE_KEY);

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../lib/check.ts';
 import { isHexKey } from '../../../lib/nostr/event.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { readRecord, writeRecord } from '../records/records.ts';
+import type { PersonStore } from '../records/stores.ts';
 
 /** What this device has put on a file server for a room. Whoever tidies the room up deletes it there. */
 export type UploadRecord = {
@@ -19,12 +19,12 @@ const DEVICE_KEY = 'device';
 const keyOf = (roomId: string) => `quendle.uploads.v1.${roomId}`;
 
 /** Oldest first. */
-export const readUploadRecords = (store: KeyValueStore, roomId: string): readonly UploadRecord[] =>
+export const readUploadRecords = (store: PersonStore, roomId: string): readonly UploadRecord[] =>
   readRecord(store, keyOf(roomId), readUploads) ?? [];
 
 /** Never throws: the file is on its server, whether or not that can be noted. */
 export function recordUpload(
-  store: KeyValueStore,
+  store: PersonStore,
   roomId: string,
   { url, sha256 }: Pick<UploadRecord, 'url' | 'sha256'>,
 ): void {
@@ -36,7 +36,7 @@ export function recordUpload(
   }
 }
 
-export const forgetUploadRecords = (store: KeyValueStore, roomId: string): void => store.remove(keyOf(roomId));
+export const forgetUploadRecords = (store: PersonStore, roomId: string): void => store.remove(keyOf(roomId));
 
 /** The servers that this device may ask to delete its files: those that took one, and `others` that the room uses. */
 export function uploadOrigins(records: readonly UploadRecord[], others: readonly string[]): readonly string[] {

@@ -1,6 +1,5 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { Person } from '../account/person.ts';
 import { goesInAs, wayBackIn } from '../account/who-goes-in.ts';
 import type { RoomArchives } from '../archive/archive-streams.ts';
@@ -9,6 +8,7 @@ import type { RoomStage } from '../open/room-stage.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import { roomTitle } from '../records/saved-rooms.ts';
+import type { PersonStore } from '../records/stores.ts';
 import type { RelayConnections } from '../relays/relay-connections.ts';
 import type { Status } from '../shell/status-line.ts';
 import { createAskOwner } from './asking/ask-owner.ts';
@@ -25,7 +25,7 @@ import { createLoadLink } from './link/load-link.ts';
 export type WaysInNeeds = {
   readonly stage: RoomStage;
   readonly person: Person;
-  readonly store: KeyValueStore;
+  readonly store: PersonStore;
   readonly clock: Clock;
   readonly relays: RelayConnections;
   readonly archives: RoomArchives;

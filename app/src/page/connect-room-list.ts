@@ -1,9 +1,9 @@
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../lib/flow/clock.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { JoinedRoom, RoomContext } from '../open/room-context.ts';
 import { keptParticipantKey } from '../records/participant-key.ts';
 import { loadSavedRoom, type SavedRoom } from '../records/saved-room.ts';
+import type { PersonStore } from '../records/stores.ts';
 import { noteWhatIsRead } from '../rooms/list/read-marks.ts';
 import { createRoomSummaries } from '../rooms/list/room-summaries.ts';
 import { createRoomList } from '../rooms/list/show-room-list.ts';
@@ -56,7 +56,7 @@ export function connectRoomList(
 
   let rooms: readonly SavedRoom[] = [];
   /** Whose rooms these are. Null before they were read. */
-  let readFrom: KeyValueStore | null = null;
+  let readFrom: PersonStore | null = null;
   let unread = 0;
   let stopWaiting: (() => void) | null = null;
   let stopWaitingToRead: (() => void) | null = null;

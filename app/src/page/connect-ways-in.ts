@@ -1,4 +1,3 @@
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { NEEDS_NOSTR } from '../account/network/account-network.ts';
 import { connectGuests, type Guests } from '../joining/connect-guests.ts';
 import { createNewRoomSheet } from '../joining/create/new-room-sheet.tsx';
@@ -6,6 +5,7 @@ import { createInviteDialog } from '../joining/invite/invite-dialog.tsx';
 import { createOpenLinkSheet } from '../joining/link/open-link-sheet.tsx';
 import { createWaysIn, type WaysIn } from '../joining/ways-in.ts';
 import { encodeShareFragment } from '../open/share-fragment.ts';
+import type { PersonStore } from '../records/stores.ts';
 import type { ConnectedPerson } from './connect-person.ts';
 import { byId } from './page-elements.ts';
 import type { PageWorld } from './page-world.ts';
@@ -35,7 +35,7 @@ export function connectWaysIn(world: PageWorld, { person, network, relays }: Con
   });
 
   // What began for one person is written to that person's records, also when somebody else acts here before it ends.
-  const waysIn = new Map<KeyValueStore, WaysIn>();
+  const waysIn = new Map<PersonStore, WaysIn>();
   function rooms(): WaysIn {
     const store = person.records();
     const known = waysIn.get(store);

@@ -7,12 +7,13 @@ import { createStoredStreams } from '../archive/archive-store.ts';
 import { createRoomArchives, type RoomArchives } from '../archive/archive-streams.ts';
 import { createRoomArchive } from '../archive/room-archive.ts';
 import { createRoomStage, type RoomStage } from '../open/room-stage.ts';
+import type { DeviceStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
 import { byId } from './page-elements.ts';
 
 export type ChatPageNeeds = {
   /** Shared by all windows of the program. */
-  readonly store: KeyValueStore;
+  readonly store: DeviceStore;
   /** This window's own. */
   readonly tab: KeyValueStore;
   /** The program's servers. */

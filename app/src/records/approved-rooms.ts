@@ -4,7 +4,6 @@ import type { Lock } from '../../../lib/flow/lock.ts';
 import type { ApprovedEpoch, OwnerApprovedAdmission } from '../../../lib/room/invitations/grant.ts';
 import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import type { KeptEpoch } from '../../../lib/session/session-options.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import {
   checkRotatedRoomOwner,
   hasRotatedRoom,
@@ -14,8 +13,9 @@ import {
   retireRotatedAccess,
   rotatedPastEpochs,
 } from './rotated-rooms.ts';
+import type { PersonStore } from './stores.ts';
 
-export type ApprovedRoomsNeeds = { readonly store: KeyValueStore; readonly clock: Clock; readonly lock: Lock };
+export type ApprovedRoomsNeeds = { readonly store: PersonStore; readonly clock: Clock; readonly lock: Lock };
 
 /** One person's place in a room whose owner lets each device in by hand. */
 export type OwnerApproval = {

@@ -3,8 +3,8 @@ import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { newSecretKey } from '../../../lib/crypto/nostr-keys.ts';
 import { isHexKey, type NostrEvent, readEvent } from '../../../lib/nostr/event.ts';
 import { credentialExpiry } from '../../../lib/room/credentials/device-credential.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { isFiniteNumber, readAllRecords, readOrRemove, readRecord, writeRecord } from './records.ts';
+import type { PersonStore } from './stores.ts';
 
 /** What makes this device itself in a room: its key, the credentials that vouch for it, and the keys that open its copies. */
 
@@ -25,7 +25,7 @@ function readDeviceKey(value: unknown): DeviceKey | null {
 }
 
 /** The same key at each visit, until the room was not opened for 30 days. Times are whole seconds. */
-export function roomDeviceKey(store: KeyValueStore, roomId: string, now: number): Uint8Array {
+export function roomDeviceKey(store: PersonStore, roomId: string, now: number): Uint8Array {
   for (const { id, value } of readAllRecords(store, DEVICE, readDeviceKey)) {
     if (!value || value.at + UNUSED_KEY_SECONDS <= now) store.remove(DEVICE + id);
   }
@@ -36,23 +36,23 @@ export function roomDeviceKey(store: KeyValueStore, roomId: string, now: number)
 }
 
 /** The same for whoever only looks into the room: this makes no key, and none lasts longer for it. */
-export function keptDeviceKey(store: KeyValueStore, roomId: string, now: number): Uint8Array | null {
+export function keptDeviceKey(store: PersonStore, roomId: string, now: number): Uint8Array | null {
   const kept = readRecord(store, DEVICE + roomId, readDeviceKey);
   return kept && kept.at + UNUSED_KEY_SECONDS > now ? fromHex(kept.sk) : null;
 }
 
 /** The credential that a person's other device gave to this one, while it is valid. */
-export const pairedCredential = (store: KeyValueStore, roomId: string, now: number): NostrEvent | null =>
+export const pairedCredential = (store: PersonStore, roomId: string, now: number): NostrEvent | null =>
   validCredential(store, PAIRED + roomId, now);
 
-export const keepPairedCredential = (store: KeyValueStore, roomId: string, credential: NostrEvent): void =>
+export const keepPairedCredential = (store: PersonStore, roomId: string, credential: NostrEvent): void =>
   writeRecord(store, PAIRED + roomId, credential);
 
 /** The credential that this device issued for itself when it was last in the room, while it is valid. */
-export const ownCredential = (store: KeyValueStore, roomId: string, now: number): NostrEvent | null =>
+export const ownCredential = (store: PersonStore, roomId: string, now: number): NostrEvent | null =>
   validCredential(store, OWN + roomId, now);
 
-const validCredential = (store: KeyValueStore, key: string, now: number): NostrEvent | null =>
+const validCredential = (store: PersonStore, key: string, now: number): NostrEvent | null =>
   readOrRemove(store, key, (value) => {
     const credential = readEvent(value);
     return credential && credentialExpiry(credential) > now ? credential : null;
@@ -62,11 +62,11 @@ const readSealKeys = (value: unknown): readonly string[] | null =>
   Array.isArray(value) && value.every(isHexKey) ? value.slice(-MAX_SEAL_KEYS) : null;
 
 /** Oldest first. Copies meant for an earlier credential still open with its key. */
-export const ownSealKeys = (store: KeyValueStore, roomId: string): readonly Uint8Array[] =>
+export const ownSealKeys = (store: PersonStore, roomId: string): readonly Uint8Array[] =>
   (readRecord(store, SEALS + roomId, readSealKeys) ?? []).map(fromHex);
 
 export function keepOwnCredential(
-  store: KeyValueStore,
+  store: PersonStore,
   roomId: string,
   credential: NostrEvent,
   sealSk?: Uint8Array,
@@ -81,7 +81,7 @@ export function keepOwnCredential(
 }
 
 /** Of one room, or of all. */
-export function forgetOwnCredentials(store: KeyValueStore, roomId?: string): void {
+export function forgetOwnCredentials(store: PersonStore, roomId?: string): void {
   const isMeant = (key: string) =>
     [OWN, SEALS].some((prefix) => (roomId === undefined ? key.startsWith(prefix) : key === prefix + roomId));
   for (const key of store.keys().filter(isMeant)) store.remove(key);

@@ -4,18 +4,18 @@ import { isHexKey } from '../../../lib/nostr/event.ts';
 import { type PastEpoch, recentPastEpochs } from '../../../lib/room/epochs/past-epochs.ts';
 import { isEpoch } from '../../../lib/room/room-keys.ts';
 import type { KeptEpoch } from '../../../lib/session/session-options.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { readOrRemove, writeRecord } from './records.ts';
+import type { PersonStore } from './stores.ts';
 
 /** Where a room's keys stood when this device was last in it. A room that never changed its key has no record. */
 
 const EPOCH = 'quendle.room-epoch.v2.';
 
-export const readRoomEpochRecord = (store: KeyValueStore, roomId: string): KeptEpoch | null =>
+export const readRoomEpochRecord = (store: PersonStore, roomId: string): KeptEpoch | null =>
   readOrRemove(store, EPOCH + roomId, readKeptEpoch);
 
 /** Another window may be further already: an older epoch never takes the place of a newer one. */
-export function writeRoomEpochRecord(store: KeyValueStore, roomId: string, kept: KeptEpoch, now: number): void {
+export function writeRoomEpochRecord(store: PersonStore, roomId: string, kept: KeptEpoch, now: number): void {
   const stored = readRoomEpochRecord(store, roomId);
   if (kept.epoch < 1 || (stored && stored.epoch > kept.epoch)) return;
   const { epoch, secret, past, removed, members } = kept;
@@ -28,7 +28,7 @@ export function writeRoomEpochRecord(store: KeyValueStore, roomId: string, kept:
   });
 }
 
-export const forgetRoomEpochs = (store: KeyValueStore, roomId: string): void => store.remove(EPOCH + roomId);
+export const forgetRoomEpochs = (store: PersonStore, roomId: string): void => store.remove(EPOCH + roomId);
 
 function readKeptEpoch(value: unknown): KeptEpoch | null {
   if (!isRecord(value) || !isEpoch(value.epoch) || value.epoch < 1 || !isHexKey(value.secret)) return null;

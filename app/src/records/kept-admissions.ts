@@ -5,8 +5,8 @@ import { isHexKey } from '../../../lib/nostr/event.ts';
 import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { isFiniteNumber, isPositiveInteger, readAllRecords, readOrRemove, writeRecord } from './records.ts';
+import type { PersonStore } from './stores.ts';
 
 /** What a group link led to, so that the room opens again without asking any relay. */
 export type KeptAdmission = {
@@ -25,22 +25,22 @@ const OWNER = 'quendle.invitation-owner.v1.';
 const SINGLE_INVITATION_SECONDS = 12 * 60 * 60;
 
 /** Only for rooms that this device keeps. */
-export function keepAdmission(store: KeyValueStore, invitationId: string, admission: KeptAdmission, now: number): void {
+export function keepAdmission(store: PersonStore, invitationId: string, admission: KeptAdmission, now: number): void {
   const { roomSecret, ends, destruct } = admission;
   const record = { roomSecret: toHex(roomSecret), persistent: true, epoch: 0, ends, destruct, createdAt: now };
   writeRecord(store, ADMISSION + invitationId, record);
 }
 
-export const keptAdmission = (store: KeyValueStore, invitationId: string): KeptAdmission | null =>
+export const keptAdmission = (store: PersonStore, invitationId: string): KeptAdmission | null =>
   readOrRemove(store, ADMISSION + invitationId, (value) =>
     isRecord(value) && value.persistent === true && value.epoch === 0 ? readAdmission(value) : null,
   );
 
-export const dropKeptAdmission = (store: KeyValueStore, invitationId: string): void =>
+export const dropKeptAdmission = (store: PersonStore, invitationId: string): void =>
   store.remove(ADMISSION + invitationId);
 
 export function writeInvitationOwner(
-  store: KeyValueStore,
+  store: PersonStore,
   invitation: RoomInvitation,
   { roomSecret, inviterSk, ends, destruct }: InvitationOwner,
   now: number,
@@ -50,11 +50,7 @@ export function writeInvitationOwner(
   writeRecord(store, OWNER + deriveInvitationId(invitation), record);
 }
 
-export const invitationOwner = (
-  store: KeyValueStore,
-  invitation: RoomInvitation,
-  now: number,
-): InvitationOwner | null =>
+export const invitationOwner = (store: PersonStore, invitation: RoomInvitation, now: number): InvitationOwner | null =>
   readOrRemove(store, OWNER + deriveInvitationId(invitation), (value) => {
     if (!isRecord(value) || !isFiniteNumber(value.createdAt) || !isHexKey(value.inviterSk)) return null;
     if ((value.persistent === true) !== invitation.persistent) return null;
@@ -65,14 +61,14 @@ export const invitationOwner = (
   });
 
 /** The names of what invitations to the room left on this device. */
-export const invitationRecordsOf = (store: KeyValueStore, roomId: string): readonly string[] =>
+export const invitationRecordsOf = (store: PersonStore, roomId: string): readonly string[] =>
   [ADMISSION, OWNER].flatMap((prefix) =>
     readAllRecords(store, prefix, readAdmission)
       .filter(({ value }) => value && deriveRoom(value.roomSecret).roomId === roomId)
       .map(({ id }) => prefix + id),
   );
 
-export function forgetRoomInvitations(store: KeyValueStore, roomId: string): void {
+export function forgetRoomInvitations(store: PersonStore, roomId: string): void {
   for (const key of invitationRecordsOf(store, roomId)) store.remove(key);
 }
 

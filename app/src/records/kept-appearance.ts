@@ -1,20 +1,20 @@
 import type { RoomLogo } from '../../../lib/chat/room-logo.ts';
 import type { RoomName } from '../../../lib/chat/room-name.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { readRecord, writeRecord } from './records.ts';
 import { loadSavedRoom, writeSavedRoom } from './saved-room.ts';
+import type { PersonStore } from './stores.ts';
 
 /** What the people of a room last called it, and the picture that they gave it. Whoever follows them checks what is kept. */
 
 const NAME = 'quendle.room-name.v1.';
 const LOGO = 'quendle.room-logo.v1.';
 
-export const keptRoomName = (store: KeyValueStore, roomId: string): unknown => readRecord(store, NAME + roomId, asItIs);
+export const keptRoomName = (store: PersonStore, roomId: string): unknown => readRecord(store, NAME + roomId, asItIs);
 
-export const keptRoomLogo = (store: KeyValueStore, roomId: string): unknown => readRecord(store, LOGO + roomId, asItIs);
+export const keptRoomLogo = (store: PersonStore, roomId: string): unknown => readRecord(store, LOGO + roomId, asItIs);
 
 /** The saved room is called so as well. */
-export function keepRoomName(store: KeyValueStore, roomId: string, change: RoomName): void {
+export function keepRoomName(store: PersonStore, roomId: string, change: RoomName): void {
   orWarn(() => {
     writeRecord(store, NAME + roomId, change);
     const saved = loadSavedRoom(store, roomId);
@@ -22,7 +22,7 @@ export function keepRoomName(store: KeyValueStore, roomId: string, change: RoomN
   });
 }
 
-export const keepRoomLogo = (store: KeyValueStore, roomId: string, change: RoomLogo): void =>
+export const keepRoomLogo = (store: PersonStore, roomId: string, change: RoomLogo): void =>
   orWarn(() => writeRecord(store, LOGO + roomId, change));
 
 const asItIs = (value: unknown) => value;

@@ -2,17 +2,17 @@ import { isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { newSecretKey } from '../../../lib/crypto/nostr-keys.ts';
 import { isHexKey } from '../../../lib/nostr/event.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { readRecord, writeRecord } from './records.ts';
+import type { PersonStore } from './stores.ts';
 
 const KEY = 'quendle.participant.v1';
 
 /** The key of a person who joins by name alone, or null before the first time. */
-export const keptParticipantKey = (store: KeyValueStore): Uint8Array | null =>
+export const keptParticipantKey = (store: PersonStore): Uint8Array | null =>
   readRecord(store, KEY, (value) => (isRecord(value) && isHexKey(value.sk) ? fromHex(value.sk) : null));
 
 /** The same, made at the first use. `now` is in whole seconds. */
-export function participantKey(store: KeyValueStore, now: number): Uint8Array {
+export function participantKey(store: PersonStore, now: number): Uint8Array {
   const kept = keptParticipantKey(store);
   if (kept) return kept;
   const made = newSecretKey();

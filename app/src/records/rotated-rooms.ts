@@ -6,9 +6,9 @@ import { parseJson } from '../../../lib/parse-json.ts';
 import { type PastEpoch, recentPastEpochs } from '../../../lib/room/epochs/past-epochs.ts';
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
 import { deriveRoom, isEpoch } from '../../../lib/room/room-keys.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { readPastEpoch } from './epoch-records.ts';
 import { isPositiveInteger, writeRecord } from './records.ts';
+import type { PersonStore } from './stores.ts';
 
 /**
  * Access to a room whose first key is worth nothing any more, since the owner has changed it and lets each device in by hand.
@@ -40,12 +40,12 @@ const OTHER_CHANGE = 'This invitation does not match the owner and key change al
 const OTHER_KEY = 'This invitation does not match the latest room key this device holds.';
 
 /** Also when this device's access to it is over. */
-export const hasRotatedRoom = (store: KeyValueStore, roomId: string): boolean =>
+export const hasRotatedRoom = (store: PersonStore, roomId: string): boolean =>
   store.get(ROTATED + roomId) !== null || participantsOf(store, roomId).length > 0;
 
 /** Throws when the record is damaged. */
 export function readRotatedRoomAccess(
-  store: KeyValueStore,
+  store: PersonStore,
   roomId: string,
   participant: string,
 ): RotatedRoomAccess | null {
@@ -60,7 +60,7 @@ function parseRotatedRoomAccess(text: string, roomId: string): RotatedRoomAccess
 }
 
 /** Throws when this device has followed another owner of the room, also one whose access is over. */
-export function checkRotatedRoomOwner(store: KeyValueStore, roomId: string, owner: string): void {
+export function checkRotatedRoomOwner(store: PersonStore, roomId: string, owner: string): void {
   const retired = store.get(ROTATED + roomId);
   const owners = accessesOf(store, roomId).map(({ link }) => ownerOf(link, roomId));
   if ([...owners, ...(retired === null ? [] : [retired])].some((each) => each !== owner)) throw new Error(OTHER_OWNER);
@@ -68,7 +68,7 @@ export function checkRotatedRoomOwner(store: KeyValueStore, roomId: string, owne
 
 /** Throws rather than let an older or a foreign key take the place of the one that is kept. */
 export function keepRotatedRoomAccess(
-  store: KeyValueStore,
+  store: PersonStore,
   roomId: string,
   participant: string,
   access: RotatedRoomAccess,
@@ -103,7 +103,7 @@ export function keepRotatedRoomAccess(
 }
 
 /** Forgets the keys, and remembers whose room it was: nobody else may take it over with another link. */
-export function retireRotatedAccess(store: KeyValueStore, roomId: string, participant: string): void {
+export function retireRotatedAccess(store: PersonStore, roomId: string, participant: string): void {
   const access = readRotatedRoomAccess(store, roomId, participant);
   const owner = access && ownerOf(access.link, roomId);
   if (owner) store.set(ROTATED + roomId, owner);
@@ -118,7 +118,7 @@ export const rotatedPastEpochs = (
 
 const keyOf = (roomId: string, participant: string) => `${ROTATED}${roomId}.${participant}`;
 
-function participantsOf(store: KeyValueStore, roomId: string): readonly string[] {
+function participantsOf(store: PersonStore, roomId: string): readonly string[] {
   const prefix = keyOf(roomId, '');
   return store
     .keys()
@@ -126,7 +126,7 @@ function participantsOf(store: KeyValueStore, roomId: string): readonly string[]
     .map((key) => key.slice(prefix.length));
 }
 
-const accessesOf = (store: KeyValueStore, roomId: string): readonly RotatedRoomAccess[] =>
+const accessesOf = (store: PersonStore, roomId: string): readonly RotatedRoomAccess[] =>
   participantsOf(store, roomId).flatMap((participant) => readRotatedRoomAccess(store, roomId, participant) ?? []);
 
 /** Null for a link that leads elsewhere. */

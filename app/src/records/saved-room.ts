@@ -1,8 +1,8 @@
 import { isRecord } from '../../../lib/check.ts';
 import { isHexKey } from '../../../lib/nostr/event.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { isFiniteNumber, isPositiveInteger, readAllRecords, readRecord, writeRecord } from './records.ts';
+import type { PersonStore } from './stores.ts';
 
 /** A room as this device remembers it. Times are whole seconds. */
 export type SavedRoom = {
@@ -85,22 +85,22 @@ function readFields(value: unknown): Omit<SavedRoom, 'roomId'> | null {
   };
 }
 
-export function loadSavedRoom(store: KeyValueStore, roomId: string): SavedRoom | null {
+export function loadSavedRoom(store: PersonStore, roomId: string): SavedRoom | null {
   const fields = isHexKey(roomId) ? readRecord(store, PREFIX + roomId, readFields) : null;
   return fields && { roomId, ...fields };
 }
 
 /** The room that was opened last comes first. */
-export const listRoomRecords = (store: KeyValueStore): readonly SavedRoom[] =>
+export const listRoomRecords = (store: PersonStore): readonly SavedRoom[] =>
   readAllRecords(store, PREFIX, readFields)
     .flatMap(({ id, value }) => (value && isHexKey(id) ? [{ roomId: id, ...value }] : []))
     .sort((a, b) => b.openedAt - a.openedAt || (a.roomId < b.roomId ? -1 : 1));
 
-export const writeSavedRoom = (store: KeyValueStore, { roomId, ...fields }: SavedRoom): void =>
+export const writeSavedRoom = (store: PersonStore, { roomId, ...fields }: SavedRoom): void =>
   writeRecord(store, PREFIX + roomId, fields);
 
 /** Whether anybody at this device has the room, whoever acts now. Takes the device's own store. */
-export const isSavedForAnybody = (store: KeyValueStore, roomId: string): boolean =>
+export const isSavedForAnybody = (store: PersonStore, roomId: string): boolean =>
   store.keys().some((key) => key.endsWith(PREFIX + roomId));
 
-export const removeSavedRoom = (store: KeyValueStore, roomId: string): void => store.remove(PREFIX + roomId);
+export const removeSavedRoom = (store: PersonStore, roomId: string): void => store.remove(PREFIX + roomId);

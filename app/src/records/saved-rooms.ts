@@ -3,7 +3,6 @@ import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { forgetRoomEpochs } from './epoch-records.ts';
 import { dropKeptAdmission, forgetRoomInvitations } from './kept-admissions.ts';
 import { isFiniteNumber, isPositiveInteger } from './records.ts';
@@ -16,6 +15,7 @@ import {
   type SavedRoom,
   writeSavedRoom,
 } from './saved-room.ts';
+import type { PersonStore } from './stores.ts';
 
 /** What happens to the rooms that this device remembers. Each operation leaves the rest of a record as it is. */
 
@@ -32,7 +32,7 @@ export type OpenedRoom = {
 };
 
 /** Throws on a link that cannot be opened again. */
-export function rememberRoom(store: KeyValueStore, opened: OpenedRoom): SavedRoom {
+export function rememberRoom(store: PersonStore, opened: OpenedRoom): SavedRoom {
   const { roomId, link, openedAt, chatLabel } = opened;
   if (!isHexKey(roomId)) throw new Error('a room id is 64 lowercase hex characters');
   const { name, invitation, pairingCode } = parseRoomLink(link);
@@ -62,7 +62,7 @@ export function rememberRoom(store: KeyValueStore, opened: OpenedRoom): SavedRoo
 }
 
 /** `ids` are the messages read of those sent at exactly `readAt`. False when nothing could be noted. */
-export function markRoomRead(store: KeyValueStore, roomId: string, readAt: number, ids?: readonly string[]): boolean {
+export function markRoomRead(store: PersonStore, roomId: string, readAt: number, ids?: readonly string[]): boolean {
   const room = loadSavedRoom(store, roomId);
   if (!room || !isFiniteNumber(readAt)) return false;
   if (readAt < room.readAt) return true;
@@ -75,7 +75,7 @@ export function markRoomRead(store: KeyValueStore, roomId: string, readAt: numbe
 }
 
 /** `account` is the participant as whom this device is in the room now. */
-export function markRoomJoined(store: KeyValueStore, roomId: string, at: number, account: string): boolean {
+export function markRoomJoined(store: PersonStore, roomId: string, at: number, account: string): boolean {
   const room = loadSavedRoom(store, roomId);
   if (!room || !isFiniteNumber(at) || !isHexKey(account)) return false;
   const readingPlace = room.joinedAs === account ? room.readingPlace : undefined;
@@ -87,7 +87,7 @@ export const isJoinedAs = (room: SavedRoom, account: string): boolean =>
   room.joinedAt !== undefined && room.joinedAs === account;
 
 /** After the person left the room: it is not opened again by itself. */
-export function clearRoomJoin(store: KeyValueStore, roomId: string): boolean {
+export function clearRoomJoin(store: PersonStore, roomId: string): boolean {
   const room = loadSavedRoom(store, roomId);
   if (!room || (room.joinedAt === undefined && room.joinedAs === undefined)) return false;
   const gone = { joinedAt: undefined, joinedAs: undefined, connectedAt: undefined, readingPlace: undefined };
@@ -96,7 +96,7 @@ export function clearRoomJoin(store: KeyValueStore, roomId: string): boolean {
 }
 
 /** Without a place, the log opens at its newest message. */
-export function setReadingPlace(store: KeyValueStore, roomId: string, account: string, place?: ReadingPlace): void {
+export function setReadingPlace(store: PersonStore, roomId: string, account: string, place?: ReadingPlace): void {
   const room = loadSavedRoom(store, roomId);
   if (!room?.keep || room.endedAt !== undefined || !isJoinedAs(room, account)) return;
   if (room.readingPlace?.id === place?.id && room.readingPlace?.offset === place?.offset) return;
@@ -104,12 +104,12 @@ export function setReadingPlace(store: KeyValueStore, roomId: string, account: s
 }
 
 /** When the room is over, everything of it is to be deleted. */
-export function markRoomSelfDestruct(store: KeyValueStore, roomId: string): void {
+export function markRoomSelfDestruct(store: PersonStore, roomId: string): void {
   const room = loadSavedRoom(store, roomId);
   if (room) writeSavedRoom(store, { ...room, destruct: true });
 }
 
-export function endSavedRoom(store: KeyValueStore, roomId: string, at: number): void {
+export function endSavedRoom(store: PersonStore, roomId: string, at: number): void {
   const room = loadSavedRoom(store, roomId);
   if (!room || !isFiniteNumber(at)) return;
   // a room that destroys itself needs its secret once more, to delete what it left elsewhere
@@ -117,7 +117,7 @@ export function endSavedRoom(store: KeyValueStore, roomId: string, at: number): 
   writeSavedRoom(store, { ...room, keep: undefined, endedAt: Math.min(at, room.endedAt ?? at) });
 }
 
-export function setRoomKept(store: KeyValueStore, roomId: string, keep: boolean): void {
+export function setRoomKept(store: PersonStore, roomId: string, keep: boolean): void {
   const room = loadSavedRoom(store, roomId);
   if (!room) return;
   if (keep) {
@@ -130,7 +130,7 @@ export function setRoomKept(store: KeyValueStore, roomId: string, keep: boolean)
   writeSavedRoom(store, { ...room, keep: refusal, readingPlace: undefined });
 }
 
-export function forgetSavedRoom(store: KeyValueStore, roomId: string): void {
+export function forgetSavedRoom(store: PersonStore, roomId: string): void {
   const room = loadSavedRoom(store, roomId);
   if (room) dropAdmissionOf(store, room.link);
   forgetRoomInvitations(store, roomId);
@@ -140,7 +140,7 @@ export function forgetSavedRoom(store: KeyValueStore, roomId: string): void {
 
 export const roomTitle = ({ name }: Pick<SavedRoom, 'name'>): string => name ?? 'Untitled room';
 
-function dropAdmissionOf(store: KeyValueStore, link: string): void {
+function dropAdmissionOf(store: PersonStore, link: string): void {
   const invitation = invitationOf(link);
   if (invitation) dropKeptAdmission(store, deriveInvitationId(invitation));
 }

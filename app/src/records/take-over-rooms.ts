@@ -2,7 +2,6 @@ import { isRecord } from '../../../lib/check.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { readEvent } from '../../../lib/nostr/event.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { SealedRecordError } from '../../../lib/storage/seal.ts';
 import { accountRecords, isAccountRecord } from './account-stores.ts';
 import { invitationRecordsOf } from './kept-admissions.ts';
@@ -10,6 +9,7 @@ import { keptParticipantKey } from './participant-key.ts';
 import { readRecord } from './records.ts';
 import { listRoomRecords, type SavedRoom } from './saved-room.ts';
 import { clearRoomJoin } from './saved-rooms.ts';
+import type { DeviceStore, PersonStore } from './stores.ts';
 
 const NAME = 'quendle.name';
 const ROOM = 'quendle.room.';
@@ -20,7 +20,7 @@ const PENDING = 'quendle.pending.';
  * their keys and unsent messages: each record moves in one step, so a program that ends in the middle goes on at the next
  * start.
  */
-export function openAccountRecords(device: KeyValueStore, pubkey: string): KeyValueStore {
+export function openAccountRecords(device: DeviceStore, pubkey: string): DeviceStore {
   const own = accountRecords(device, pubkey);
   for (const room of listRoomRecords(device).filter((room) => isOf(device, room, pubkey))) {
     for (const key of recordsOf(device, room.roomId, pubkey)) move(device, own, key);
@@ -32,7 +32,7 @@ export function openAccountRecords(device: KeyValueStore, pubkey: string): KeyVa
  * For the account that was here when the records were still shared. It keeps its name and, in its list, the rooms in which
  * nobody was yet, or only a visitor. The keys and unsent messages in those are the visitor's, and stay with the device.
  */
-export function copySharedRecords(device: KeyValueStore, own: KeyValueStore): void {
+export function copySharedRecords(device: DeviceStore, own: PersonStore): void {
   copyMissing(device, own, NAME);
   const visitor = keptParticipantKey(device);
   const visitorPubkey = visitor && publicKeyOf(visitor);
@@ -44,7 +44,7 @@ export function copySharedRecords(device: KeyValueStore, own: KeyValueStore): vo
 }
 
 /** Whoever holds a pass for the room says it best: the room may have been joined again by somebody else. */
-function isOf(device: KeyValueStore, { roomId, joinedAs }: SavedRoom, pubkey: string): boolean {
+function isOf(device: DeviceStore, { roomId, joinedAs }: SavedRoom, pubkey: string): boolean {
   const passes = ['quendle.credential.', 'quendle.own-credential.'].map((prefix) =>
     readRecord(device, prefix + roomId, readEvent),
   );
@@ -53,7 +53,7 @@ function isOf(device: KeyValueStore, { roomId, joinedAs }: SavedRoom, pubkey: st
 }
 
 /** The room itself comes last: as long as it stands there, the next start finds what is left of the others. */
-function recordsOf(store: KeyValueStore, roomId: string, pubkey: string): readonly string[] {
+function recordsOf(store: PersonStore, roomId: string, pubkey: string): readonly string[] {
   const room = ROOM + roomId;
   // access to a room with a changed key is kept for each person
   const isOfRoom = (key: string) => key.endsWith(`.${roomId}`) || key.endsWith(`.${roomId}.${pubkey}`);
@@ -61,7 +61,7 @@ function recordsOf(store: KeyValueStore, roomId: string, pubkey: string): readon
   return [...others, ...invitationRecordsOf(store, roomId), room];
 }
 
-function move(from: KeyValueStore, to: KeyValueStore, key: string): void {
+function move(from: PersonStore, to: PersonStore, key: string): void {
   try {
     const text = from.get(key);
     const there = to.get(key);
@@ -75,7 +75,7 @@ function move(from: KeyValueStore, to: KeyValueStore, key: string): void {
   }
 }
 
-function copyMissing(from: KeyValueStore, to: KeyValueStore, key: string): void {
+function copyMissing(from: PersonStore, to: PersonStore, key: string): void {
   const text = from.get(key);
   if (text !== null && to.get(key) === null) to.set(key, text);
 }

@@ -1,13 +1,13 @@
 import { cleanRelayUrls } from '../../../lib/nostr/relay-url.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import type { DeviceStore } from '../records/stores.ts';
 
 const KEY = 'quendle.circle.v1';
 
 /** The relays that the person marked as boxes of their circle. Other windows mark too, so the record is read each time. */
 export class CircleMarks {
-  readonly #store: KeyValueStore;
+  readonly #store: DeviceStore;
 
-  constructor(store: KeyValueStore) {
+  constructor(store: DeviceStore) {
     this.#store = store;
   }
 

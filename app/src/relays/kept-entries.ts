@@ -1,18 +1,18 @@
 import { isRecord } from '../../../lib/check.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import type { DeviceStore } from '../records/stores.ts';
 
 /**
  * One record of the store that holds an entry for each of many names. Other windows write the same record: so it is read anew
  * each time, and a change touches its own entry alone.
  */
 export class KeptEntries<T> {
-  readonly #store: KeyValueStore;
+  readonly #store: DeviceStore;
   readonly #key: string;
   readonly #read: (value: unknown) => T | null;
   readonly #unsaved = new Map<string, T>();
 
-  constructor(store: KeyValueStore, key: string, read: (value: unknown) => T | null) {
+  constructor(store: DeviceStore, key: string, read: (value: unknown) => T | null) {
     this.#store = store;
     this.#key = key;
     this.#read = read;

@@ -4,7 +4,7 @@ import { isHexKey } from '../../../lib/nostr/event.ts';
 import { checkRelayList, cleanRelayUrls, MAX_POOL_RELAYS } from '../../../lib/nostr/relay-url.ts';
 import type { RelayDescription } from '../../../lib/nostr/transport.ts';
 import { isRoomRelayList } from '../../../lib/room/invitations/relay-and-storage-lists.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import type { DeviceStore } from '../records/stores.ts';
 import { KeptEntries } from './kept-entries.ts';
 
 /**
@@ -31,7 +31,7 @@ export class RelayChoices {
   /** What rooms announced to their members since the page opened. */
   readonly #added = new Map<string, readonly string[]>();
 
-  constructor(store: KeyValueStore, builtIn: readonly string[]) {
+  constructor(store: DeviceStore, builtIn: readonly string[]) {
     // without any, the person can still name some
     this.#builtIn = builtIn.length > 0 ? checkRelayList(builtIn) : [];
     this.#chosen = new KeptEntries(store, 'quendle.relays.v1', readRelayList);

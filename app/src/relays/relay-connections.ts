@@ -8,7 +8,7 @@ import { checkRelayList, cleanRelayUrls } from '../../../lib/nostr/relay-url.ts'
 import { SocketMultiplexer } from '../../../lib/nostr/shared-sockets.ts';
 import { guardSends } from '../../../lib/nostr/socket-wrappers.ts';
 import type { RelayDescription } from '../../../lib/nostr/transport.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import type { DeviceStore } from '../records/stores.ts';
 import { CircleMarks } from './circle-marks.ts';
 import { type GrantedIdentity, IdentityGrants } from './identity-grants.ts';
 import { mergeHealth } from './merged-health.ts';
@@ -64,7 +64,7 @@ export class RelayConnections {
   /** Asks every pool whether its connections still live: for a page that was hidden, or a network that was gone. */
   readonly probeAll: () => Promise<void>;
 
-  constructor(store: KeyValueStore, builtIn: readonly string[], needs: RelayConnectionsNeeds) {
+  constructor(store: DeviceStore, builtIn: readonly string[], needs: RelayConnectionsNeeds) {
     // one memory for all: a relay that fails for one pool is spared by the others
     this.#needs = { backoff: new RelayBackoff(needs.clock), ...needs };
     this.#choices = new RelayChoices(store, builtIn);

@@ -1,15 +1,15 @@
 import { type RoomName, watchRoomName } from '../../../lib/chat/room-name.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { RoomSession } from '../../../lib/session/room-session.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { RoomContext } from '../open/room-context.ts';
 import { keepRoomName, keptRoomName } from '../records/kept-appearance.ts';
+import type { PersonStore } from '../records/stores.ts';
 
 export type FollowRoomNameNeeds = {
   readonly room: Pick<RoomContext, 'rename'>;
   readonly session: RoomSession;
   /** Of whoever is in the room. */
-  readonly records: KeyValueStore;
+  readonly records: PersonStore;
   readonly clock: Clock;
   readonly random: () => number;
 };

@@ -1,6 +1,5 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
 import { everybodyIn } from '../../../lib/session/people-view.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { Composer } from '../conversation/composer/composer.ts';
 import { openRoomDraft } from '../conversation/composer/room-draft.ts';
@@ -27,6 +26,7 @@ import type { PageFiles } from '../files/page-files.ts';
 import { createReceivedFile } from '../files/received/received-file.ts';
 import { createReceivedFiles } from '../files/received/received-files.ts';
 import type { JoinedRoom, RoomContext } from '../open/room-context.ts';
+import type { DeviceStore, PersonStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
 import { drawRoomBar } from './bar/bar-view.tsx';
 import { whoLine } from './bar/who-line.ts';
@@ -40,9 +40,9 @@ export type RoomScreenNeeds = PageFiles & {
   readonly outbox: PendingMessageStore;
   readonly checks: DeliveryChecks;
   readonly search: SearchDialog;
-  readonly store: KeyValueStore;
+  readonly store: DeviceStore;
   /** Those of whoever acts here. */
-  records(): KeyValueStore;
+  records(): PersonStore;
   readonly clock: Clock;
   readonly dialogs: DialogQueue;
   showStatus(status: Status): void;

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../../lib/check.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { DeviceStore } from '../../records/stores.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import type { PublicNetwork } from '../../relays/relay-connections.ts';
 
@@ -31,7 +31,7 @@ export interface AccountNetwork extends PublicNetwork {
 }
 
 export type AccountNetworkNeeds = {
-  readonly store: KeyValueStore;
+  readonly store: DeviceStore;
   readonly load: typeof fetch;
 };
 

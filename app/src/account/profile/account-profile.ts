@@ -1,5 +1,5 @@
 import type { Clock } from '../../../../lib/flow/clock.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { DeviceStore } from '../../records/stores.ts';
 import { createAddressCheck } from './nip05-check.ts';
 import { OwnProfileStore } from './own-profile-store.ts';
 import type { Profile } from './profile.ts';
@@ -8,7 +8,7 @@ import type { LookupSettings } from './profile-settings.ts';
 import { PublicProfileLookup } from './public-profile-lookup.ts';
 
 export type AccountProfileNeeds = {
-  readonly store: KeyValueStore;
+  readonly store: DeviceStore;
   readonly clock: Clock;
   readonly load: typeof fetch;
   readonly lookups: Pick<LookupSettings, 'profiles' | 'addresses'>;

@@ -6,14 +6,14 @@ import {
   type RosterProfile,
   type StillImage,
 } from '../../../../lib/room/wire/roster-profile.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { DeviceStore } from '../../records/stores.ts';
 import { readProfile } from './profile.ts';
 
 /** `omitPhoto`: the person chose to share none. */
 export type OwnProfile = RosterProfile & { readonly omitPhoto?: true };
 
 export type OwnProfileNeeds = {
-  readonly store: KeyValueStore;
+  readonly store: DeviceStore;
   readonly clock: Clock;
   readonly readImage: ReadStillImage;
   /** A small copy of a picture that this device holds already. Nothing is downloaded for it. */

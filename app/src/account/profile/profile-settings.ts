@@ -1,4 +1,4 @@
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { DeviceStore } from '../../records/stores.ts';
 
 /** What the person lets this device ask about people in public. */
 export interface LookupSettings {
@@ -14,7 +14,7 @@ export interface LookupSettings {
 const PROFILES = 'quendle.profiles.enabled';
 const ADDRESSES = 'quendle.nip05.verify';
 
-export function createLookupSettings(store: KeyValueStore): LookupSettings {
+export function createLookupSettings(store: DeviceStore): LookupSettings {
   const listeners = new Set<() => void>();
 
   function read(key: string, absent: string): boolean {

@@ -5,7 +5,7 @@ import { fromUtf8, toBase64, toHex, utf8 } from '../../../../lib/crypto/bytes.ts
 import { hkdfSha256 } from '../../../../lib/crypto/hash.ts';
 import { openBytes, sealBytes } from '../../../../lib/crypto/secret-box.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { PersonStore } from '../../records/stores.ts';
 
 /** What is kept of a draft. Its files are not. */
 export type DraftText = { readonly text: string; readonly reply: DraftReply | null };
@@ -40,7 +40,7 @@ const prefixOf = (roomId: string, account: string) => `quendle.draft.v1.${roomId
 
 /** `retained` says whether this device keeps the room at all. */
 export function createDraftStore(
-  store: KeyValueStore,
+  store: PersonStore,
   { roomId, account, deviceSk, channel }: DraftPlace,
   retained: () => boolean = () => true,
 ): DraftStore {
@@ -97,7 +97,7 @@ export function createDraftStore(
 }
 
 /** Of everybody, unless an account is named. */
-export function clearDrafts(store: KeyValueStore, roomId: string, account?: string): void {
+export function clearDrafts(store: PersonStore, roomId: string, account?: string): void {
   const prefix = account === undefined ? `quendle.draft.v1.${roomId}.` : prefixOf(roomId, account);
   for (const key of store.keys()) if (key.startsWith(prefix)) store.remove(key);
 }

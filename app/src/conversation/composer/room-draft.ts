@@ -1,16 +1,16 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import { roomDeviceKey } from '../../records/device-records.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
+import type { DeviceStore, PersonStore } from '../../records/stores.ts';
 import { createDraftStore, type DraftStore } from './draft-store.ts';
 
 export type RoomDraftNeeds = {
   /** Shared by everybody at this device. */
-  readonly store: KeyValueStore;
+  readonly store: DeviceStore;
   /** Of whoever is in the room. */
-  readonly records: KeyValueStore;
+  readonly records: PersonStore;
   readonly clock: Clock;
 };
 
@@ -27,7 +27,7 @@ export function openRoomDraft(needs: RoomDraftNeeds, session: Pick<RoomSession, 
 }
 
 /** A room with an end leaves nothing behind. */
-function isKept(records: KeyValueStore, { roomId, participant }: Pick<RoomSession, 'roomId' | 'participant'>): boolean {
+function isKept(records: PersonStore, { roomId, participant }: Pick<RoomSession, 'roomId' | 'participant'>): boolean {
   const room = loadSavedRoom(records, roomId);
   if (!room || room.keep === false || room.joinedAs !== participant) return false;
   return room.endedAt === undefined && room.endsAt === undefined && !room.destruct;

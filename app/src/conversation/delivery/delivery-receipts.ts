@@ -3,8 +3,8 @@ import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { isRecord } from '../../../../lib/check.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { isHexKey } from '../../../../lib/nostr/event.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import { isFiniteNumber, readRecord, writeRecord } from '../../records/records.ts';
+import type { PersonStore } from '../../records/stores.ts';
 
 /** Somebody has a message on one of their devices. */
 export type Delivery = {
@@ -29,7 +29,7 @@ export interface DeliveryReceipts {
 
 export type DeliveryReceiptsNeeds = {
   /** Of whoever is in the room. */
-  readonly store: KeyValueStore;
+  readonly store: PersonStore;
   readonly roomId: string;
   /** This person, whose own devices confirm nothing. */
   readonly participant: string;

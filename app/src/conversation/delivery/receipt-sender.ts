@@ -3,8 +3,8 @@ import { type ChatMessage, isPlainMessage } from '../../../../lib/chat/message.t
 import type { ReceiptExchange } from '../../../../lib/chat/receipt-exchange.ts';
 import { isRecord } from '../../../../lib/check.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import { isFiniteNumber, readRecord, writeRecord } from '../../records/records.ts';
+import type { DeviceStore, PersonStore } from '../../records/stores.ts';
 
 /** Tells the others in a room that their messages have reached this device. */
 export interface ReceiptSender {
@@ -15,7 +15,7 @@ export interface ReceiptSender {
 
 export type ReceiptSenderNeeds = {
   /** Of whoever is in the room. */
-  readonly store: KeyValueStore;
+  readonly store: PersonStore;
   readonly roomId: string;
   readonly participant: string;
   readonly clock: Clock;
@@ -40,7 +40,7 @@ const BEFORE_JOINING_SECONDS = 60;
 const MOST_KEPT = 5000;
 
 /** The person's switch on this device: "off" tells nobody what has arrived here. */
-export const areReceiptsOn = (settings: KeyValueStore): boolean => settings.get('quendle.delivery-receipts') !== 'off';
+export const areReceiptsOn = (settings: DeviceStore): boolean => settings.get('quendle.delivery-receipts') !== 'off';
 
 export function createReceiptSender(needs: ReceiptSenderNeeds): ReceiptSender {
   const { store, participant, clock, random, confirm, isOn } = needs;

@@ -1,7 +1,7 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { DeviceStore, PersonStore } from '../../records/stores.ts';
 import type { CheckState, DeliveryChecks } from './delivery-checks.ts';
 import { createDeliveryReceipts, type Delivery } from './delivery-receipts.ts';
 import { areReceiptsOn, createReceiptSender } from './receipt-sender.ts';
@@ -27,9 +27,9 @@ export type RoomDeliveryNeeds = {
   /** Whether a message waits for its first relay. Another window or a quick relay may show it before. */
   readonly isUnsent: (messageId: string) => boolean;
   /** Settings of this device. */
-  readonly settings: KeyValueStore;
+  readonly settings: DeviceStore;
   /** Of whoever is in the room. */
-  readonly records: KeyValueStore;
+  readonly records: PersonStore;
   readonly clock: Clock;
   readonly random: () => number;
 };

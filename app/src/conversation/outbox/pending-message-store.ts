@@ -1,12 +1,12 @@
 import type { Lock } from '../../../../lib/flow/lock.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { PersonStore } from '../../records/stores.ts';
 import type { PendingMessage, PendingRecord, Renew } from './pending-message.ts';
 import { createRoomOutbox, type RoomOutbox, type RoomOutboxNeeds } from './room-outbox.ts';
 import { createSavedMessages } from './saved-messages.ts';
 
 export type OutboxNeeds = Pick<RoomOutboxNeeds, 'clock' | 'onChange' | 'onAcknowledged' | 'onStorageHold'> & {
   /** The account's store. Asked for when a room's first message comes, and kept until the room is released. */
-  readonly store: () => KeyValueStore;
+  readonly store: () => PersonStore;
   readonly lock: Lock;
   /** Whether a relay of the room on screen is connected. */
   readonly connected: () => boolean;

@@ -2,7 +2,7 @@ import { isRecord } from '../../../../lib/check.ts';
 import type { Lock } from '../../../../lib/flow/lock.ts';
 import { type NostrEvent, readEvent } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { PersonStore } from '../../records/stores.ts';
 
 /** An unsent message as it outlives the program. */
 export type SavedMessage = {
@@ -34,7 +34,7 @@ export type SavedMessages = {
 /** The saved text of each message by its id. */
 type Entries = Map<string, string>;
 
-export function createSavedMessages(store: KeyValueStore, lock: Lock, roomId: string): SavedMessages {
+export function createSavedMessages(store: PersonStore, lock: Lock, roomId: string): SavedMessages {
   const key = `quendle.pending.${roomId}`;
   /** This window's messages as they were saved when it last looked. */
   const known: Entries = new Map();

@@ -1,10 +1,10 @@
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { DeviceStore } from '../../records/stores.ts';
 
 const KEY = 'quendle.send-delay';
 const CHOICES: readonly number[] = [0, 5, 10];
 
 /** For so many seconds the person can undo what they sent. */
-export function readSendDelay(store: KeyValueStore): number {
+export function readSendDelay(store: DeviceStore): number {
   try {
     const seconds = Number(store.get(KEY));
     return CHOICES.includes(seconds) ? seconds : 0;

@@ -3,9 +3,9 @@ import { fetchWithProgress } from '../../../../lib/files/fetch-with-progress.ts'
 import { spoolOnDisk } from '../../../../lib/files/upload-spool.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { signEvent } from '../../../../lib/nostr/event.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { JoinedRoom, RoomContext } from '../../open/room-context.ts';
 import { roomDeviceKey } from '../../records/device-records.ts';
+import type { DeviceStore, PersonStore } from '../../records/stores.ts';
 import { chooseFileServer, type FileDestination, fileStoragePlan } from '../storage-plan.ts';
 import { recordUpload } from '../upload-records.ts';
 import { type AttachFlow, type AttachNeeds, createAttachFlow } from './attach-files.ts';
@@ -15,9 +15,9 @@ import { createUpload } from './upload-file.ts';
 
 export type AttachToRoomNeeds = {
   /** Holds the choice of a file server. */
-  readonly store: KeyValueStore;
+  readonly store: DeviceStore;
   /** The acting person's, with this device's keys. */
-  records(): KeyValueStore;
+  records(): PersonStore;
   readonly clock: Clock;
   /** The program's own file server. */
   readonly defaultServer: string | undefined;

@@ -1,13 +1,13 @@
 import { uploadEnvelopeBlob } from '../../../../lib/files/blossom.ts';
 import { serverHost } from '../../../../lib/files/blossom-address.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { AccountContext } from '../../account/account-context.ts';
+import type { DeviceStore } from '../../records/stores.ts';
 import { readFileSettings } from '../settings/file-settings-model.ts';
 import type { OwnServer } from './received-file.ts';
 
 export type OwnServerNeeds = {
-  readonly store: KeyValueStore;
+  readonly store: DeviceStore;
   readonly defaultServer: string | undefined;
   readonly account: Pick<AccountContext, 'current' | 'generation'>;
   readonly clock: Clock;

@@ -1,5 +1,5 @@
 import { serverHost } from '../../../../lib/files/blossom-address.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { DeviceStore } from '../../records/stores.ts';
 import { formatMegabytes } from '../file-size.ts';
 import { defaultFileServer, type FileDestination, fileStoragePlan, PUBLIC_FILE_SERVERS } from '../storage-plan.ts';
 
@@ -16,7 +16,7 @@ export type FileSettings = {
 const listed = (origin: string) => PUBLIC_FILE_SERVERS.find((server) => server.origin === origin);
 
 /** What the person chose on this device, without any room. */
-export function readFileSettings(store: KeyValueStore, deployerDefault: string | undefined): FileSettings {
+export function readFileSettings(store: DeviceStore, deployerDefault: string | undefined): FileSettings {
   const plan = fileStoragePlan({ store, deployerDefault, roomUsesYarnel: false });
   const server = defaultFileServer(deployerDefault);
   return {

@@ -1,12 +1,12 @@
 import { serverHost } from '../../../../lib/files/blossom-address.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
+import type { DeviceStore } from '../../records/stores.ts';
 import { chooseFileServer, defaultFileServer, RETIRED_STORAGE_TEXT, turnUploadsOff } from '../storage-plan.ts';
 import { readFileSettings } from './file-settings-model.ts';
 import { drawFileSettings, type FileSettingsActions, type FileSettingsPicture } from './file-settings-view.tsx';
 
 export type FileSettingsNeeds = {
   readonly dialog: HTMLDialogElement;
-  readonly store: KeyValueStore;
+  readonly store: DeviceStore;
   /** The program's own file server. */
   readonly defaultServer: string | undefined;
 };

@@ -4,13 +4,13 @@ import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { requestDevicePairing } from '../../../../lib/room/pairing/pairing-asker.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import { keepPairedCredential, roomDeviceKey } from '../../records/device-records.ts';
+import type { PersonStore } from '../../records/stores.ts';
 import type { Pairing } from '../link/pairing-link.ts';
 
 export type PairDeviceNeeds = {
-  readonly store: KeyValueStore;
+  readonly store: PersonStore;
   readonly clock: Clock;
   openPool(relays: readonly string[]): Transport;
   /** Tells the person what they are waiting for. */

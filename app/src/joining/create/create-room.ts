@@ -4,17 +4,17 @@ import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import { encodeShareFragment } from '../../open/share-fragment.ts';
 import { writeInvitationOwner } from '../../records/kept-admissions.ts';
 import { forgetSavedRoom, rememberRoom } from '../../records/saved-rooms.ts';
+import type { PersonStore } from '../../records/stores.ts';
 import type { RelayScope } from '../../relays/relay-choices.ts';
 import type { RelayConnections } from '../../relays/relay-connections.ts';
 import { publishGroupInvitation } from '../link/publish-group-invitation.ts';
 
 export type CreateRoomNeeds = {
-  readonly store: KeyValueStore;
+  readonly store: PersonStore;
   readonly clock: Clock;
   readonly relays: Pick<RelayConnections, 'configuration' | 'inheritDefaults' | 'setRoomRelays'> & {
     pool(scope: RelayScope, hints: readonly string[]): Transport;

@@ -1,14 +1,14 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { deriveEpoch } from '../../../../lib/room/room-keys.ts';
 import type { KeptEpoch, RoomExit } from '../../../../lib/session/session-options.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import type { ApprovedRooms, OwnerApproval } from '../../records/approved-rooms.ts';
 import { readRoomEpochRecord, writeRoomEpochRecord } from '../../records/epoch-records.ts';
 import { clearRoomJoin, endSavedRoom, markRoomSelfDestruct } from '../../records/saved-rooms.ts';
+import type { PersonStore } from '../../records/stores.ts';
 
 export type KeptKeysNeeds = {
-  readonly store: KeyValueStore;
+  readonly store: PersonStore;
   readonly clock: Clock;
   readonly approved: ApprovedRooms;
   readonly archives: Pick<RoomArchives, 'forgetEpochs'>;

@@ -1,16 +1,16 @@
 import { type Attempt, runAttempt } from '../../../../lib/flow/attempt.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import { createRoomContext, type RoomAccess, type RoomContext } from '../../open/room-context.ts';
 import type { RoomStage } from '../../open/room-stage.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
+import type { PersonStore } from '../../records/stores.ts';
 import type { PairThisDevice } from '../asking/pair-this-device.ts';
 import { type Pairing, takePairing } from '../link/pairing-link.ts';
 import type { JoinHow } from './join-room.ts';
 
 export type OpenNeeds = {
   readonly stage: RoomStage;
-  readonly store: KeyValueStore;
+  readonly store: PersonStore;
   loadLink(attempt: Attempt, link: string): Promise<RoomAccess>;
   /** For links that say that this is another device of somebody who is in the room. */
   readonly pairThisDevice: PairThisDevice;

@@ -6,8 +6,8 @@ import type { DelegatedAdmission } from '../../../../lib/room/invitations/grant.
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import { isEpoch } from '../../../../lib/room/room-keys.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import { isFiniteNumber, readOrRemove, writeRecord } from '../../records/records.ts';
+import type { PersonStore } from '../../records/stores.ts';
 
 /** Where the admissions of group links stand, too: whoever forgets a room forgets them all. */
 const keyOf = (invitation: RoomInvitation) => `quendle.admission-kept.v1.${deriveInvitationId(invitation)}`;
@@ -17,7 +17,7 @@ const LIFE_SECONDS = 12 * 60 * 60;
 
 /** So that nobody has to let the same device in twice. Only for rooms that this device keeps. */
 export function keepDelegatedAdmission(
-  store: KeyValueStore,
+  store: PersonStore,
   invitation: RoomInvitation,
   { secret, delegate, epoch }: DelegatedAdmission,
   now: number,
@@ -28,7 +28,7 @@ export function keepDelegatedAdmission(
 }
 
 export const delegatedAdmission = (
-  store: KeyValueStore,
+  store: PersonStore,
   invitation: RoomInvitation,
   now: number,
 ): DelegatedAdmission | null =>

@@ -2,11 +2,11 @@ import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { DelegatedAdmission } from '../../../../lib/room/invitations/grant.ts';
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import type { ApprovedRooms } from '../../records/approved-rooms.ts';
 import { invitationOwner, type KeptAdmission, keptAdmission } from '../../records/kept-admissions.ts';
 import type { RotatedRoomAccess } from '../../records/rotated-rooms.ts';
+import type { PersonStore } from '../../records/stores.ts';
 import { delegatedAdmission } from './delegated-admission.ts';
 
 /** What an invitation opens, and the rights that come with it. */
@@ -14,7 +14,7 @@ export type Admission = KeptAdmission &
   Pick<RoomAccess, 'delegate' | 'reached' | 'approved'> & { readonly inviterSk?: Uint8Array | undefined };
 
 export type KnownAdmissionNeeds = {
-  readonly store: KeyValueStore;
+  readonly store: PersonStore;
   readonly clock: Clock;
   readonly approved: ApprovedRooms;
   /** As whom the person goes into rooms. */

@@ -6,12 +6,12 @@ import { requestDelegatedAdmission } from '../../../../lib/room/invitations/admi
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import { parseRoomLink, type RoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import { KEY_REPLACED } from '../../records/approved-rooms.ts';
 import { keepAdmission } from '../../records/kept-admissions.ts';
 import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
 import { endSavedRoom, rememberRoom } from '../../records/saved-rooms.ts';
+import type { PersonStore } from '../../records/stores.ts';
 import type { AskOwner } from '../asking/ask-owner.ts';
 import type { AskToJoin, PersonalLink } from '../asking/ask-to-join.ts';
 import { keepDelegatedAdmission } from './delegated-admission.ts';
@@ -19,7 +19,7 @@ import { fetchGroupInvitation } from './group-invitation.ts';
 import { type Admission, admittedByDelegate, type createKnownAdmissions } from './known-admission.ts';
 
 export type LoadLinkNeeds = {
-  readonly store: KeyValueStore;
+  readonly store: PersonStore;
   readonly clock: Clock;
   /** What this device has kept of an invitation, or null. */
   readonly known: ReturnType<typeof createKnownAdmissions>;

@@ -1,15 +1,15 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import {
   areReceiptsOn,
   createReceiptSender,
   type ReceiptSender,
   type ReceiptSenderNeeds,
 } from '../../conversation/delivery/receipt-sender.ts';
+import type { DeviceStore } from '../../records/stores.ts';
 
 export type ConfirmNeeds = Omit<ReceiptSenderNeeds, 'confirm' | 'isOn'> & {
   /** Of this device. */
-  readonly settings: KeyValueStore;
+  readonly settings: DeviceStore;
   /** In whole seconds. What the person has read was confirmed while the room was on screen. */
   readonly readAt: number;
 };

@@ -1,14 +1,14 @@
 import { watchRoomLogo } from '../../../../lib/chat/room-logo.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { JoinedRoom, RoomContext } from '../../open/room-context.ts';
 import { keepRoomLogo, keptRoomLogo } from '../../records/kept-appearance.ts';
+import type { PersonStore } from '../../records/stores.ts';
 import type { SummarySource } from './room-summary.ts';
 import { createUnreadCount } from './unread.ts';
 
 export type ShownRoomNeeds = {
   /** Of whoever is in the room. */
-  readonly store: KeyValueStore;
+  readonly store: PersonStore;
   readonly clock: Clock;
   readonly random: () => number;
   readonly name: string | null;

@@ -4,7 +4,6 @@ import type { Lock } from '../../../../lib/flow/lock.ts';
 import { cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import { createKeptKeys } from '../../joining/enter/kept-keys.ts';
 import { createKnownAdmissions } from '../../joining/link/known-admission.ts';
@@ -13,15 +12,16 @@ import { keptDeviceKey, ownCredential, ownSealKeys, pairedCredential } from '../
 import { keepRoomLogo, keepRoomName, keptRoomLogo, keptRoomName } from '../../records/kept-appearance.ts';
 import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
+import type { DeviceStore, PersonStore } from '../../records/stores.ts';
 import type { RelayConnections } from '../../relays/relay-connections.ts';
 import { confirmArrivals } from './confirm-arrivals.ts';
 import { createRoomWatch, type RoomWatch, type WatchingDevice } from './room-watch.ts';
 
 export type SavedRoomWatchNeeds = {
   /** Of whoever acts here. */
-  readonly store: KeyValueStore;
+  readonly store: PersonStore;
   /** Of this device. */
-  readonly settings: KeyValueStore;
+  readonly settings: DeviceStore;
   readonly clock: Clock;
   readonly random: () => number;
   readonly lock: Lock;

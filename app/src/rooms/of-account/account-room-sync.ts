@@ -1,8 +1,8 @@
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { Account } from '../../account/account-context.ts';
 import type { AccountNetwork } from '../../account/network/account-network.ts';
+import type { DeviceStore } from '../../records/stores.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { AccountRooms } from './account-rooms.ts';
 import type { ReadPositions } from './read-position-record.ts';
@@ -20,7 +20,7 @@ export type AccountRoomSync = {
 export type AccountRoomSyncNeeds = {
   readonly account: Account;
   readonly network: Pick<AccountNetwork, 'nostr'>;
-  readonly store: KeyValueStore;
+  readonly store: DeviceStore;
   readonly clock: Clock;
   readonly rooms: AccountRooms;
   /** The account's own relays. */

@@ -3,7 +3,6 @@ import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import { accountRoomStore } from '../../records/account-stores.ts';
 import { invitationOwner, keepAdmission, keptAdmission } from '../../records/kept-admissions.ts';
@@ -16,6 +15,7 @@ import {
   writeSavedRoom,
 } from '../../records/saved-room.ts';
 import { forgetSavedRoom, rememberRoom } from '../../records/saved-rooms.ts';
+import type { DeviceStore, PersonStore } from '../../records/stores.ts';
 import type { BookmarkedRoom } from './bookmark-record.ts';
 
 /**
@@ -37,9 +37,9 @@ export interface AccountRooms {
 
 export type AccountRoomsNeeds = {
   /** Of the device. */
-  readonly store: KeyValueStore;
+  readonly store: DeviceStore;
   /** In which rooms are opened now: the account's own, or those that everybody here shares. */
-  readonly records: KeyValueStore;
+  readonly records: PersonStore;
   readonly pubkey: string;
   readonly clock: Clock;
   readonly archives: Pick<RoomArchives, 'forgetRoom'>;

@@ -1,13 +1,13 @@
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { AccountContext } from '../../account/account-context.ts';
 import type { AccountNetwork } from '../../account/network/account-network.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import type { RoomContext } from '../../open/room-context.ts';
 import { listRoomRecords, loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import { markRoomRead } from '../../records/saved-rooms.ts';
+import type { DeviceStore, PersonStore } from '../../records/stores.ts';
 import type { Status } from '../../shell/status-line.ts';
 import { type AccountRoomSync, startAccountRoomSync } from './account-room-sync.ts';
 import { type AccountRooms, createAccountRooms } from './account-rooms.ts';
@@ -17,9 +17,9 @@ import type { ReadPositionSync } from './read-positions.ts';
 export type FollowAccountNeeds = {
   readonly account: AccountContext;
   readonly network: AccountNetwork;
-  readonly store: KeyValueStore;
+  readonly store: DeviceStore;
   /** Of whoever acts here. */
-  records(): KeyValueStore;
+  records(): PersonStore;
   readonly clock: Clock;
   readonly archives: RoomArchives;
   openPool(): Transport;

@@ -2,10 +2,10 @@ import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { isNewer, type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import { verifyEventUncached } from '../../../../lib/nostr/event-verifier.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { Signer } from '../../../../obrin-login/src/signer.ts';
 import { putBack, SYNC, upToDate } from '../../account/network/sync-texts.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
+import type { DeviceStore } from '../../records/stores.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { AccountRooms } from './account-rooms.ts';
 import { createBookmarkOpener } from './bookmark-opener.ts';
@@ -38,7 +38,7 @@ export interface RoomBookmarks {
 }
 
 export type RoomBookmarksNeeds = {
-  readonly store: KeyValueStore;
+  readonly store: DeviceStore;
   readonly signer: Pick<Signer, 'pubkey' | 'signEvent' | 'nip44'>;
   /** Null while the account may not use public relays: what happens meanwhile is sent later. */
   readonly transport: Pick<Transport, 'publish' | 'subscribe'> | null;
