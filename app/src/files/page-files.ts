@@ -1,12 +1,17 @@
 import { sweepUploadSpool } from '../../../lib/files/upload-spool.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
+import type { Question } from '../../../lib/ui/action-dialog.tsx';
 import type { AccountContext } from '../account/account-context.ts';
-import type { DeviceStore, PersonStore } from '../records/stores.ts';
-import { type AttachToRoom, createAttachToRoom } from './attach/attach-to-room.ts';
+import type { OpenRoom } from '../open/open-room.ts';
+import type { DeviceStore } from '../records/stores.ts';
+import { copyText } from '../shell/copy-text.ts';
+import type { AttachFlow, AttachNeeds } from './attach/attach-files.ts';
+import { createAttachToRoom } from './attach/attach-to-room.ts';
 import { createDesktopViewer } from './received/desktop-viewer.ts';
 import { createFrameViewer } from './received/frame-viewer.ts';
 import { createOwnServer } from './received/own-server.ts';
-import type { ReceivedFileNeeds } from './received/received-file.ts';
+import { createReceivedFile } from './received/received-file.ts';
+import { createReceivedFiles, type ReceiveFile } from './received/received-files.ts';
 import { saveFile } from './received/save-file.ts';
 import { createFileSettings } from './settings/open-file-settings.ts';
 import { dropRetiredChoice } from './storage-plan.ts';
@@ -14,8 +19,6 @@ import { dropRetiredChoice } from './storage-plan.ts';
 export type PageFilesNeeds = {
   /** Shared by everybody at this device. */
   readonly store: DeviceStore;
-  /** Those of whoever acts here. */
-  records(): PersonStore;
   readonly account: AccountContext;
   readonly clock: Clock;
   /** The program's own. */
@@ -25,35 +28,49 @@ export type PageFilesNeeds = {
   readonly dialogs: Readonly<Record<'existingFile' | 'fileSettings' | 'viewer', HTMLDialogElement>>;
 };
 
-/** What the rooms of a page need for files that are sent and received. */
-export type PageFiles = {
-  readonly attachToRoom: AttachToRoom;
-  readonly receivedFiles: Pick<ReceivedFileNeeds, 'fetch' | 'viewer' | 'save' | 'ownServer'>;
+/** The files of one room, until it closes. */
+export type RoomFiles = {
+  /** Those that go with a message which is being written. */
+  attach(draft: AttachNeeds['draft']): AttachFlow;
+  /** Those that came. */
+  readonly receive: ReceiveFile;
 };
 
 /** The page has enough to do while it starts. */
 const SWEEP_AFTER_MS = 10_000;
 
-export function createPageFiles(needs: PageFilesNeeds): PageFiles {
-  const { store, records, account, clock, fileServers, window, dialogs } = needs;
+/** Gives what each open room has of it. */
+export function createPageFiles(needs: PageFilesNeeds): (room: OpenRoom) => RoomFiles {
+  const { store, account, clock, fileServers, window, dialogs } = needs;
   const { document, navigator, quendleDesktop: desktop } = window;
   const [defaultServer] = fileServers;
   const fetch: typeof globalThis.fetch = (...request) => window.fetch(...request);
   const viewerPage = `${import.meta.env.BASE_URL}attachment-frame.html`;
   clock.later(() => void sweepUploadSpool(() => navigator.storage.getDirectory(), clock.nowMs()), SWEEP_AFTER_MS);
 
-  return {
-    attachToRoom: createAttachToRoom({
-      ...{ store, records, clock, defaultServer, navigator },
-      lostServer: dropRetiredChoice(store),
-      existingFileDialog: dialogs.existingFile,
-      chooseServer: createFileSettings({ dialog: dialogs.fileSettings, store, defaultServer }),
-    }),
-    receivedFiles: {
-      fetch,
-      viewer: desktop ? createDesktopViewer(desktop) : createFrameViewer(dialogs.viewer, viewerPage),
-      save: (file, name) => saveFile(document, file, name),
-      ownServer: createOwnServer({ store, defaultServer, clock, account, fetch }),
-    },
+  const attachToRoom = createAttachToRoom({
+    ...{ store, clock, defaultServer, navigator },
+    lostServer: dropRetiredChoice(store),
+    existingFileDialog: dialogs.existingFile,
+    chooseServer: createFileSettings({ dialog: dialogs.fileSettings, store, defaultServer }),
+  });
+  const receivedFiles = {
+    fetch,
+    viewer: desktop ? createDesktopViewer(desktop) : createFrameViewer(dialogs.viewer, viewerPage),
+    save: (file: Blob, name: string) => saveFile(document, file, name),
+    ownServer: createOwnServer({ store, defaultServer, clock, account, fetch }),
+  };
+
+  return (room) => {
+    const { page, say } = room;
+    const asked = {
+      confirm: (question: Question) => page.dialogs.confirmInRoom(room, question),
+      copy: (text: string) => void copyText(document, text).then(say),
+    };
+    const received = createReceivedFiles((sent, onChange) =>
+      createReceivedFile({ ...receivedFiles, ...asked }, sent, onChange),
+    );
+    room.onClose(received.close);
+    return { attach: (draft) => attachToRoom(room, draft), receive: received.receive };
   };
 }

@@ -1,19 +1,13 @@
-import type { Clock } from '../../../lib/flow/clock.ts';
-import type { Lock } from '../../../lib/flow/lock.ts';
 import type { Person } from '../account/person.ts';
 import { goesInAs, wayBackIn } from '../account/who-goes-in.ts';
-import type { RoomArchives } from '../archive/archive-streams.ts';
+import type { Page } from '../open/page.ts';
 import type { RoomContext } from '../open/room-context.ts';
-import type { RoomStage } from '../open/room-stage.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import { roomTitle } from '../records/saved-rooms.ts';
-import type { PersonStore } from '../records/stores.ts';
-import type { RelayConnections } from '../relays/relay-connections.ts';
-import type { Status } from '../shell/status-line.ts';
 import { createAskOwner } from './asking/ask-owner.ts';
+import type { AskToJoin } from './asking/ask-to-join.ts';
 import { createPairThisDevice } from './asking/pair-this-device.ts';
-import type { Guests } from './connect-guests.ts';
 import { createRoomFlow } from './create/create-room.ts';
 import { createKeyFollower } from './enter/follow-keys.ts';
 import { createJoinFlow, type JoinHow } from './enter/join-room.ts';
@@ -21,24 +15,6 @@ import { createOpenFlow } from './enter/open-room.ts';
 import { createKeyReplacement } from './letting-in/replace-shared-key.ts';
 import { createKnownAdmissions } from './link/known-admission.ts';
 import { createLoadLink } from './link/load-link.ts';
-
-export type WaysInNeeds = {
-  readonly stage: RoomStage;
-  readonly person: Person;
-  readonly store: PersonStore;
-  readonly clock: Clock;
-  readonly relays: RelayConnections;
-  readonly archives: RoomArchives;
-  /** The program's own servers. */
-  readonly defaultRelays: readonly string[];
-  /** What stands before the "#" of an invitation. */
-  readonly linkBase: string;
-  showStatus(status: Status): void;
-  /** Held by one window of the program at a time. */
-  readonly lock: Lock;
-  /** Both sides of a door that does not open by itself. */
-  readonly guests: Pick<Guests, 'askToJoin' | 'unknownAsking'>;
-};
 
 /** All ways by which a room comes on screen. */
 export interface WaysIn {
@@ -56,22 +32,22 @@ export interface WaysIn {
   start(name: string, signal: AbortSignal): Promise<void>;
 }
 
-export function createWaysIn(needs: WaysInNeeds): WaysIn {
-  const { stage, person, store, clock, relays, archives, showStatus } = needs;
+/** For somebody who may be asked to knock: `askToJoin` is how. */
+export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin): WaysIn {
+  const { records: store } = person;
+  const { stage, clock, relays, archives, linkBase, defaultRelays, showStatus } = page;
   const identity = { account: person.account, store, clock };
-  const approved = createApprovedRooms({ store, clock, lock: needs.lock });
+  const approved = createApprovedRooms({ store, clock, lock: page.lock });
   const participant = () => goesInAs(identity);
 
   const join = createJoinFlow({
-    ...identity,
+    ...{ ...identity, archives },
     signerRestored: person.signerRestored,
     ownName: person.name,
     openPool({ roomId, relays: named }) {
       relays.setRoomRelays(roomId, { fixed: named });
       return relays.pool(`room:${roomId}`, named);
     },
-    archives,
-    onUnknownAsking: needs.guests.unknownAsking,
     followKeys: createKeyFollower({ stage, store, clock, approved, archives, showStatus }),
   });
   const asking = {
@@ -79,21 +55,17 @@ export function createWaysIn(needs: WaysInNeeds): WaysIn {
     openPool: (named: readonly string[]) => relays.pool('lookup', named),
     say: (text: string) => showStatus({ kind: 'progress', text }),
   };
-  const { askToJoin } = needs.guests;
   const loadLink = createLoadLink({
-    ...{ ...asking, askToJoin, defaultRelays: needs.defaultRelays },
+    ...{ ...asking, askToJoin, defaultRelays },
     known: createKnownAdmissions({ store, clock, approved, participant }),
     askOwner: createAskOwner({ approved, askToJoin, participant }),
   });
   const { open, enterNew, retry } = createOpenFlow({
-    stage,
-    store,
-    loadLink,
+    ...{ stage, store, loadLink, join },
     pairThisDevice: createPairThisDevice(asking),
-    join,
     wayBackIn: (roomId, joinedAs) => wayBackIn(identity, roomId, joinedAs),
   });
-  const createRoom = createRoomFlow({ store, clock, relays, base: needs.linkBase });
+  const createRoom = createRoomFlow({ store, clock, relays, base: linkBase });
 
   return {
     open: (link, title = 'this room') => void open(link, title),
@@ -103,7 +75,7 @@ export function createWaysIn(needs: WaysInNeeds): WaysIn {
     },
     retry,
     join,
-    replaceKey: createKeyReplacement({ stage, approved, clock, linkBase: needs.linkBase, open }),
+    replaceKey: createKeyReplacement({ stage, approved, clock, linkBase, open }),
     async start(name, signal) {
       const { access, link } = await createRoom(name, signal);
       void enterNew(link, access, roomTitle({ name: access.name ?? undefined }));

@@ -1,5 +1,8 @@
 import { wipe } from '../../../lib/crypto/bytes.ts';
+import { createLife, type Life } from '../../../lib/flow/life.ts';
+import { createListeners, type Listeners } from '../../../lib/flow/listeners.ts';
 import type { RoomPolicy } from '../../../lib/room/access/room-policy.ts';
+import type { AskingDevice } from '../../../lib/room/epochs/introduction.ts';
 import type { DelegatedAdmission } from '../../../lib/room/invitations/grant.ts';
 import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import type { RoomSession } from '../../../lib/session/room-session.ts';
@@ -44,13 +47,16 @@ export type RoomPhase =
   /** The link could not be opened. */
   | { readonly at: 'failed'; readonly problem: string };
 
-export type RoomChange = 'phase' | 'title' | 'unsent';
+export type RoomChange = 'phase' | 'title';
+
+/** What somebody says of themselves who asks for the room's keys. */
+export type UnknownGuest = Pick<AskingDevice, 'participant' | 'device'>;
 
 /**
- * One opened room, from the click on it until something else takes its place. Everything that belongs to the room lives
- * here, with the way to undo it.
+ * One opened room, from the click on it until it closes, on screen or off it. Everything that belongs to the room lives here,
+ * with the way to undo it.
  */
-export interface RoomContext {
+export interface RoomContext extends Life {
   /** The link that it was opened with. */
   readonly link: string;
   /** Null until the link has been read. */
@@ -59,54 +65,37 @@ export interface RoomContext {
   readonly phase: RoomPhase;
   readonly title: string;
 
-  /** Aborts when the room closes. */
-  readonly signal: AbortSignal;
-  /** True until the room closes: makes the room the owner of attempts. */
-  current(): boolean;
-
   load(access: RoomAccess): void;
   /** The room's people have given it another name than its link. */
   rename(name: string): void;
   enter(joined: JoinedRoom): void;
   show(phase: RoomPhase): void;
-  /** Tells those who listen. A change of the phase is told by itself. */
-  announce(change: RoomChange): void;
   on(change: RoomChange, listener: () => void): () => void;
-  /** Runs when the room closes, last registered first. */
-  onClose(undo: () => unknown): void;
-  /** May be called twice. Resolves when everything that was registered has ended. */
-  close(): Promise<void>;
+  /** Those who want to hear of people who have the room's secret, but whom nobody has let in. */
+  readonly unknownGuests: Listeners<[UnknownGuest]>;
 }
 
 export function createRoomContext(link: string, title: string): RoomContext {
-  const end = new AbortController();
-  const undoing: (() => unknown)[] = [];
-  const listeners = new Map<RoomChange, Set<() => void>>();
+  const life = createLife();
+  const changes = { phase: createListeners(), title: createListeners() };
   let access: RoomAccess | null = null;
   let name: string | null = null;
   let joined: JoinedRoom | null = null;
   let phase: RoomPhase = { at: 'opening' };
-  let closing: Promise<void> | undefined;
 
-  async function undoAll(): Promise<void> {
-    end.abort();
-    listeners.clear();
-    for (const undo of undoing.reverse()) {
-      try {
-        await undo();
-      } catch (error) {
-        console.warn('Closing a room failed in part:', error);
-      }
-    }
+  /** Nobody hears of a room that has closed. */
+  const tell = (change: RoomChange) => life.current() && changes[change].tell();
+
+  life.onClose(() => {
     wipe(access?.secret);
     wipe(access?.inviterSk);
     wipe(access?.delegate?.delegateSk);
     wipe(access?.approved?.epoch.secret);
-  }
+  });
 
   const room: RoomContext = {
+    ...life,
     link,
-    signal: end.signal,
     get access() {
       return access;
     },
@@ -119,15 +108,14 @@ export function createRoomContext(link: string, title: string): RoomContext {
     get title() {
       return name ?? access?.name ?? title;
     },
-    current: () => !end.signal.aborted,
     load(next) {
       access = next;
-      room.announce('title');
+      tell('title');
     },
     rename(next) {
       if (next === room.title) return;
       name = next;
-      room.announce('title');
+      tell('title');
     },
     enter(next) {
       joined = next;
@@ -135,24 +123,10 @@ export function createRoomContext(link: string, title: string): RoomContext {
     },
     show(next) {
       phase = next;
-      room.announce('phase');
+      tell('phase');
     },
-    announce(change) {
-      for (const listener of listeners.get(change) ?? []) listener();
-    },
-    on(change, listener) {
-      const those = listeners.get(change) ?? new Set();
-      listeners.set(change, those.add(listener));
-      return () => void those.delete(listener);
-    },
-    onClose(undo) {
-      if (end.signal.aborted) throw new Error('This room has closed.');
-      undoing.push(undo);
-    },
-    close() {
-      closing ??= undoAll();
-      return closing;
-    },
+    on: (change, listener) => changes[change].add(listener),
+    unknownGuests: createListeners(),
   };
   return room;
 }

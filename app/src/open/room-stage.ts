@@ -1,37 +1,116 @@
-import type { RoomContext } from './room-context.ts';
+import { createLife, type Life } from '../../../lib/flow/life.ts';
+import { createListeners } from '../../../lib/flow/listeners.ts';
+import type { JoinedRoom, RoomContext, RoomPhase } from './room-context.ts';
 
-/** The room on screen. */
+/** The rooms that are open in this window: one on screen, and one that goes on beside it. */
 export interface RoomStage {
   readonly shown: RoomContext | null;
+  /** Off the screen and alive: its messages come in and go out. */
+  readonly docked: RoomContext | null;
+  /** The room on screen, as long as the person is not in it. */
+  readonly atDoor: RoomContext | null;
+
   /** Puts a room on screen at once, or none. The one before closes in its own time. */
   show(room: RoomContext | null): void;
-  onChange(listener: () => void): () => void;
-  /** Resolves when every room that was taken off the stage has closed. */
+  /** Takes the room off the screen and lets it go on, when the person is in it. The one docked before closes. */
+  dock(): void;
+  /** Brings back what this link opened, if that is still open and did not fail. Gives whether it was. */
+  bringBack(link: string): boolean;
+  /** Wherever the room stands. Gives whether it was open. */
+  close(room: RoomContext): boolean;
+  /** Closes the docked room, and the one on screen while it stands so. Gives whether there was any. */
+  closeWhile(phases: readonly RoomPhase['at'][]): boolean;
+  /** The window is being left: all rooms end, and what stands on screen stays there. */
+  endAll(): void;
+  /** Resolves when every room that was closed here has ended. */
   settled(): Promise<void>;
+
+  /** Told the room on screen, or null, whenever it is another. */
+  onChange(listener: (shown: RoomContext | null) => void): () => void;
+  /** The person has come into a room. Once for each. */
+  onEntered(listener: (room: RoomContext, joined: JoinedRoom) => void): () => void;
+  /** Runs `show` at once when the room is on screen, and whenever it comes back. What that registers ends as the room leaves. */
+  whileShown(room: RoomContext, show: (shown: Life) => void): void;
 }
 
+type Standing = Pick<RoomStage, 'shown' | 'docked'>;
+
 export function createRoomStage(): RoomStage {
-  const listeners = new Set<() => void>();
+  const changed = createListeners<[RoomContext | null]>();
+  const entered = createListeners<[RoomContext, JoinedRoom]>();
+  const screens = new WeakMap<RoomContext, ((shown: Life) => void)[]>();
   const closing = new Set<Promise<void>>();
-  let shown: RoomContext | null = null;
+  let now: Standing = { shown: null, docked: null };
+  let onScreen = createLife();
+
+  function change(next: Standing): void {
+    const before = now;
+    const isOther = next.shown !== before.shown;
+    // the screen is empty before the next room draws on it
+    if (isOther) void onScreen.close();
+    now = next;
+    for (const room of [before.shown, before.docked]) if (room && !isOpen(room)) end(room);
+    if (!isOther) return;
+    onScreen = createLife();
+    changed.tell(next.shown);
+    // whoever heard of it may have gone elsewhere
+    if (next.shown && now === next) for (const show of screens.get(next.shown) ?? []) show(onScreen);
+  }
+
+  const isOpen = (room: RoomContext) => room === now.shown || room === now.docked;
+
+  function end(room: RoomContext): void {
+    const done = room.close().finally(() => closing.delete(done));
+    closing.add(done);
+  }
+
+  function show(room: RoomContext | null): void {
+    const isNew = room !== null && !isOpen(room);
+    change({ shown: room, docked: room === now.docked ? null : now.docked });
+    if (isNew) room.on('phase', () => room.phase.at === 'joined' && room.joined && entered.tell(room, room.joined));
+  }
 
   return {
     get shown() {
-      return shown;
+      return now.shown;
     },
-    show(room) {
-      const before = shown;
-      shown = room;
-      if (before && before !== room) {
-        const done = before.close().finally(() => closing.delete(done));
-        closing.add(done);
-      }
-      for (const listener of listeners) listener();
+    get docked() {
+      return now.docked;
     },
-    onChange(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
+    get atDoor() {
+      return now.shown?.joined ? null : now.shown;
+    },
+    show,
+    dock() {
+      if (now.shown?.joined) change({ shown: null, docked: now.shown });
+    },
+    bringBack(link) {
+      const room = [now.shown, now.docked].find((each) => each?.link === link);
+      if (!room || room.phase.at === 'failed') return false;
+      show(room);
+      return true;
+    },
+    close(room) {
+      const wasOpen = isOpen(room);
+      const unless = (each: RoomContext | null) => (each === room ? null : each);
+      change({ shown: unless(now.shown), docked: unless(now.docked) });
+      return wasOpen;
+    },
+    closeWhile(phases) {
+      const { shown, docked } = now;
+      const closes = shown !== null && phases.includes(shown.phase.at);
+      change({ shown: closes ? null : shown, docked: null });
+      return closes || docked !== null;
+    },
+    endAll() {
+      for (const room of [now.shown, now.docked]) if (room) end(room);
     },
     settled: async () => void (await Promise.all(closing)),
+    onChange: changed.add,
+    onEntered: entered.add,
+    whileShown(room, show) {
+      screens.set(room, [...(screens.get(room) ?? []), show]);
+      if (room === now.shown) show(onScreen);
+    },
   };
 }

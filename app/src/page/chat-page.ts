@@ -1,103 +1,108 @@
+import { NEEDS_NOSTR } from '../account/network/account-network.ts';
+import type { Person } from '../account/person.ts';
+import { createNewRoomSheet } from '../joining/create/new-room-sheet.tsx';
 import { createDoor } from '../joining/door/show-door.ts';
-import type { RoomContext } from '../open/room-context.ts';
-import { connectPerson } from './connect-person.ts';
-import { connectRoom } from './connect-room.ts';
-import { connectRoomList } from './connect-room-list.ts';
-import { connectWaysIn } from './connect-ways-in.ts';
+import { createOpenLinkSheet } from '../joining/link/open-link-sheet.tsx';
+import { openRoom } from '../open/open-room.ts';
+import { createPage, type PageNeeds } from './create-page.ts';
 import { connectMainPane } from './main-pane.ts';
 import { takePageAddress } from './page-address.ts';
 import { byId } from './page-elements.ts';
-import { type ChatPageNeeds, createPageWorld } from './page-world.ts';
+import { pageParts } from './page-parts.ts';
+import { personParts } from './person-parts.ts';
+import { furnish, type RoomCommands } from './room-parts.ts';
+
+export type ChatPageNeeds = PageNeeds & {
+  /** What menus can do with the room on screen, or null while the person is in none. */
+  offer(commands: RoomCommands | null): void;
+  /** Told the number of unread messages in all rooms. */
+  unreadChanged(count: number): void;
+};
 
 /**
- * Builds the page's parts and joins them up: the person (`connect-person.ts`), the ways into rooms (`connect-ways-in.ts`),
- * the list of rooms (`connect-room-list.ts`) and the room on screen (`connect-room.ts`). Each owns what it holds; here stands
- * only who hears of whom.
+ * Three lives make up the page, and each has one list of its parts: the window's (`page-parts.ts`), that of whoever acts in it
+ * (`person-parts.ts`) and that of an open room (`room-parts.ts`). Here stands only who hears of whom.
  */
 export function createChatPage(needs: ChatPageNeeds) {
-  const world = createPageWorld(needs);
-  const { tab, clock, window, stage, dialogs, leave, showStatus } = world;
-  const connected = connectPerson(world);
-  const { person } = connected;
-  const waysIn = connectWaysIn(world, connected);
-  const { rooms, guests } = waysIn;
-  const room = connectRoom(world, connected, waysIn);
-  const list = connectRoomList(world, connected, waysIn);
+  const page = createPage(needs);
+  const { stage, network, clock, window, linkBase, dialogs, showStatus } = page;
+  let commands: RoomCommands | null = null;
+  const invite = () => commands?.invite();
+  const parts = pageParts(page, needs, invite);
+  const { people, composer } = parts;
+  const partsOf = (person: Person) => personParts(person, page, needs);
+  let here = partsOf(people.current);
 
-  const drawDoor = createDoor({
-    element: byId('identity'),
-    clock,
-    visitor: person.atDoor,
-    confirmInRoom: dialogs.confirmInRoom,
-    signIn: person.signIn,
-    retry: (entered) => rooms().retry(entered),
-    stop: leave,
-    async join(entered, { name, byNameAlone }) {
-      person.rename(name);
-      await rooms().join(entered, { byNameAlone });
-    },
-  });
-  function entered(context: RoomContext): void {
-    if (!context.joined) return;
-    room.show(context, context.joined);
-    needs.roomChanged(true);
-    showStatus({ kind: 'done', text: '' });
-    guests.entered(context);
-    list.entered(context, context.joined);
-    if (window.matchMedia('(pointer: fine)').matches) room.composer.focus();
-  }
   const drawMainPane = connectMainPane({
     stage,
     shell: byId('shell'),
     start: byId('start'),
     roomArea: byId('roomArea'),
-    drawDoor,
-    entered,
+    drawDoor: createDoor({
+      element: byId('identity'),
+      clock,
+      visitor: (roomId) => here.person.atDoor(roomId),
+      confirmInRoom: dialogs.confirmInRoom,
+      signIn: () => here.person.signIn(),
+      retry: (room) => here.ways.retry(room),
+      stop: () => stage.show(null),
+      async join(room, { name, byNameAlone }) {
+        here.person.rename(name);
+        await here.ways.join(room, { byNameAlone });
+      },
+    }),
   });
-
-  const address = takePageAddress(window, tab, {
-    open: (link, title) => rooms().open(link, title),
-    openSaved: (roomId) => rooms().openSaved(roomId),
+  const address = takePageAddress(window, needs.tab, stage, {
+    open: (link, title) => here.ways.open(link, title),
+    openSaved: (roomId) => here.ways.openSaved(roomId),
   });
-  stage.onChange(() => {
+  stage.onChange((shown) => {
     showStatus({ kind: 'done', text: '' });
-    address.keep(stage.shown?.link ?? null);
-    needs.roomChanged(false);
-    list.update();
+    here.list.show(shown?.link ?? null);
   });
+  stage.onEntered((room, joined) => {
+    showStatus({ kind: 'done', text: '' });
+    furnish(openRoom(room, joined, here.person, page), {
+      ...parts,
+      list: here.list,
+      replaceKey: here.ways.replaceKey,
+      invite,
+      offer(next) {
+        commands = next;
+        needs.offer(next);
+      },
+    });
+  });
+  people.onChange((person, before) => {
+    // another persona has other rooms, and asks for the link on screen as who they are
+    const askAgain = address.leaveForNow();
+    void before.close();
+    composer.writeAs(person.pubkey, before.pubkey);
+    here = partsOf(person);
+    askAgain();
+  });
+  people.account.onChange(drawMainPane);
 
-  const { account } = person;
-  const participant = () => stage.shown?.joined?.session.participant;
-  // whoever is in a room as the remembered person may sign in as that person again
-  account.beforeEnd(() => {
-    const isThemselves = !account.current && participant() === account.remembered?.pubkey;
-    return participant() === undefined || isThemselves ? null : 'Leave the room';
+  const newRoom = createNewRoomSheet({
+    dialog: byId('newRoomDialog'),
+    needsName: () => here.person.name() === null,
+    async start({ roomName, yourName }, signal) {
+      if (!network.nostr) return NEEDS_NOSTR;
+      here.person.rename(yourName);
+      await here.ways.start(roomName, signal);
+      return null;
+    },
   });
-  account.onChange(() => {
-    const isSomebodyElse = account.current && participant() !== undefined && participant() !== account.current.pubkey;
-    if (isSomebodyElse) leave();
-    if (!account.busy) goOn();
-    drawMainPane();
+  const openLink = createOpenLinkSheet({
+    dialog: byId('openLink'),
+    open: (fragment) => here.ways.open(`${linkBase}#${fragment}`),
   });
-  const whoActs = () => ({ records: person.records(), writer: account.remembered?.pubkey ?? '' });
-  let acting = whoActs();
-  /** Another persona has other rooms. The link at whose door the person stands is asked for again, as who they are now. */
-  function goOn(): void {
-    const before = acting;
-    acting = whoActs();
-    if (acting.records === before.records) return;
-    const { shown } = stage;
-    if (shown) leave();
-    room.composer.writeAs(acting.writer, before.writer);
-    if (shown) rooms().open(shown.link, shown.title);
-    list.update();
-  }
+  for (const id of ['newRoom', 'newMenuRoom'] as const) byId(id).addEventListener('click', newRoom);
+  for (const id of ['homeOpenLink', 'newMenuLink'] as const) byId(id).addEventListener('click', openLink);
 
   // so that the others do not think for a minute that this person is still there
-  window.addEventListener('pagehide', ({ persisted }) => void (persisted || stage.shown?.close()));
-  list.update();
-
+  window.addEventListener('pagehide', ({ persisted }) => persisted || stage.endAll());
   // rooms do not wait for the signer
-  if (address.link) rooms().open(address.link);
-  return { newRoom: waysIn.newRoom, openLink: waysIn.openLink, invite: waysIn.invite, search: room.search };
+  address.openFirst();
+  return { newRoom, openLink };
 }

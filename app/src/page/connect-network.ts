@@ -1,33 +1,25 @@
 import { createNetworkDialog, type NetworkDialogNeeds } from '../account/network/network-dialog.tsx';
 import { roomClosed } from '../account/network/network-texts.ts';
-import type { RoomStage } from '../open/room-stage.ts';
-import type { Status } from '../shell/status-line.ts';
-
-export type NetworkPage = NetworkDialogNeeds & {
-  readonly stage: RoomStage;
-  say(status: Status): void;
-};
+import type { Page } from '../open/page.ts';
 
 /**
- * Joins the choice of what the account may reach to the room on screen. Gives what opens its dialog. What else goes over
- * public relays listens to the choice by itself.
+ * Joins the choice of what the account may reach to the open rooms. Gives what opens its dialog. What else goes over public
+ * relays listens to the choice by itself.
  */
-export function connectNetwork({ stage, say, ...needs }: NetworkPage): () => void {
-  const { network } = needs;
+export function connectNetwork(
+  { network, stage, showStatus }: Page,
+  needs: Omit<NetworkDialogNeeds, 'network'>,
+): () => void {
   network.listen(() => {
-    const { shown } = stage;
-    switch (shown?.phase.at) {
-      case 'opening':
-      case 'joining':
-      case 'joined':
-        // its connections have ended with the permission
-        stage.show(null);
-        return say({ kind: 'problem', text: roomClosed(network) });
-      case 'door':
-        // what kept the person out may be gone
-        if (network.nostr) shown.show({ at: 'door', problem: null });
+    const { atDoor } = stage;
+    // their connections have ended with the permission
+    if (stage.closeWhile(['opening', 'joining', 'joined'])) {
+      showStatus({ kind: 'problem', text: roomClosed(network) });
+    } else if (network.nostr && atDoor?.phase.at === 'door') {
+      // what kept the person out may be gone
+      atDoor.show({ at: 'door', problem: null });
     }
   });
 
-  return createNetworkDialog(needs);
+  return createNetworkDialog({ ...needs, network });
 }

@@ -1,36 +1,25 @@
-import type { Clock } from '../../../lib/flow/clock.ts';
-import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { AccountContext } from '../account/account-context.ts';
-import { createRelayAuthPrompt } from '../account/relay-auth-prompt.ts';
-import type { RoomStage } from '../open/room-stage.ts';
-import type { RelayConnections } from '../relays/relay-connections.ts';
+import { createRelayAuthPrompt, type RelayAuthPromptNeeds } from '../account/relay-auth-prompt.ts';
+import type { Page } from '../open/page.ts';
 import { createRelaySettings } from '../relays/settings/relay-settings.ts';
 
-export type RelaySettingsPage = {
-  /** `relaySettings` of the page's own markup. */
-  readonly dialog: HTMLDialogElement;
-  readonly relays: RelayConnections;
-  readonly clock: Clock;
-  readonly account: AccountContext;
-  readonly stage: RoomStage;
-  readonly dialogs: DialogQueue;
-};
-
 /** Joins the dialog to the account and the room on screen. Gives what opens it on the person's own relays. */
-export function connectRelaySettings({
-  dialog,
-  relays,
-  clock,
-  account,
-  stage,
-  dialogs,
-}: RelaySettingsPage): () => void {
-  function room() {
-    const { shown } = stage;
-    if (!shown?.joined || !shown.access) return null;
-    const { signal, current, access } = shown;
-    return { signal, current, scope: `room:${access.roomId}`, hints: access.relays };
-  }
+export function connectRelaySettings(
+  { relays, clock, stage, dialogs }: Page,
+  account: AccountContext,
+  dialog: HTMLDialogElement,
+): () => void {
+  let shownRoom: ReturnType<RelayAuthPromptNeeds['room']> = null;
+  const room = () => shownRoom;
+  stage.onEntered((entered) =>
+    stage.whileShown(entered, (shown) => {
+      const { signal, current, access } = entered;
+      shownRoom = access && { signal, current, scope: `room:${access.roomId}`, hints: access.relays };
+      shown.onClose(() => {
+        shownRoom = null;
+      });
+    }),
+  );
 
   // what one account allowed is not for the next to answer for
   let { generation } = account;

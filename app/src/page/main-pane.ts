@@ -11,13 +11,11 @@ export type MainPaneNeeds = {
   readonly roomArea: HTMLElement;
   /** Draws what stands between the click on a room and the room itself. */
   drawDoor(room: RoomContext | null): void;
-  /** The person is in. */
-  entered(room: RoomContext): void;
 };
 
 /** The main pane shows the start, the door of a room, or the room. Gives what redraws it when the account changes. */
-export function connectMainPane({ stage, shell, start, roomArea, drawDoor, entered }: MainPaneNeeds): () => void {
-  let followed: RoomContext | null = null;
+export function connectMainPane({ stage, shell, start, roomArea, drawDoor }: MainPaneNeeds): () => void {
+  let stopFollowing = () => {};
 
   function draw(): void {
     const { shown } = stage;
@@ -27,17 +25,12 @@ export function connectMainPane({ stage, shell, start, roomArea, drawDoor, enter
     drawDoor(shown);
   }
 
-  function follow(room: RoomContext): void {
-    followed = room;
-    room.on('title', draw);
-    room.on('phase', () => {
-      draw();
-      if (room.phase.at === 'joined') entered(room);
-    });
-  }
-
-  stage.onChange(() => {
-    if (stage.shown && stage.shown !== followed) follow(stage.shown);
+  stage.onChange((room) => {
+    stopFollowing();
+    const endings = room ? [room.on('title', draw), room.on('phase', draw)] : [];
+    stopFollowing = () => {
+      for (const end of endings) end();
+    };
     draw();
   });
   draw();

@@ -1,12 +1,13 @@
 import { isHexKey } from '../../../lib/nostr/event.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { WaysIn } from '../joining/ways-in.ts';
+import type { RoomStage } from '../open/room-stage.ts';
 
 export type PageAddress = {
-  /** The link with which the page was opened, or of the room that was on screen before it was loaded anew. */
-  readonly link: string | null;
-  /** Remembers the room on screen for the next load of this window. */
-  keep(link: string | null): void;
+  /** Opens what the page was opened with, or the room that was on screen before it was loaded anew. */
+  openFirst(): void;
+  /** Takes the room off the screen. Gives what asks for its link again, as whoever acts here by then. */
+  leaveForNow(): () => void;
 };
 
 const KEY = 'quendle.open-room.v1';
@@ -19,6 +20,7 @@ const KEY = 'quendle.open-room.v1';
 export function takePageAddress(
   window: Window,
   tab: KeyValueStore,
+  stage: RoomStage,
   rooms: Pick<WaysIn, 'open' | 'openSaved'>,
 ): PageAddress {
   function take(): string | null {
@@ -35,8 +37,17 @@ export function takePageAddress(
   });
   // from a notice, or from outside the program
   window.quendleDesktop?.onOpenRoom((room) => (isHexKey(room) ? rooms.openSaved(room) : rooms.open(room)));
+  const first = take() ?? tab.get(KEY);
+  stage.onChange((shown) => (shown ? tab.set(KEY, shown.link) : tab.remove(KEY)));
+
   return {
-    link: take() ?? tab.get(KEY),
-    keep: (link) => (link === null ? tab.remove(KEY) : tab.set(KEY, link)),
+    openFirst() {
+      if (first) rooms.open(first);
+    },
+    leaveForNow() {
+      const { shown } = stage;
+      stage.show(null);
+      return () => shown && rooms.open(shown.link, shown.title);
+    },
   };
 }

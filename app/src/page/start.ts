@@ -8,6 +8,7 @@ import { createStatusLine } from '../shell/status-line.ts';
 import { createTextSize } from '../shell/text-size.ts';
 import { createChatPage } from './chat-page.ts';
 import { byId } from './page-elements.ts';
+import type { RoomCommands } from './room-parts.ts';
 import { drawStorageProblem } from './storage-problem.tsx';
 
 declare global {
@@ -32,7 +33,7 @@ export function start({ device: store, tab, problem, endpoints }: PageStart): vo
   const commands = new Map<MenuCommand, () => void>();
   const { quendleDesktop: desktop } = window;
   let refreshMenu = () => {};
-  let isInRoom = false;
+  let room: RoomCommands | null = null;
   for (const size of TEXT_SIZES) {
     commands.set(`text-size-${size}`, () => {
       textSize.choose(size);
@@ -54,8 +55,8 @@ export function start({ device: store, tab, problem, endpoints }: PageStart): vo
       clock: systemClock,
       window,
       showStatus,
-      roomChanged(isOpen) {
-        isInRoom = isOpen;
+      offer(commands) {
+        room = commands;
         refreshMenu();
       },
       unreadChanged(count) {
@@ -66,24 +67,24 @@ export function start({ device: store, tab, problem, endpoints }: PageStart): vo
     });
     commands.set('new-room', page.newRoom);
     commands.set('open-link', page.openLink);
-    commands.set('search', page.search);
-    commands.set('invite', page.invite);
+    commands.set('search', () => room?.search());
+    commands.set('invite', () => room?.invite());
   }
 
   if (desktop) {
-    const room = () => ({ room: isInRoom, search: isInRoom, invite: isInRoom });
+    const ofRoom = () => ({ room: room !== null, search: room !== null, invite: room !== null });
     refreshMenu = connectDesktopMenu({
       desktop,
       commands,
-      state: () => ({ ...EMPTY_STATE, ...room(), textSize: textSize.current }),
+      state: () => ({ ...EMPTY_STATE, ...ofRoom(), textSize: textSize.current }),
       later: (run, milliseconds) => void setTimeout(run, milliseconds),
     });
   } else {
     window.addEventListener('keydown', (event) => {
       const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
-      if (!isInRoom || key.toLowerCase() !== 'f' || ctrlKey === metaKey || altKey || shiftKey) return;
+      if (!room || key.toLowerCase() !== 'f' || ctrlKey === metaKey || altKey || shiftKey) return;
       event.preventDefault();
-      commands.get('search')?.();
+      room.search();
     });
   }
   // a press before this would be lost

@@ -18,7 +18,7 @@ export interface ComposerDrafts {
   /** Brings back what was left in a conversation, and from now on keeps there what is written. */
   keepIn(conversation: string, store: DraftStore): void;
   /** Somebody else writes from now on. Those of `before` wait for their return. */
-  writeAs(writer: string, before: string): void;
+  writeAs(writer: string | null, before: string | null): void;
   /** Something would end with the page: files, a correction, or a text that this device does not keep. */
   readonly mayBeLost: boolean;
 }
@@ -37,7 +37,7 @@ const holds = ({ text, files }: Written) => text !== '' || files.files.length > 
 
 export function createComposerDrafts(): ComposerDrafts {
   let own = createOwn();
-  const ofOthers = new Map<string, Own>();
+  const ofOthers = new Map<string | null, Own>();
 
   const of = (conversation: string) => own.drafts.get(conversation) ?? EMPTY;
 

@@ -14,9 +14,9 @@ import { createMentionPicker } from './mention-picker.ts';
 export interface Composer {
   /**
    * Somebody else writes from now on. They have drafts of their own, in the same rooms too; those of `before` wait for their
-   * return. Call it while no conversation is on screen.
+   * return. Null is a visitor. Call it while no conversation is on screen.
    */
-  writeAs(writer: string, before: string): void;
+  writeAs(writer: string | null, before: string | null): void;
   /** What is being written in a conversation, whether it is on screen or not. */
   draft(conversation: string): MessageDraft;
   /** Puts a conversation's draft into the box, and says what can be done with it there. */

@@ -14,13 +14,18 @@ export type RoomDraftNeeds = {
   readonly clock: Clock;
 };
 
-/** Keeps what a person is writing in a room, for as long as this device keeps the room. */
-export function openRoomDraft(needs: RoomDraftNeeds, session: Pick<RoomSession, 'roomId' | 'participant'>): DraftStore {
+/** Keeps what a person is writing in a room, or in a channel of it, for as long as this device keeps the room. */
+export function openRoomDraft(
+  needs: RoomDraftNeeds,
+  session: Pick<RoomSession, 'roomId' | 'participant'>,
+  channel?: string,
+): DraftStore {
   const { store, records, clock } = needs;
   const { roomId, participant } = session;
   const deviceSk = roomDeviceKey(records, roomId, nowSeconds(clock));
   try {
-    return createDraftStore(store, { roomId, account: participant, deviceSk }, () => isKept(records, session));
+    const place = { roomId, account: participant, deviceSk, ...(channel !== undefined && { channel }) };
+    return createDraftStore(store, place, () => isKept(records, session));
   } finally {
     wipe(deviceSk);
   }

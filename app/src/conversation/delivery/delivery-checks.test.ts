@@ -32,10 +32,10 @@ test('a message that no relay kept is asked for once more before anybody says so
   let answer: () => Promise<void> = async () => {};
   const checks = createDeliveryChecks({
     clock,
-    relays: () => ({
+    relays: {
       publishEvidence: () => ({ kind: 1460, pending: 0, relays }) as PublishEvidence,
       askBack: (id) => asked.push(id),
-    }),
+    },
     publish: () => answer(),
   });
   const seen: (string | null)[] = [];
@@ -60,7 +60,10 @@ test('a message that no relay kept is asked for once more before anybody says so
 
 test('a relay that never says whether it has a message is believed after a while', async () => {
   const clock = createFakeClock();
-  const checks = createDeliveryChecks({ clock, relays: () => null, publish: async () => {} });
+  const checks = createDeliveryChecks({
+    ...{ clock, publish: async () => {} },
+    relays: { publishEvidence: () => null, askBack() {} },
+  });
   checks.note('m1', { id: 'e1' } as NostrEvent);
   await clock.pass(44_000);
   expect(checks.stateOf('m1')).toBe('checking');

@@ -1,4 +1,5 @@
 import { type Clock, every } from '../../../../lib/flow/clock.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { PublishEvidence, RelayEvidence } from '../../../../lib/nostr/delivery-evidence.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
@@ -6,7 +7,7 @@ import type { PoolView } from '../../relays/pool-view.ts';
 /** `not-kept`: relays took the message, and none of them has it any more. */
 export type CheckState = 'checking' | 'sent' | 'not-kept';
 
-/** What became of the messages that were sent since the room was opened. A relay's "OK" alone is a promise. */
+/** What became of the messages that were sent on this visit. A relay's "OK" alone is a promise. */
 export interface DeliveryChecks {
   /** A relay has taken this message. */
   note(messageId: string, event: NostrEvent): void;
@@ -15,15 +16,12 @@ export interface DeliveryChecks {
   /** Sends a message once more that was not kept. Rejects when no relay takes it. */
   retry(messageId: string): Promise<void>;
   onChange(listener: () => void): () => void;
-  /** Forgets all: another room is on screen. */
-  clear(): void;
+  close(): void;
 }
 
 export type DeliveryCheckNeeds = {
   readonly clock: Clock;
-  /** Those of the room on screen. */
-  relays(): Pick<PoolView, 'publishEvidence' | 'askBack'> | null;
-  /** Through the room on screen. */
+  readonly relays: Pick<PoolView, 'publishEvidence' | 'askBack'>;
   publish(event: NostrEvent): Promise<unknown>;
 };
 
@@ -37,12 +35,9 @@ const LONGEST_CHECK_MS = 45_000;
 
 export function createDeliveryChecks({ clock, relays, publish }: DeliveryCheckNeeds): DeliveryChecks {
   const checks = new Map<string, Check>();
-  const listeners = new Set<() => void>();
+  const changes = createListeners();
+  const { tell } = changes;
   let stopLooking: (() => void) | null = null;
-
-  const tell = () => {
-    for (const listener of listeners) listener();
-  };
 
   function look(): void {
     const open = [...checks.values()].filter(({ state }) => state === 'checking');
@@ -58,13 +53,13 @@ export function createDeliveryChecks({ clock, relays, publish }: DeliveryCheckNe
   function examine(check: Check): CheckState {
     const { event, since } = check;
     const waited = clock.nowMs() - since;
-    const evidence = relays()?.publishEvidence(event.id);
+    const evidence = relays.publishEvidence(event.id);
     const state = evidence ? judge(evidence) : 'checking';
     // a relay took it, and none says that it is gone
     if (state === 'checking' && waited >= LONGEST_CHECK_MS) return 'sent';
     if (state === 'checking' && !check.hasAskedBack && waited >= ASK_BACK_AFTER_MS) {
       check.hasAskedBack = true;
-      relays()?.askBack(event.id);
+      relays.askBack(event.id);
     }
     return state;
   }
@@ -93,14 +88,10 @@ export function createDeliveryChecks({ clock, relays, publish }: DeliveryCheckNe
       }
       if (checks.get(messageId) === check) begin(messageId, check.event);
     },
-    onChange(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
-    clear() {
+    onChange: changes.add,
+    close() {
       checks.clear();
       stopLooking?.();
-      stopLooking = null;
     },
   };
 }

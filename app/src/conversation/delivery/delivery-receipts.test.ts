@@ -6,6 +6,7 @@ import { ROOM_EVENT_KINDS } from '../../../../lib/room/kinds.ts';
 import { createWorld, openSession, roomId } from '../../../../lib/session/session-fixture.ts';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { conversationIn } from '../conversation-fixture.ts';
 import { createDeliveryReceipts } from './delivery-receipts.ts';
 import { createReceiptSender, type ReceiptSenderNeeds } from './receipt-sender.ts';
 import { followDelivery } from './room-delivery.ts';
@@ -15,7 +16,7 @@ const said = (participant: string, id: string, sentAt: number) =>
   ({ participant, id, sentAt, text: id }) as ChatMessage;
 
 const checks = {
-  ...{ note() {}, stateOf: () => null, retry: async () => {}, clear() {} },
+  ...{ note() {}, stateOf: () => null, retry: async () => {}, close() {} },
   onChange: () => () => {},
 };
 
@@ -26,11 +27,16 @@ test('a writer learns who has a message, also after a restart, and quiet people 
     const session = openSession(world, name);
     await session.join();
     const store = createMemoryStore(settings);
-    const follow = () =>
-      followDelivery({
-        ...{ session, checks, settings: store, records: store, clock: world.clock },
+    function follow() {
+      const conversation = conversationIn(session);
+      const kept = createDeliveryReceipts({ store, roomId, participant: session.participant, clock: world.clock });
+      conversation.life.onClose(kept.close);
+      const delivery = followDelivery({
+        ...{ conversation, roomId, checks, receipts: kept, settings: store, records: store, clock: world.clock },
         ...{ policy: null, random: () => 0, isUnsent: () => false },
       });
+      return { ...delivery, close: conversation.life.close };
+    }
     return { session, follow, delivery: follow() };
   }
   const [ada, ann] = [await enter('Ada'), await enter('Ann')];
@@ -47,8 +53,7 @@ test('a writer learns who has a message, also after a restart, and quiet people 
   expect(receipts()).toHaveLength(1);
   expect(JSON.stringify(receipts())).not.toContain(hello.id);
 
-  ada.delivery.close();
-  ann.delivery.close();
+  for (const { delivery } of [ada, ann]) await delivery.close();
   ann.follow();
   expect(ada.follow().delivered(hello.id)).toMatchObject(byAnn);
   await world.clock.pass(60_000);
@@ -57,7 +62,8 @@ test('a writer learns who has a message, also after a restart, and quiet people 
 
 function openReceipts(store = createMemoryStore(), clock = createFakeClock()) {
   let changes = 0;
-  const receipts = createDeliveryReceipts({ store, roomId, participant: ADA, clock, onChange: () => changes++ });
+  const receipts = createDeliveryReceipts({ store, roomId, participant: ADA, clock });
+  receipts.onChange(() => changes++);
   const hear = (participant: string, createdAt: number, ...ids: readonly string[]) =>
     receipts.receipt({ participant, agent: participant === BOT, createdAt, got: ids.map(receiptIdHash) });
   return { ...receipts, hear, clock, store, changes: () => changes };

@@ -2,6 +2,7 @@ import { type DeliveryReceipt, RECEIPT_LIFE_SECONDS, receiptIdHash } from '../..
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { isRecord } from '../../../../lib/check.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { isHexKey } from '../../../../lib/nostr/event.ts';
 import { isFiniteNumber, readRecord, writeRecord } from '../../records/records.ts';
 import type { PersonStore } from '../../records/stores.ts';
@@ -23,6 +24,7 @@ export interface DeliveryReceipts {
   own(messages: readonly Pick<ChatMessage, 'id' | 'sentAt'>[]): void;
   receipt(receipt: Pick<DeliveryReceipt, 'participant' | 'agent' | 'createdAt' | 'got'>): void;
   delivered(messageId: string): readonly Delivery[];
+  onChange(listener: () => void): () => void;
   /** Keeps what is not kept yet. */
   close(): void;
 }
@@ -34,7 +36,6 @@ export type DeliveryReceiptsNeeds = {
   /** This person, whose own devices confirm nothing. */
   readonly participant: string;
   readonly clock: Clock;
-  readonly onChange: () => void;
 };
 
 /** By `receiptIdHash`: receipts name messages by nothing else. */
@@ -49,12 +50,13 @@ const MOST_KEPT_DELIVERIES = 10_000;
 const SAVE_AFTER_MS = 1000;
 
 export function createDeliveryReceipts(needs: DeliveryReceiptsNeeds): DeliveryReceipts {
-  const { store, roomId, participant: self, clock, onChange } = needs;
+  const { store, roomId, participant: self, clock } = needs;
   const key = `quendle.delivered.v1.${roomId}`;
   const received: Deliveries = readRecord(store, key, readDeliveries) ?? new Map();
   /** About messages that this device has not seen yet. */
   const waiting: Deliveries = new Map();
   const hashes = new Map<string, string>();
+  const changes = createListeners();
   let oldestOwn: number | null = null;
   let stopSaving: (() => void) | null = null;
 
@@ -76,7 +78,7 @@ export function createDeliveryReceipts(needs: DeliveryReceiptsNeeds): DeliveryRe
 
   function changed(): void {
     stopSaving ??= clock.later(save, SAVE_AFTER_MS);
-    onChange();
+    changes.tell();
   }
 
   return {
@@ -116,6 +118,7 @@ export function createDeliveryReceipts(needs: DeliveryReceiptsNeeds): DeliveryRe
       if (hasChanged) changed();
     },
     delivered: (messageId) => received.get(hashOf(messageId)) ?? [],
+    onChange: changes.add,
     close() {
       if (stopSaving) save();
     },

@@ -1,12 +1,13 @@
-import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
 import type { DeviceStore, PersonStore } from '../../records/stores.ts';
+import type { Conversation } from '../conversation.ts';
 import type { CheckState, DeliveryChecks } from './delivery-checks.ts';
-import { createDeliveryReceipts, type Delivery } from './delivery-receipts.ts';
+import type { Delivery, DeliveryReceipts } from './delivery-receipts.ts';
 import { areReceiptsOn, createReceiptSender } from './receipt-sender.ts';
 
-/** What is known of this person's messages in the room on screen. */
+/** What is known of this person's messages in one conversation. */
 export interface RoomDelivery {
   /** Who belongs to the room, where its link says so. */
   readonly members: readonly string[] | null;
@@ -17,51 +18,55 @@ export interface RoomDelivery {
   delivered(messageId: string): readonly Delivery[];
   retry(messageId: string): Promise<void>;
   onChange(listener: () => void): () => void;
-  close(): void;
 }
 
 export type RoomDeliveryNeeds = {
-  readonly session: { readonly roomId: string; readonly participant: string; readonly chat: ConversationLog };
+  readonly conversation: Conversation;
+  readonly roomId: string;
   readonly policy: RoomPolicy | null;
+  /** These two are the room's: all its conversations share them. */
   readonly checks: DeliveryChecks;
+  readonly receipts: DeliveryReceipts;
   /** Whether a message waits for its first relay. Another window or a quick relay may show it before. */
-  readonly isUnsent: (messageId: string) => boolean;
+  isUnsent(messageId: string): boolean;
   /** Settings of this device. */
   readonly settings: DeviceStore;
   /** Of whoever is in the room. */
   readonly records: PersonStore;
   readonly clock: Clock;
-  readonly random: () => number;
+  random(): number;
 };
 
+/** Ends with the conversation. */
 export function followDelivery(needs: RoomDeliveryNeeds): RoomDelivery {
-  const { session, policy, checks, settings, clock, random } = needs;
-  const { roomId, participant, chat } = session;
+  const { conversation, roomId, policy, checks, receipts, settings, clock, random } = needs;
+  const { log, me, life } = conversation;
   const isQuiet = policy?.quiet ?? false;
-  const listeners = new Set<() => void>();
-  const changed = () => {
-    for (const listener of listeners) listener();
-  };
-  const own = { store: needs.records, roomId, participant, clock };
-  const receipts = createDeliveryReceipts({ ...own, onChange: changed });
+  const changes = createListeners();
   const sender = createReceiptSender({
-    ...{ ...own, random, confirm: chat.receipts.confirm },
-    isOn: () => !isQuiet && !chat.readOnly && areReceiptsOn(settings),
+    ...{ store: needs.records, roomId, participant: me, clock, random, confirm: log.receipts.confirm },
+    isOn: () => !isQuiet && !log.readOnly && areReceiptsOn(settings),
   });
-  const endings = [receipts.close, sender.close, checks.onChange(changed), checks.clear];
 
   function take(): void {
-    const messages = chat.messages();
-    receipts.own(messages.filter((message) => message.participant === participant));
+    const messages = log.messages();
+    receipts.own(messages.filter(({ participant }) => participant === me));
     sender.received(messages);
   }
 
-  endings.push(chat.onChange(take));
+  for (const end of [
+    sender.close,
+    checks.onChange(changes.tell),
+    receipts.onChange(changes.tell),
+    log.onChange(take),
+  ]) {
+    life.onClose(end);
+  }
   take();
-  void chat.firstAnswer.then(() => {
-    if (endings.length === 0 || isQuiet) return;
+  void log.firstAnswer.then(() => {
+    if (!life.current() || isQuiet) return;
     take();
-    endings.push(chat.receipts.follow(receipts.since(), receipts.receipt));
+    life.onClose(log.receipts.follow(receipts.since(), receipts.receipt));
   });
 
   return {
@@ -74,12 +79,6 @@ export function followDelivery(needs: RoomDeliveryNeeds): RoomDelivery {
     },
     delivered: (messageId) => (isQuiet ? [] : receipts.delivered(messageId)),
     retry: checks.retry,
-    onChange(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
-    close() {
-      for (const end of endings.splice(0)) end();
-    },
+    onChange: changes.add,
   };
 }

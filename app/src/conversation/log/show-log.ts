@@ -28,7 +28,8 @@ export type LogNeeds = {
 };
 
 /** What the log needs of a joined room. */
-export type ShownSession = Pick<RoomSession, 'participant' | 'onChange'> & {
+export type ShownSession = Pick<RoomSession, 'participant'> & {
+  onChange(listener: () => void): () => void;
   participants(): readonly (NamedMember & CalledAgent)[];
   readonly chat: Pick<ConversationLog, 'messages' | 'onChange' | 'firstAnswer' | 'hasOlder' | 'loadOlder'>;
 };

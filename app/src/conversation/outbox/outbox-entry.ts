@@ -23,8 +23,8 @@ export const createEntry = (
   ...{ failures: 0, waits: 0, stopTimer() {} },
 });
 
-export const restoreEntry = (roomId: string, { state, holdUntil, ...message }: SavedMessage): Entry =>
-  createEntry({ ...message, roomId, durable: true, publish: null }, holdUntil ? 'holding' : state, holdUntil);
+export const restoreEntry = ({ state, holdUntil, ...message }: SavedMessage): Entry =>
+  createEntry({ ...message, durable: true, publish: null }, holdUntil ? 'holding' : state, holdUntil);
 
 export const isSaved = ({ durable, acknowledged }: Entry): boolean => durable && !acknowledged;
 

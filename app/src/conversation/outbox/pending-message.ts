@@ -3,8 +3,7 @@ import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 /** A message on its way out, as its sender hands it over. */
 export type PendingMessage = {
   readonly id: string;
-  readonly roomId: string;
-  /** `Chat`, or the name of a conversation beside it. */
+  /** The name of its conversation. */
   readonly channel: string;
   readonly text: string;
   /** The names of its files. */

@@ -1,20 +1,20 @@
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import { withAttachments } from '../../files/attach/file-tray.ts';
-import type { RoomContext } from '../../open/room-context.ts';
 import type { Status } from '../../shell/status-line.ts';
-import type { PendingMessageStore } from '../outbox/pending-message-store.ts';
+import type { Conversation } from '../conversation.ts';
+import type { Outbox } from '../outbox/outbox.ts';
 import type { MessageDraft } from './message-draft.ts';
 import { wordsBeside } from './message-text.ts';
 import { readOwnMessage } from './own-message.ts';
 
 export type EditPendingNeeds = {
-  readonly room: RoomContext;
+  readonly conversation: Conversation;
   readonly draft: MessageDraft;
-  readonly outbox: PendingMessageStore;
-  /** False also when the room has closed meanwhile. */
-  readonly confirm: (question: Question) => Promise<boolean>;
-  readonly showStatus: (status: Status) => void;
+  readonly outbox: Pick<Outbox, 'take'>;
+  /** False also when the conversation has closed meanwhile. */
+  confirm(question: Question): Promise<boolean>;
+  say(status: Status): void;
 };
 
 const REPLACE: Question = {
@@ -27,22 +27,22 @@ const TOO_LATE = 'That message is already on its way, so it can no longer be edi
 
 /** Undo and Edit: an unsent message goes back into the message box, with its files. */
 export const createEditPending =
-  ({ room, draft, outbox, confirm, showStatus }: EditPendingNeeds) =>
+  ({ conversation, draft, outbox, confirm, say }: EditPendingNeeds) =>
   async (id: string): Promise<void> => {
     if (draft.text.trim() !== '' && !(await confirm(REPLACE))) return;
     try {
       const record = await outbox.take(id);
       if (!record) {
-        showStatus({ kind: 'problem', text: TOO_LATE });
+        say({ kind: 'problem', text: TOO_LATE });
         return;
       }
       // it is a message of its own, and no correction of another
       if (draft.subject?.kind === 'edit') draft.turnTo(null);
-      const { attachments = [] } = readOwnMessage(room, record) ?? {};
+      const { attachments = [] } = readOwnMessage(conversation, record) ?? {};
       draft.keepFiles(withAttachments(draft.files, attachments));
       const isSaidByFiles = attachments.length > 0 && record.text === wordsBeside(attachments, '');
       draft.write(isSaidByFiles ? '' : record.text);
     } catch (error) {
-      showStatus({ kind: 'problem', text: messageOf(error) });
+      say({ kind: 'problem', text: messageOf(error) });
     }
   };

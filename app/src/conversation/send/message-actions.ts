@@ -3,12 +3,12 @@ import { buildConversation, type ConversationEntry } from '../../../../lib/chat/
 import { compareMessages, messageKey, refOf } from '../../../../lib/chat/message.ts';
 import { reactionIndex, reactionText, toggleReaction } from '../../../../lib/chat/reactions.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
-import type { RoomContext } from '../../open/room-context.ts';
 import type { Status } from '../../shell/status-line.ts';
+import { type Conversation, labelsIn } from '../conversation.ts';
 import { asFirstSent } from '../log/log-model.ts';
 import type { MessageDraft } from './message-draft.ts';
 import type { QueueMessage } from './queue-message.ts';
-import { withRoomAccess } from './room-access.ts';
+import { withAccess } from './send-access.ts';
 import { SIGNER_SLOW, sendFailureMessage } from './send-failure.ts';
 
 /** What a person can do with a message in the log. `key` is its `messageKey`. */
@@ -23,13 +23,12 @@ export type MessageActions = {
 };
 
 export type MessageActionsNeeds = {
-  readonly room: RoomContext;
+  readonly conversation: Conversation;
   readonly draft: MessageDraft;
   readonly queueMessage: QueueMessage;
-  readonly nameOf: (participant: string, said?: string) => string;
-  /** False also when the room has closed meanwhile. */
-  readonly confirm: (question: Question) => Promise<boolean>;
-  readonly showStatus: (status: Status) => void;
+  /** False also when the conversation has closed meanwhile. */
+  confirm(question: Question): Promise<boolean>;
+  say(status: Status): void;
 };
 
 const RETRACT: Question = {
@@ -40,28 +39,30 @@ const RETRACT: Question = {
 };
 
 export function createMessageActions(needs: MessageActionsNeeds): MessageActions {
-  const { room, draft, queueMessage, nameOf, confirm, showStatus } = needs;
-  const say = (kind: Status['kind'], text: string) => room.current() && showStatus({ kind, text });
-  const messages = () => room.joined?.session.chat.messages() ?? [];
-  const entries = () => [...buildConversation(messages()).byKey.values()];
+  const { conversation, draft, queueMessage, confirm, say } = needs;
+  const { log, me, life } = conversation;
+  const entries = () => [...buildConversation(log.messages()).byKey.values()];
   const find = (key: string) => entries().find(({ original }) => messageKey(refOf(original)) === key);
 
   function turnTo(kind: 'reply' | 'edit', entry: ConversationEntry | undefined): void {
     if (!entry || entry.retracted) return;
     const { original: message, shown } = entry;
-    draft.turnTo({ kind, message: asFirstSent(message), shown, author: nameOf(message.participant, message.name) });
+    draft.turnTo({
+      kind,
+      message: asFirstSent(message),
+      shown,
+      author: labelsIn(conversation)(message.participant, message.name),
+    });
   }
 
   /** It says something about a message, and needs no time to think it over. */
   async function send(text: string, options: MessageOptions): Promise<void> {
-    const session = room.joined?.session;
-    if (!session) return;
     try {
-      const prepare = () => session.chat.prepare(text, options);
-      const prepared = await withRoomAccess(session, prepare, () => say('progress', SIGNER_SLOW));
-      if (room.current()) await queueMessage(prepared);
+      const prepare = () => log.prepare(text, options);
+      const prepared = await withAccess(conversation, prepare, () => say({ kind: 'progress', text: SIGNER_SLOW }));
+      if (life.current()) await queueMessage(prepared);
     } catch (error) {
-      say('problem', sendFailureMessage(error));
+      say({ kind: 'problem', text: sendFailureMessage(error) });
     }
   }
 
@@ -70,7 +71,6 @@ export function createMessageActions(needs: MessageActionsNeeds): MessageActions
     edit: (key) => turnTo('edit', find(key)),
     editLatest() {
       if (draft.subject) return false;
-      const me = room.joined?.session.participant;
       const own = entries().filter(
         ({ original, retracted }) => original.participant === me && !original.kind && !retracted,
       );
@@ -85,9 +85,8 @@ export function createMessageActions(needs: MessageActionsNeeds): MessageActions
     },
     async react(key, emoji) {
       const entry = find(key);
-      const me = room.joined?.session.participant;
-      if (!entry || !me) return;
-      const reaction = toggleReaction(reactionIndex(messages()), refOf(asFirstSent(entry.original)), me, emoji);
+      if (!entry) return;
+      const reaction = toggleReaction(reactionIndex(log.messages()), refOf(asFirstSent(entry.original)), me, emoji);
       await send(reactionText(reaction), { reaction });
     },
   };

@@ -1,18 +1,12 @@
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
-import type { RoomContext } from '../../open/room-context.ts';
+import type { Conversation } from '../conversation.ts';
 import type { PendingRecord } from '../outbox/pending-message.ts';
 
-/** How the outbox names the room's own conversation. */
-export const MAIN_CONVERSATION = 'Chat';
-
-/** The message that an unsent record holds, when this person can still speak for it in this room. */
+/** The message that an unsent record holds, when this person can still speak for it in its conversation. */
 export function readOwnMessage(
-  { joined }: Pick<RoomContext, 'joined'>,
-  { id, channel, event }: PendingRecord,
+  { log, me }: Pick<Conversation, 'log' | 'me'>,
+  { id, event }: Pick<PendingRecord, 'id' | 'event'>,
 ): ChatMessage | null {
-  if (!joined) return null;
-  const { session } = joined;
-  const conversation = channel === MAIN_CONVERSATION ? session.chat : session.channel(channel);
-  const message = conversation.read(event);
-  return message?.id === id && message.participant === session.participant ? message : null;
+  const message = log.read(event);
+  return message?.id === id && message.participant === me ? message : null;
 }

@@ -1,48 +1,45 @@
 import { messageSendOptions } from '../../../../lib/chat/compose-message.ts';
-import type { RoomContext } from '../../open/room-context.ts';
 import type { Status } from '../../shell/status-line.ts';
+import type { Conversation } from '../conversation.ts';
 import type { Renew } from '../outbox/pending-message.ts';
 import { readOwnMessage } from './own-message.ts';
-import { withRoomAccess } from './room-access.ts';
+import { withAccess } from './send-access.ts';
 import { SIGNER_SLOW, sendFailureMessage } from './send-failure.ts';
 
-export type RenewNeeds = { readonly room: RoomContext; readonly showStatus: (status: Status) => void };
+export type RenewNeeds = { readonly conversation: Conversation; say(status: Status): void };
 
 const UNREADABLE = 'This message cannot be sent again from here. Copy it into the conversation to send it.';
 
 /** Makes a message that waited too long anew: the same words, written now. */
 export const messageRenewer =
-  ({ room, showStatus }: RenewNeeds): Renew =>
+  ({ conversation, say }: RenewNeeds): Renew =>
   async (record) => {
-    const session = room.joined?.session;
-    if (!session || !room.current()) return undefined;
-    const message = readOwnMessage(room, record);
+    const { log, me, life } = conversation;
+    if (!life.current()) return undefined;
+    const message = readOwnMessage(conversation, record);
     const options = message && messageSendOptions(message);
     if (!options) {
-      showStatus({ kind: 'problem', text: UNREADABLE });
+      say({ kind: 'problem', text: UNREADABLE });
       return undefined;
     }
-    const { chat } = session;
     // no relay had answered, and yet it went through
-    if (chat.messages().some(({ id, participant }) => id === record.id && participant === session.participant)) {
-      return 'acknowledged';
-    }
+    if (log.messages().some(({ id, participant }) => id === record.id && participant === me)) return 'acknowledged';
     try {
       let slow = false;
-      const prepared = await withRoomAccess(
-        session,
-        () => chat.prepare(message.text, options),
+      const prepared = await withAccess(
+        conversation,
+        () => log.prepare(message.text, options),
         () => {
           slow = true;
-          if (room.current()) showStatus({ kind: 'progress', text: SIGNER_SLOW });
+          say({ kind: 'progress', text: SIGNER_SLOW });
         },
       );
-      if (!room.current()) return undefined;
-      if (slow) showStatus({ kind: 'done', text: '' });
+      if (!life.current()) return undefined;
+      if (slow) say({ kind: 'done', text: '' });
       const { id, text } = prepared.message;
       return { id, text, files: record.files, event: prepared.event, publish: () => prepared.publish() };
     } catch (error) {
-      if (room.current()) showStatus({ kind: 'problem', text: sendFailureMessage(error) });
+      say({ kind: 'problem', text: sendFailureMessage(error) });
       return undefined;
     }
   };

@@ -1,32 +1,28 @@
-import type { RoomContext } from '../../open/room-context.ts';
 import type { Status } from '../../shell/status-line.ts';
+import type { Conversation } from '../conversation.ts';
+import type { Outbox } from '../outbox/outbox.ts';
 import type { Renew } from '../outbox/pending-message.ts';
-import type { PendingMessageStore } from '../outbox/pending-message-store.ts';
 import { readOwnMessage } from './own-message.ts';
 
 export type RestoreNeeds = {
-  readonly room: RoomContext;
-  readonly outbox: PendingMessageStore;
-  readonly renew: Renew;
-  readonly showStatus: (status: Status) => void;
+  readonly outbox: Pick<Outbox, 'restore' | 'resume' | 'strand'>;
+  /** By its name. Opens it when nobody has yet. */
+  conversation(name: string): { readonly conversation: Conversation; readonly renew: Renew };
+  say(status: Status): void;
 };
 
 const UNREADABLE = 'This device could not read the messages that you had not sent yet in this room.';
 
 /** Takes up what was written on earlier visits and never sent. Runs once, when the room has been joined. */
-export async function restoreOutbox({ room, outbox, renew, showStatus }: RestoreNeeds): Promise<void> {
-  if (!room.joined || !room.current()) return;
-  const { session } = room.joined;
-  outbox.release(session.roomId);
-  // At the very moment: the same room may be opened again while this one still closes.
-  room.signal.addEventListener('abort', () => outbox.release(session.roomId), { once: true });
+export async function restoreOutbox({ outbox, say, ...needs }: RestoreNeeds): Promise<void> {
   try {
-    for (const record of await outbox.restore(session.roomId)) {
-      if (readOwnMessage(room, record)) outbox.resume(record.id, (event) => session.publish(event), renew);
+    for (const record of await outbox.restore()) {
+      const { conversation, renew } = needs.conversation(record.channel);
+      if (readOwnMessage(conversation, record)) outbox.resume(record.id, { publish: conversation.publish, renew });
       else await outbox.strand(record.id);
     }
   } catch (error) {
     console.warn('Unsent messages could not be restored:', error);
-    if (room.current()) showStatus({ kind: 'problem', text: UNREADABLE });
+    say({ kind: 'problem', text: UNREADABLE });
   }
 }

@@ -9,11 +9,11 @@ import { createRoomSession } from '../../../../lib/session/room-session.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { EMPTY_TRAY, type FileTray, withAttachments } from '../../files/attach/file-tray.ts';
-import { createRoomContext } from '../../open/room-context.ts';
-import type { PoolView } from '../../relays/pool-view.ts';
 import type { Status } from '../../shell/status-line.ts';
+import { conversationIn } from '../conversation-fixture.ts';
+import { createOutbox } from '../outbox/outbox.ts';
 import { createStorage } from '../outbox/outbox-fixture.ts';
-import { createPendingMessageStore } from '../outbox/pending-message-store.ts';
+import { createSavedMessages } from '../outbox/saved-messages.ts';
 import { createEditPending } from './edit-pending.ts';
 import { createMessageActions } from './message-actions.ts';
 import type { DraftSubject } from './message-draft.ts';
@@ -39,34 +39,23 @@ function createWorld() {
   };
 }
 
-/** The program from its start until `close`, with the room on screen. */
+/** The program from its start until `close`, with the room open. */
 async function start(world: ReturnType<typeof createWorld>) {
-  const { clock, store, relay, person, deviceSk } = world;
+  const { clock, store, lock, relay, person, deviceSk } = world;
   const statuses: Status[] = [];
-  const showStatus = (status: Status) => void statuses.push(status);
+  const say = (status: Status) => void statuses.push(status);
 
-  const secret = SECRET.slice();
   const network = { connected: true };
-  const transport = relay.connect();
   const session = createRoomSession({
-    ...{ secret, identity: person, transport, clock, deviceSk, name: 'Ann' },
+    ...{ secret: SECRET.slice(), identity: person, transport: relay.connect(), clock, deviceSk, name: 'Ann' },
     random: Math.random,
   });
   await session.join();
-  const room = createRoomContext('', 'Saturday workshop');
-  room.load({
-    ...{ roomId, secret, invitation: null, inviterSk: null, policy: null, relays: [], iceUrls: [], name: null },
-    ...{ endsAt: null, destruct: false, startedHere: true },
-  });
-  // sending goes through the session alone
-  room.enter({ session, transport: transport as PoolView });
-
-  const outbox = createPendingMessageStore({
-    ...world,
-    store: () => store,
+  const conversation = conversationIn(session);
+  const outbox = createOutbox({
+    clock,
+    saved: createSavedMessages(store, lock, roomId),
     connected: () => network.connected,
-    activeRoom: () => (room.current() ? roomId : null),
-    onChange() {},
     onAcknowledged() {},
     onStorageHold() {},
   });
@@ -86,25 +75,18 @@ async function start(world: ReturnType<typeof createWorld>) {
       draft.text = subject?.kind === 'edit' ? subject.shown.text : '';
     },
   };
-  const renew = messageRenewer({ room, showStatus });
-  const queueMessage = createMessageQueue({ room, outbox, renew });
+  const renew = messageRenewer({ conversation, say });
+  const queueMessage = createMessageQueue({ conversation, outbox, renew });
   const files = { addText: () => false, finish: async () => true };
-  const submit = createSendFlow({
-    room,
-    draft,
-    files,
-    queueMessage,
-    showStatus,
-    sendDelay: () => readSendDelay(store),
-  });
+  const writing = { conversation, draft, queueMessage, say };
+  const submit = createSendFlow({ ...writing, files, sendDelay: () => readSendDelay(store) });
   const confirm = vi.fn(async () => true);
-  const edit = createEditPending({ room, draft, outbox, confirm, showStatus });
-  const nameOf = () => 'Ann';
-  const actions = createMessageActions({ room, draft, queueMessage, nameOf, confirm, showStatus });
-  await restoreOutbox({ room, outbox, renew, showStatus });
+  const edit = createEditPending({ conversation, draft, outbox, confirm, say });
+  const actions = createMessageActions({ ...writing, confirm });
+  await restoreOutbox({ outbox, say, conversation: () => ({ conversation, renew }) });
 
   return {
-    ...{ room, session, outbox, network, draft, files, submit, edit, actions, confirm, statuses },
+    ...{ session, outbox, network, draft, files, submit, edit, actions, confirm, statuses },
     texts: () => session.chat.messages().map(({ text }) => text),
     async write(text: string) {
       draft.write(text);
@@ -112,7 +94,7 @@ async function start(world: ReturnType<typeof createWorld>) {
     },
     async close() {
       outbox.close();
-      await room.close();
+      await conversation.life.close();
       await session.leave();
     },
   };
@@ -148,7 +130,7 @@ test('A message that was written offline arrives once, also when the program was
   world.relay.refuse = () => ({ error: new Error('no relay could be reached in time'), kept: true });
   const second = await start(world);
   await world.clock.pass(0);
-  expect(second.outbox.messages(roomId)).toMatchObject([{ text: 'one', state: 'unknown' }]);
+  expect(second.outbox.messages()).toMatchObject([{ text: 'one', state: 'unknown' }]);
   await second.close();
 
   world.relay.refuse = () => null;
@@ -166,7 +148,7 @@ test('Undo puts the text back into the box while the send delay runs', async () 
   const { write, edit, draft, outbox, confirm, statuses } = await start(world);
   await write('Not quite right');
 
-  const [message] = outbox.messages(roomId);
+  const [message] = outbox.messages();
   await world.clock.pass(9_000);
   expect(chatEvents(world)).toHaveLength(0);
 
@@ -226,7 +208,7 @@ test('A message goes with its files, also after a restart, and comes back with t
   before.network.connected = false;
   before.draft.keepFiles(withAttachments(EMPTY_TRAY, [file]));
   await before.write('');
-  const [message] = before.outbox.messages(roomId);
+  const [message] = before.outbox.messages();
   expect(message).toMatchObject({ text: 'Shared a file: cat.png', files: ['cat.png'] });
   expect(before.draft.files).toBe(EMPTY_TRAY);
 
@@ -276,7 +258,7 @@ test('A message that waited for more than a day is written anew when the person 
   const { outbox, texts } = await start(world);
   await world.clock.sleep(HOUR);
   expect(texts()).toEqual([]);
-  const [late] = outbox.messages(roomId);
+  const [late] = outbox.messages();
   await outbox.retry(late?.id ?? '');
   await world.clock.pass(0);
   expect(texts()).toEqual(['Late']);
@@ -293,7 +275,7 @@ test('Somebody else’s unsent message on this device is never sent in this pers
   const other = localIdentity(generateDeviceKeys().secretKey);
   const second = await start({ ...world, person: { pubkey: other.pubkey, signEvent: vi.fn(other.signEvent) } });
   await world.clock.sleep(HOUR);
-  expect(second.outbox.messages(roomId)).toMatchObject([{ text: 'From Ann', state: 'moved' }]);
+  expect(second.outbox.messages()).toMatchObject([{ text: 'From Ann', state: 'moved' }]);
   expect(chatEvents(world)).toHaveLength(0);
 });
 
@@ -360,6 +342,7 @@ test('Of a message whose first version is out of reach, its correction can be re
     person: { pubkey: other.pubkey, signEvent: vi.fn(other.signEvent) },
   });
   await before.write('Tee?');
+  await world.clock.pass(0);
   before.actions.editLatest();
   await before.write('Tea?');
   await world.clock.pass(100);

@@ -4,13 +4,12 @@ import type { PreparedMessage } from '../../../../lib/chat/conversation-log.ts';
 import { calledIn } from '../../../../lib/chat/mentions.ts';
 import type { AttachFlow } from '../../files/attach/attach-files.ts';
 import { readyAttachments, withoutAttachments } from '../../files/attach/file-tray.ts';
-import type { RoomContext } from '../../open/room-context.ts';
 import type { Status } from '../../shell/status-line.ts';
+import { type Conversation, othersIn } from '../conversation.ts';
 import type { DraftSubject, MessageDraft } from './message-draft.ts';
 import { isTooLong, messageText, wordsBeside } from './message-text.ts';
-import { othersIn } from './others-in.ts';
 import type { QueueMessage } from './queue-message.ts';
-import { withRoomAccess } from './room-access.ts';
+import { withAccess } from './send-access.ts';
 import { SIGNER_SLOW, sendFailureMessage } from './send-failure.ts';
 
 /*
@@ -20,23 +19,23 @@ import { SIGNER_SLOW, sendFailureMessage } from './send-failure.ts';
  *   message-text.ts                      what of the draft is sent
  *   files/attach/attach-files.ts         uploads its files; the message waits for them, and goes with them or not at all
  *   lib/chat/conversation-log.ts         `prepare` seals and signs it
- *   room-access.ts                       renews the device's pass when it had run out; then it is prepared again
+ *   send-access.ts                       renews the device's pass when it had run out; then it is prepared again
  *   queue-message.ts                     makes the outbox's record of it
- *   chat/outbox/pending-message-store.ts keeps it, holds it, publishes it, tries again
+ *   outbox/outbox.ts                     keeps it, holds it, publishes it, tries again
  *   lib/nostr/relay-pool.ts              the first relay that accepts is enough
  *   lib/chat/conversation-log.ts         takes the published event in and tells its listeners
- *   room/log/                            draws it
- *   chat/room-delivery.ts                follows it: relays keep it, other devices have it
+ *   log/                                 draws it
+ *   delivery/room-delivery.ts            follows it: relays keep it, other devices have it
  */
 
 export type SendNeeds = {
-  readonly room: RoomContext;
+  readonly conversation: Conversation;
   readonly draft: MessageDraft;
   readonly files: Pick<AttachFlow, 'addText' | 'finish'>;
   readonly queueMessage: QueueMessage;
-  readonly showStatus: (status: Status) => void;
+  say(status: Status): void;
   /** Seconds in which sending can be undone. */
-  readonly sendDelay: () => number;
+  sendDelay(): number;
 };
 
 /** What a text is beside its words and files: an answer, a correction, a call to somebody. */
@@ -52,39 +51,37 @@ const FILES_READY = 'Your files are uploaded. Press Send to send your message.';
 const SIGNER_ANSWERED = 'Your signer answered. Press Send to send your message.';
 
 /** What the Send button does. The draft is emptied only when the outbox has the message. */
-export function createSendFlow({ room, draft, files, queueMessage, showStatus, sendDelay }: SendNeeds) {
+export function createSendFlow({ conversation, draft, files, queueMessage, say, sendDelay }: SendNeeds) {
+  const { log, life } = conversation;
   /** Texts on their way to the outbox: a second press sends nothing twice. */
   const submitting = new Set<string>();
-  const say = (kind: Status['kind'], text: string) => room.current() && showStatus({ kind, text });
 
   /** Null when there is nothing to send after all; the person has been told. */
   async function prepare(written: string, subject: DraftSubject | null): Promise<PreparedMessage | null> {
-    const session = room.joined?.session;
-    if (!session) return null;
     const text = messageText(written);
     const attachments = readyAttachments(draft.files);
-    const mentions = calledIn(text, othersIn(session), draft.picked);
+    const mentions = calledIn(text, othersIn(conversation), draft.picked);
     const options = { ...optionsFor(mentions, subject), attachments };
     let slow = false;
-    const prepared = await withRoomAccess(
-      session,
-      () => session.chat.prepare(wordsBeside(attachments, text), options),
+    const prepared = await withAccess(
+      conversation,
+      () => log.prepare(wordsBeside(attachments, text), options),
       () => {
         slow = true;
-        say('progress', SIGNER_SLOW);
+        say({ kind: 'progress', text: SIGNER_SLOW });
       },
     );
     // After a long wait the words may not be meant any more; after a short one the person has only written on.
     const stillMeant = (slow ? draft.text === written : draft.text.startsWith(written)) && draft.subject === subject;
-    if (slow || !stillMeant) say('done', stillMeant ? '' : SIGNER_ANSWERED);
-    return room.current() && stillMeant ? prepared : null;
+    if (slow || !stillMeant) say({ kind: 'done', text: stillMeant ? '' : SIGNER_ANSWERED });
+    return life.current() && stillMeant ? prepared : null;
   }
 
   return async function submitMessage(): Promise<void> {
     const { text: written, subject } = draft;
     const text = messageText(written);
     const chosen = draft.files.files;
-    if (!room.joined || room.joined.session.chat.readOnly || submitting.has(text)) return;
+    if (log.readOnly || submitting.has(text)) return;
     if (text === '' && chosen.length === 0) return;
     const isUp = chosen.every(({ state }) => state === 'ready');
     const hasSameFiles = isUp && sameFiles(readyAttachments(draft.files), subject?.shown.attachments);
@@ -98,7 +95,7 @@ export function createSendFlow({ room, draft, files, queueMessage, showStatus, s
       if (!(await files.finish())) return;
       // the person may be in the middle of a word
       if (!draft.text.startsWith(written)) {
-        say('done', FILES_READY);
+        say({ kind: 'done', text: FILES_READY });
         return;
       }
       const prepared = await prepare(written, subject);
@@ -110,7 +107,7 @@ export function createSendFlow({ room, draft, files, queueMessage, showStatus, s
       if (attachments.length > 0) draft.keepFiles(withoutAttachments(draft.files, attachments));
       if (subject && draft.subject === subject) draft.turnTo(null);
     } catch (error) {
-      say('problem', sendFailureMessage(error));
+      say({ kind: 'problem', text: sendFailureMessage(error) });
     } finally {
       submitting.delete(text);
     }

@@ -3,9 +3,9 @@ import { fetchWithProgress } from '../../../../lib/files/fetch-with-progress.ts'
 import { spoolOnDisk } from '../../../../lib/files/upload-spool.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { signEvent } from '../../../../lib/nostr/event.ts';
-import type { JoinedRoom, RoomContext } from '../../open/room-context.ts';
+import type { OpenRoom } from '../../open/open-room.ts';
 import { roomDeviceKey } from '../../records/device-records.ts';
-import type { DeviceStore, PersonStore } from '../../records/stores.ts';
+import type { DeviceStore } from '../../records/stores.ts';
 import { chooseFileServer, type FileDestination, fileStoragePlan } from '../storage-plan.ts';
 import { recordUpload } from '../upload-records.ts';
 import { type AttachFlow, type AttachNeeds, createAttachFlow } from './attach-files.ts';
@@ -16,8 +16,6 @@ import { createUpload } from './upload-file.ts';
 export type AttachToRoomNeeds = {
   /** Holds the choice of a file server. */
   readonly store: DeviceStore;
-  /** The acting person's, with this device's keys. */
-  records(): PersonStore;
   readonly clock: Clock;
   /** The program's own file server. */
   readonly defaultServer: string | undefined;
@@ -28,7 +26,7 @@ export type AttachToRoomNeeds = {
   readonly navigator: Navigator;
 };
 
-export type AttachToRoom = (room: RoomContext, joined: JoinedRoom, draft: AttachNeeds['draft']) => AttachFlow;
+export type AttachToRoom = (room: OpenRoom, draft: AttachNeeds['draft']) => AttachFlow;
 
 /** Joins up what the files of a room's messages need of the page. */
 export function createAttachToRoom({
@@ -41,10 +39,10 @@ export function createAttachToRoom({
   const destination = (): FileDestination =>
     fileStoragePlan({ store, roomUsesYarnel: false, deployerDefault: defaultServer });
 
-  return (room, { session, transport }, draft) => {
+  return (room, draft) => {
+    const { session, transport } = room;
     const { roomId } = session;
-    // whoever acts here later has other records
-    const records = needs.records();
+    const { records } = room.person;
     const upload = createUpload({
       clock,
       // what cleans files is large, and most messages have none

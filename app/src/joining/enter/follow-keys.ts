@@ -7,7 +7,7 @@ import type { Status } from '../../shell/status-line.ts';
 import { createKeptKeys, type KeptKeysNeeds } from './kept-keys.ts';
 
 export type FollowKeysNeeds = KeptKeysNeeds & {
-  readonly stage: RoomStage;
+  readonly stage: Pick<RoomStage, 'close'>;
   showStatus(status: Status): void;
 };
 
@@ -29,18 +29,16 @@ export const createKeyFollower =
   (room: RoomContext, roomId: string): KeyOptions => {
     const approval = room.access?.approved;
     const keys = createKeptKeys(needs, roomId, approval);
-    const isShown = () => stage.shown === room;
+    const say = (status: Status) => room.current() && showStatus(status);
 
     function end(text: string): void {
-      if (!isShown()) return;
-      stage.show(null);
-      showStatus({ kind: 'problem', text });
+      if (stage.close(room)) showStatus({ kind: 'problem', text });
     }
 
     function orSay(work: Promise<unknown>): void {
       work.catch((error) => {
         console.warn('What became of the room’s key could not be saved:', error);
-        if (isShown()) showStatus({ kind: 'problem', text: UNSAVED });
+        say({ kind: 'problem', text: UNSAVED });
       });
     }
 
@@ -52,8 +50,9 @@ export const createKeyFollower =
         if (approval && waiting) {
           orSay(needs.approved.missed(roomId, approval.participant));
           end(ASK_HOST_AGAIN);
-        } else if (isShown())
-          showStatus(waiting ? { kind: 'problem', text: WAITING[why] } : { kind: 'done', text: '' });
+        } else {
+          say(waiting ? { kind: 'problem', text: WAITING[why] } : { kind: 'done', text: '' });
+        }
       },
       onRemoved({ by }) {
         const name = by && nameOf(room, by);

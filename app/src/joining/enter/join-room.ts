@@ -17,7 +17,6 @@ import {
 } from '../../records/device-records.ts';
 import { markRoomJoined } from '../../records/saved-rooms.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
-import type { GuestDesk } from '../letting-in/answer-guests.ts';
 import type { createKeyFollower } from './follow-keys.ts';
 import { joinFailure } from './join-failure.ts';
 
@@ -28,8 +27,6 @@ export type JoinNeeds = IdentityNeeds & {
   readonly archives: Pick<RoomArchives, 'of'>;
   /** The name that people in the room will see, or null. */
   ownName(): string | null;
-  /** Somebody has the room's secret whom nobody has let in. */
-  readonly onUnknownAsking: GuestDesk['unknownAsking'];
   readonly followKeys: ReturnType<typeof createKeyFollower>;
 };
 
@@ -87,7 +84,7 @@ export function createJoinFlow(needs: JoinNeeds) {
       endsAt: endsAt ?? undefined,
       expectedEpoch: access.reached,
       name: needs.ownName() ?? undefined,
-      onUnknownAsking: needs.onUnknownAsking,
+      onUnknownAsking: room.unknownGuests.tell,
       ...needs.followKeys(room, roomId),
     });
     attempt.opened(() => session.leave());

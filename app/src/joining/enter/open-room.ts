@@ -9,7 +9,7 @@ import { type Pairing, takePairing } from '../link/pairing-link.ts';
 import type { JoinHow } from './join-room.ts';
 
 export type OpenNeeds = {
-  readonly stage: RoomStage;
+  readonly stage: Pick<RoomStage, 'show' | 'bringBack'>;
   readonly store: PersonStore;
   loadLink(attempt: Attempt, link: string): Promise<RoomAccess>;
   /** For links that say that this is another device of somebody who is in the room. */
@@ -61,13 +61,14 @@ export function createOpenFlow({ stage, store, loadLink, pairThisDevice, join, w
   }
 
   return {
-    async open(address: string, title: string): Promise<void> {
+    /** Gives the room, unless it was open already. */
+    async open(address: string, title: string): Promise<RoomContext | null> {
       const { link, pairing } = takePairing(address);
-      const { shown } = stage;
-      if (shown?.link === link && shown.phase.at !== 'failed' && !pairing) return;
+      if (!pairing && stage.bringBack(link)) return null;
       const room = show(link, title);
       if (pairing) pairings.set(room, pairing);
       await load(room);
+      return room;
     },
     /** A room that was just made here: nothing has to be asked of anybody. */
     async enterNew(link: string, access: RoomAccess, title: string): Promise<void> {

@@ -7,7 +7,9 @@ import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-
 import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
-import { createRoomContext, type JoinedRoom, type RoomAccess } from '../../open/room-context.ts';
+import type { OpenRoom } from '../../open/open-room.ts';
+import { createRoomContext, type RoomAccess } from '../../open/room-context.ts';
+import { createRoomStage } from '../../open/room-stage.ts';
 import { answerGuests } from './answer-guests.ts';
 
 test.each([
@@ -29,8 +31,11 @@ test.each([
   const transport = createMemoryRelay().connect();
   const subscribe = vi.spyOn(transport, 'subscribe');
   const access = { invitation, secret, delegate, inviterSk: null, policy: null } as unknown as RoomAccess;
-  const joined = { transport, session: { roomId, participant: 'a', epoch: 0 } } as unknown as JoinedRoom;
-  const needs = { element: {} as HTMLElement, clock, approved: { epochToGrant: vi.fn() }, showStatus() {} };
-  answerGuests({ room: createRoomContext('link', 'Choir'), access, joined }, needs);
+  const room = createRoomContext('link', 'Choir');
+  room.load(access);
+  const joined = { transport, session: { roomId, participant: 'a', epoch: 0 } };
+  const page = { clock, stage: createRoomStage() };
+  const open = Object.assign(room, joined, { page, say() {} }) as unknown as OpenRoom;
+  answerGuests(open, { element: {} as HTMLElement, approved: { epochToGrant: vi.fn() } });
   expect(subscribe).toHaveBeenCalledTimes(listening);
 });

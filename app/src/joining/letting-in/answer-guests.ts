@@ -1,11 +1,10 @@
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
-import type { AskingDevice } from '../../../../lib/room/epochs/introduction.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { canLetIn } from '../../../../lib/room/invitations/delegation.ts';
 import { hostRoomInvitation } from '../../../../lib/room/invitations/invitation-host.ts';
 import type { JoinRequest } from '../../../../lib/room/invitations/join-request.ts';
-import type { JoinedRoom, RoomAccess, RoomContext } from '../../open/room-context.ts';
+import type { OpenRoom } from '../../open/open-room.ts';
+import type { RoomAccess, UnknownGuest } from '../../open/room-context.ts';
 import type { ApprovedRooms } from '../../records/approved-rooms.ts';
-import type { Status } from '../../shell/status-line.ts';
 import { keepLinkWorking } from '../link/keep-link-working.ts';
 import { type PreparedDecline, prepareAdmissionDecline } from './admission-decline.ts';
 import { createKnocks, type Guest } from './knocks.ts';
@@ -14,21 +13,8 @@ import { drawKnocks } from './knocks-view.tsx';
 export type AnswerGuestsNeeds = {
   /** `knocks` of the page's own markup. */
   readonly element: HTMLElement;
-  readonly clock: Clock;
   readonly approved: Pick<ApprovedRooms, 'epochToGrant'>;
-  showStatus(status: Status): void;
 };
-
-export type RoomWithGuests = {
-  readonly room: RoomContext;
-  readonly access: RoomAccess;
-  readonly joined: JoinedRoom;
-};
-
-export interface GuestDesk {
-  /** Somebody has the room's secret, but nobody has let them in: they ask for its newer keys. */
-  unknownAsking(asking: Pick<AskingDevice, 'participant' | 'device'>): void;
-}
 
 /** Nobody waits longer for an answer to their request. */
 const REQUEST_SECONDS = 90;
@@ -37,28 +23,39 @@ const REQUEST_SECONDS = 90;
 const ASK_AGAIN_SECONDS = 600;
 
 /** Lets the person decide, while they are in a room, who else comes in. It ends with the room. */
-export function answerGuests(
-  { room, access, joined: { session, transport } }: RoomWithGuests,
-  { element, clock, approved, showStatus }: AnswerGuestsNeeds,
-): GuestDesk {
-  const { invitation, secret, policy, endsAt } = access;
-  const responder = responderOf(access, nowSeconds(clock));
-  const knocks = createKnocks({ clock, onChange: () => drawKnocks(element, knocks.cards, knocks.answer) });
-  room.onClose(knocks.close);
+export function answerGuests(room: OpenRoom, { element, approved }: AnswerGuestsNeeds): void {
+  const { access, session, transport, page, say } = room;
+  const { clock, stage } = page;
   const quietUntil = new Map<string, number>();
-
+  let draw = () => {};
+  const knocks = createKnocks({ clock, onChange: () => draw() });
+  room.onClose(knocks.close);
+  stage.whileShown(room, (shown) => {
+    draw = () => drawKnocks(element, knocks.cards, knocks.answer);
+    shown.onClose(() => {
+      draw = () => {};
+      drawKnocks(element, [], knocks.answer);
+    });
+    draw();
+  });
   async function ask(guest: Guest): Promise<boolean> {
     const name = guest.name ?? 'Somebody';
     const text = `${name} wants to join. Let them in from the card above the conversation.`;
-    showStatus({ kind: 'progress', text });
+    say({ kind: 'progress', text });
     const isLetIn = await knocks.ask(guest);
-    if (room.current()) showStatus({ kind: 'done', text: isLetIn ? `${name} may come in.` : '' });
+    say({ kind: 'done', text: isLetIn ? `${name} may come in.` : '' });
     return isLetIn;
   }
 
-  // a group link lets people in by itself
-  room.onClose(keepLinkWorking(access, { transport, clock }));
-  if (invitation && !invitation.persistent && responder) {
+  if (access) answerWithLink(access);
+  room.onClose(room.unknownGuests.add(askAboutUnknown));
+
+  function answerWithLink(access: RoomAccess): void {
+    const { invitation, secret, policy, endsAt } = access;
+    const responder = responderOf(access, nowSeconds(clock));
+    // a group link lets people in by itself
+    room.onClose(keepLinkWorking(access, { transport, clock }));
+    if (!invitation || invitation.persistent || !responder) return;
     const { roomId, participant } = session;
     const keys =
       invitation.ownerApprovedRoom === undefined
@@ -77,7 +74,7 @@ export function answerGuests(
         knocks.settle(request.id, true);
         if (request.verifiedParticipant) session.letIn(request.verifiedParticipant);
         const text = `Invitation sent to ${request.name ?? 'the guest'}. Waiting for them to join.`;
-        showStatus({ kind: 'done', text });
+        say({ kind: 'done', text });
       },
       onGrantFailed: ({ id }) => knocks.settle(id, false),
     });
@@ -98,16 +95,15 @@ export function answerGuests(
     }
   }
 
-  return {
-    unknownAsking({ participant, device }) {
-      const now = nowSeconds(clock);
-      if (!room.current() || now < (quietUntil.get(participant) ?? 0)) return;
-      quietUntil.set(participant, now + ASK_AGAIN_SECONDS);
-      const name = session.participants().find((each) => each.participant === participant)?.name ?? null;
-      const guest: Guest = { id: `known:${participant}`, name, device, proof: 'credential', refuse: null };
-      void ask(guest).then((isLetIn) => isLetIn && session.letIn(participant));
-    },
-  };
+  /** Somebody has the room's secret, but nobody has let them in: they ask for its newer keys. */
+  function askAboutUnknown({ participant, device }: UnknownGuest): void {
+    const now = nowSeconds(clock);
+    if (!room.current() || now < (quietUntil.get(participant) ?? 0)) return;
+    quietUntil.set(participant, now + ASK_AGAIN_SECONDS);
+    const name = session.participants().find((each) => each.participant === participant)?.name ?? null;
+    const guest: Guest = { id: `known:${participant}`, name, device, proof: 'credential', refuse: null };
+    void ask(guest).then((isLetIn) => isLetIn && session.letIn(participant));
+  }
 }
 
 /** The right to answer with a room's invitation: the inviter's own, or one that came with being let in. */

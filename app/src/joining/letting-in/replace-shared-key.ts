@@ -7,13 +7,13 @@ import { encodeShareFragment } from '../../open/share-fragment.ts';
 import type { ApprovedRooms } from '../../records/approved-rooms.ts';
 
 export type ReplaceKeyNeeds = {
-  readonly stage: RoomStage;
+  readonly stage: Pick<RoomStage, 'close' | 'settled'>;
   readonly approved: Pick<ApprovedRooms, 'begin'>;
   readonly clock: Clock;
   /** What stands before the "#" of a link. */
   readonly linkBase: string;
   /** Resolves when the person is in, or cannot be. */
-  open(link: string, title: string): Promise<void>;
+  open(link: string, title: string): Promise<RoomContext | null>;
 };
 
 /**
@@ -22,7 +22,8 @@ export type ReplaceKeyNeeds = {
  */
 export const createKeyReplacement =
   ({ stage, approved, clock, linkBase, open }: ReplaceKeyNeeds) =>
-  async ({ access, joined, title }: RoomContext): Promise<boolean> => {
+  async (room: RoomContext): Promise<boolean> => {
+    const { access, joined, title } = room;
     if (!access || !joined) return false;
     const { roomId } = access;
     const { invitation, inviterSk: ownerSk } = createRoomInvitation();
@@ -30,10 +31,10 @@ export const createKeyReplacement =
     const link = `${linkBase}#${fragment}`;
     // copied, since the room wipes its own when it closes
     const secrets = { roomSecret: access.secret.slice(), epochSecret: generateEpochSecret(), ownerSk };
-    stage.show(null);
+    stage.close(room);
     await stage.settled();
     const first = { link, ...secrets, epoch: 1, rotatedAt: nowSeconds(clock), past: [] };
     await approved.begin(roomId, joined.session.participant, first);
-    await open(link, title);
-    return stage.shown?.access?.roomId === roomId && stage.shown.joined !== null;
+    const again = await open(link, title);
+    return again?.current() === true && again.joined !== null;
   };

@@ -38,7 +38,7 @@ export function createDeviceAdder(
   { person, clock, linkBase, confirmInRoom, onChange }: DeviceAdderNeeds & { onChange(): void },
 ): DeviceAdder | null {
   const { session, transport } = joined;
-  const store = person.records();
+  const store = person.records;
   const identity = signerOf({ account: person.account, store, clock }, session.participant);
   if (!identity) return null;
   let link: string | null = null;

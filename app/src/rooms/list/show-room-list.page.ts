@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { makeLogoRecord } from '../../../../lib/chat/logo-image.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { Status } from '../../shell/status-line.ts';
-import { createRoomList } from './show-room-list.ts';
+import { createRoomListScreen } from './show-room-list.ts';
 
 const room = (name: string, openedAt: number): SavedRoom => ({
   ...{ roomId: openedAt.toString(16).repeat(64), link: `link of ${name}`, openedAt, readAt: 0, readIds: [], name },
@@ -19,7 +19,7 @@ test('The list is one stop for Tab, and the arrow keys walk its rooms', async ()
   const open = vi.fn();
   const sync = { status: null as Status | null, retry: vi.fn() };
   const clock = { nowMs: Date.now, later: () => () => {} };
-  const draw = createRoomList({ element, clock, summary: () => null, open, sync });
+  const draw = createRoomListScreen({ element, clock, summary: () => null, open, sync });
   const show = (shownLink: string | null) => draw(rooms, shownLink);
   show('link of Boats');
   const focused = () => document.activeElement?.querySelector('.room-name')?.textContent;
@@ -59,7 +59,7 @@ test('A row reads out what is new in its room, and shows texts of others as they
     Uint8Array.from(atob(PIXEL), (character) => character.charCodeAt(0)),
     'image/png',
   );
-  const draw = createRoomList({
+  const draw = createRoomListScreen({
     element: document.getElementById('rooms') as HTMLElement,
     clock: { nowMs: () => 5000, later: () => () => {} },
     summary: ({ roomId }) =>

@@ -5,7 +5,7 @@ import { type RoomRow, roomRows, totalUnread } from './room-list-model.ts';
 import { createRoomListView } from './room-list-view.tsx';
 import type { RoomSummary } from './room-summary.ts';
 
-export type RoomListNeeds = {
+export type RoomListScreenNeeds = {
   readonly element: HTMLElement;
   readonly clock: Clock;
   /** Null while nothing is known of the room but its record. */
@@ -18,7 +18,7 @@ export type RoomListNeeds = {
 /** Draws the rooms, newest first, with the link of the one on screen or null. Gives the number of unread messages in all. */
 export type DrawRoomList = (rooms: readonly SavedRoom[], shownLink: string | null) => number;
 
-export function createRoomList({ element, clock, summary, open, sync }: RoomListNeeds): DrawRoomList {
+export function createRoomListScreen({ element, clock, summary, open, sync }: RoomListScreenNeeds): DrawRoomList {
   const draw = createRoomListView(element, { open, retry: () => sync.retry() });
   let rows: readonly RoomRow[] = [];
   return (rooms, shownLink) => {

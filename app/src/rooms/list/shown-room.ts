@@ -1,6 +1,6 @@
 import { watchRoomLogo } from '../../../../lib/chat/room-logo.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
-import type { JoinedRoom, RoomContext } from '../../open/room-context.ts';
+import type { OpenRoom } from '../../open/open-room.ts';
 import { keepRoomLogo, keptRoomLogo } from '../../records/kept-appearance.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import type { SummarySource } from './room-summary.ts';
@@ -15,12 +15,12 @@ export type ShownRoomNeeds = {
   changed(): void;
 };
 
-/** The room on screen as the list sees it. Who is in a room needs no watch over it. */
+/** A room that the person is in, as the list sees it. */
 export function summaryOfShownRoom(
-  room: RoomContext,
-  { session }: JoinedRoom,
+  room: OpenRoom,
   { store, clock, random, name, changed }: ShownRoomNeeds,
 ): SummarySource {
+  const { session } = room;
   const { roomId, participant, chat } = session;
   const countUnread = createUnreadCount({ participant, name }, room.access?.policy ?? undefined);
   const logo = watchRoomLogo(session, {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { createLife } from '../../../../lib/flow/life.ts';
 import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
@@ -7,6 +8,7 @@ import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { type Account, createAccountContext } from '../../account/account-context.ts';
 import { createAccountNetwork } from '../../account/network/account-network.ts';
+import type { Person } from '../../account/person.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import { createRoomContext, type JoinedRoom, type RoomAccess } from '../../open/room-context.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
@@ -28,10 +30,10 @@ async function device() {
   const account = createAccountContext({ read: () => null, write() {} });
   const changed = vi.fn();
   const transport = relay.connect();
-  const rooms = followAccount({
-    ...{ account, store, clock, changed },
+  const person = { ...createLife(), account, records: store } as unknown as Person;
+  const rooms = followAccount(person, {
+    ...{ store, clock, changed },
     network: createAccountNetwork({ store, load: fetch }),
-    records: () => store,
     archives: {} as RoomArchives,
     openPool: () => transport,
   });

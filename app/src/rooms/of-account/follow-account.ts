@@ -1,33 +1,23 @@
-import type { Clock } from '../../../../lib/flow/clock.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
-import type { AccountContext } from '../../account/account-context.ts';
-import type { AccountNetwork } from '../../account/network/account-network.ts';
-import type { RoomArchives } from '../../archive/archive-streams.ts';
+import type { Person } from '../../account/person.ts';
+import type { Page } from '../../open/page.ts';
 import type { RoomContext } from '../../open/room-context.ts';
 import { listRoomRecords, loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import { markRoomRead } from '../../records/saved-rooms.ts';
-import type { DeviceStore, PersonStore } from '../../records/stores.ts';
 import type { Status } from '../../shell/status-line.ts';
 import { type AccountRoomSync, startAccountRoomSync } from './account-room-sync.ts';
 import { type AccountRooms, createAccountRooms } from './account-rooms.ts';
 import type { ReadPositions } from './read-position-record.ts';
 import type { ReadPositionSync } from './read-positions.ts';
 
-export type FollowAccountNeeds = {
-  readonly account: AccountContext;
-  readonly network: AccountNetwork;
-  readonly store: DeviceStore;
-  /** Of whoever acts here. */
-  records(): PersonStore;
-  readonly clock: Clock;
-  readonly archives: RoomArchives;
+export type FollowAccountNeeds = Pick<Page, 'network' | 'store' | 'clock' | 'archives'> & {
   openPool(): Transport;
   /** The list of rooms, or what there is to say about it, is another. */
   changed(): void;
 };
 
-/** The rooms of whoever acts at this page, wherever they were opened. */
+/** A person's rooms, wherever they were opened. */
 export interface PersonsRooms {
   /** Newest first. */
   list(): readonly SavedRoom[];
@@ -45,23 +35,24 @@ export interface PersonsRooms {
 /** The page speaks of a room as a whole. */
 const positionsAt = (at: number): ReadPositions => new Map([['', { at }]]);
 
-export function followAccount(needs: FollowAccountNeeds): PersonsRooms {
-  const { account, network, store, clock, archives, changed } = needs;
+export function followAccount(person: Person, needs: FollowAccountNeeds): PersonsRooms {
+  const { account, records } = person;
+  const { network, store, clock, archives, changed } = needs;
+  /** Those that the person is in. */
+  const entered = new Set<RoomContext>();
   let sync: AccountRoomSync | null = null;
   let status: Status | null = null;
-  let shown: RoomContext | null = null;
 
   function accountRooms(): AccountRooms | null {
     const { remembered } = account;
     if (!remembered) return null;
-    return createAccountRooms({ store, records: needs.records(), pubkey: remembered.pubkey, clock, archives });
+    return createAccountRooms({ store, records, pubkey: remembered.pubkey, clock, archives });
   }
 
   function start(): void {
     const { current, busy } = account;
     const rooms = accountRooms();
     if (!current || busy || sync || !rooms) return;
-    const records = needs.records();
     sync = startAccountRoomSync({
       ...{ account: current, network, store, clock, rooms, changed },
       openPool: needs.openPool,
@@ -75,7 +66,7 @@ export function followAccount(needs: FollowAccountNeeds): PersonsRooms {
       },
     });
     account.onEnd(stop);
-    if (shown?.current()) follow(shown);
+    for (const room of entered) follow(room);
   }
 
   function stop(): void {
@@ -86,7 +77,7 @@ export function followAccount(needs: FollowAccountNeeds): PersonsRooms {
 
   function follow(room: RoomContext): void {
     const { access, joined } = room;
-    const saved = access && loadSavedRoom(needs.records(), access.roomId);
+    const saved = access && loadSavedRoom(records, access.roomId);
     if (!sync || !saved || joined?.session.participant !== account.current?.pubkey) return;
     const { reads, bookmarks } = sync;
     bookmarks.save(saved);
@@ -97,30 +88,36 @@ export function followAccount(needs: FollowAccountNeeds): PersonsRooms {
 
   async function stopReading(reads: ReadPositionSync, roomId: string): Promise<void> {
     await reads.settle();
-    const isBack = shown?.current() && shown.access?.roomId === roomId;
+    const isBack = [...entered].some(({ access }) => access?.roomId === roomId);
     if (!isBack) reads.forget(roomId);
   }
 
-  account.onChange(() => {
-    start();
-    changed();
-  });
-  network.listen(() => {
-    stop();
-    start();
-  });
+  const endings = [
+    account.onChange(() => {
+      start();
+      changed();
+    }),
+    network.listen(() => {
+      stop();
+      start();
+    }),
+    stop,
+  ];
+  for (const end of endings) person.onClose(end);
+  start();
 
   return {
-    list: () => accountRooms()?.list() ?? listRoomRecords(needs.records()),
+    list: () => accountRooms()?.list() ?? listRoomRecords(records),
     get status() {
       return status;
     },
     entered(room) {
-      shown = room;
+      entered.add(room);
+      room.onClose(() => entered.delete(room));
       follow(room);
     },
     read(roomId, at, ids) {
-      if (markRoomRead(needs.records(), roomId, at, ids)) sync?.reads?.note(roomId, positionsAt(at));
+      if (markRoomRead(records, roomId, at, ids)) sync?.reads?.note(roomId, positionsAt(at));
     },
     retry: () => sync?.bookmarks.retry(),
     wake: () => sync?.bookmarks.wake(),

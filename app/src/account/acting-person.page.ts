@@ -3,8 +3,8 @@ import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { APART, fakeExtension } from '../../../obrin-login/src/login-fixture.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { byExtension, lock, startAccount } from './account-fixture.ts';
+import { createActingPerson } from './acting-person.ts';
 import { createAccountNetwork } from './network/account-network.ts';
-import { createPerson } from './person.ts';
 import type { AccountProfile } from './profile/account-profile.ts';
 
 test('a persona goes by its name from the start, also while its signer is away', async () => {
@@ -16,7 +16,7 @@ test('a persona goes by its name from the start, also while its signer is away',
   const location = { origin: APART.origin, pathname: '/' };
   const window = Object.assign(new EventTarget(), { location, document }) as unknown as Window;
   const none = () => {};
-  createPerson({
+  createActingPerson({
     ...{ clock, lock, window, menu },
     ...{ relayUrls: APART.relayUrls, openSocket: APART.openSocket, random: APART.random },
     store: device,

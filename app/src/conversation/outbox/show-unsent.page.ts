@@ -1,15 +1,17 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import { createLife } from '../../../../lib/flow/life.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import type { Conversation } from '../conversation.ts';
+import type { Outbox } from './outbox.ts';
 import type { PendingRecord } from './pending-message.ts';
-import type { PendingMessageStore } from './pending-message-store.ts';
-import { createOutboxDisplay } from './show-outbox.ts';
+import { showUnsent } from './show-unsent.ts';
 
 const clock = createFakeClock();
 const seconds = clock.nowMs() / 1000;
 
 const record = (id: string, change: Partial<PendingRecord>): PendingRecord => ({
-  ...{ id, roomId: 'room', channel: 'Chat', text: `text of ${id}`, files: [], durable: true, editable: true },
+  ...{ id, channel: 'Chat', text: `text of ${id}`, files: [], durable: true, editable: true },
   event: { id, pubkey: '', created_at: seconds, kind: 1460, tags: [], content: '', sig: '' },
   ...{ state: 'waiting', holdUntil: 0, retryAt: null, reason: null, acknowledged: false, renewing: false },
   ...change,
@@ -17,7 +19,7 @@ const record = (id: string, change: Partial<PendingRecord>): PendingRecord => ({
 
 test('Unsent messages say how they stand and offer what can be done', async () => {
   const element = document.body.appendChild(document.createElement('div'));
-  let records = [
+  const records = [
     record('held', { state: 'holding', holdUntil: clock.nowMs() + 10_000 }),
     record('new', { state: 'sending' }),
     record('offline', {}),
@@ -29,17 +31,20 @@ test('Unsent messages say how they stand and offer what can be done', async () =
   ];
   const outbox = {
     messages: () => records,
+    onChange: () => () => {},
     retry: vi.fn(async () => {}),
     discard: vi.fn(async () => Promise.reject(new Error('The storage is full.'))),
   };
-  const edit = vi.fn(async () => {});
-  const showStatus = vi.fn();
-  const showOutbox = createOutboxDisplay({
-    ...{ element, clock, edit, showStatus },
-    outbox: outbox as unknown as PendingMessageStore,
-    activeRoom: () => 'room',
-  });
-  showOutbox();
+  const editPending = vi.fn(async () => {});
+  const say = vi.fn();
+  const shown = createLife();
+  const open = {
+    conversation: { name: 'Chat' } as Conversation,
+    outbox: outbox as unknown as Outbox,
+    editPending,
+    say,
+  };
+  showUnsent({ element, clock, open }, shown);
   const rows = () =>
     [...element.querySelectorAll('li')].map((row) => [
       row.querySelector('.unsent-status')?.textContent,
@@ -60,13 +65,12 @@ test('Unsent messages say how they stand and offer what can be done', async () =
 
   const press = (name: string) => page.getByRole('button', { name }).first().click();
   await press('Undo');
-  expect(edit).toHaveBeenCalledWith('held');
+  expect(editPending).toHaveBeenCalledWith('held');
   await press('Retry');
   expect(outbox.retry).toHaveBeenCalledWith('maybe out');
   await press('Delete');
-  await expect.poll(() => showStatus.mock.lastCall).toEqual([{ kind: 'problem', text: 'The storage is full.' }]);
+  await expect.poll(() => say.mock.lastCall).toEqual([{ kind: 'problem', text: 'The storage is full.' }]);
 
-  records = [];
-  showOutbox();
+  await shown.close();
   expect(element.childElementCount).toBe(0);
 });

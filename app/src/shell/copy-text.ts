@@ -1,5 +1,5 @@
-import { copyField } from '../../../../lib/ui/copy-field.ts';
-import type { Status } from '../../shell/status-line.ts';
+import { copyField } from '../../../lib/ui/copy-field.ts';
+import type { Status } from './status-line.ts';
 
 const COPIED: Status = { kind: 'done', text: 'Message text copied.' };
 const NOT_COPIED: Status = {

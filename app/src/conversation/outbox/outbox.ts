@@ -1,4 +1,5 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { createEntry, type Entry, isSaved, restoreEntry, stateAfter, toSaved } from './outbox-entry.ts';
 import {
   isTooOld,
@@ -11,22 +12,54 @@ import {
 } from './pending-message.ts';
 import type { SavedMessages } from './saved-messages.ts';
 
-export type RoomOutboxNeeds = {
-  readonly roomId: string;
+/**
+ * Everything that a person says in a room, or in private, leaves through here: it is held, kept, sent and sent again until a
+ * relay has it. It ends with the visit; what is saved is there on the next one.
+ */
+export interface Outbox {
+  /** How many messages no relay has yet. */
+  readonly pending: number;
+  /** In the order in which they came: all, or those of one conversation. */
+  messages(channel?: string): readonly PendingRecord[];
+  onChange(listener: () => void): () => void;
+
+  /** Resolves when the message is saved; then sends it, after the hold. Rejects when it is not in the outbox. */
+  add(message: PendingMessage, holdMs?: number): Promise<void>;
+  /** Takes a message back that is not on its way. Null when it is too late; rejects when that cannot be saved. */
+  take(id: string): Promise<PendingRecord | null>;
+  /** Gives a message up, also one that may be out already. False while it is being sent. */
+  discard(id: string): Promise<boolean>;
+  /** The person asks for it. */
+  retry(id: string): Promise<void>;
+  /** The conversation shows these messages of this person. Rejects when that cannot be saved. */
+  arrived(ids: Iterable<string>): Promise<void>;
+
+  /** Brings back what was saved, before anything else is written. None of it is sent before `resume`. */
+  restore(): Promise<readonly PendingRecord[]>;
+  resume(id: string, way: Pick<PendingMessage, 'publish' | 'renew'>): void;
+  /** A restored message that cannot be sent from its conversation any more. */
+  strand(id: string): Promise<void>;
+
+  /** There may be a connection again. */
+  wake(): void;
+  /** The room's storage may take files now. */
+  wakeStorage(): void;
+  /** Nothing more is sent. What still runs finds itself overtaken; an answer that comes late is only saved. */
+  close(): void;
+}
+
+export type OutboxNeeds = {
   readonly saved: SavedMessages;
   readonly clock: Clock;
-  /** Whether this room is on screen and one of its relays connected. */
-  readonly canSend: () => boolean;
-  readonly onChange: () => void;
+  /** Whether one of its relays is connected. */
+  readonly connected: () => boolean;
   /** Once for each message that a relay has. */
   readonly onAcknowledged: (record: PendingRecord) => void;
   /** A message was not sent because its state could not be saved first. */
   readonly onStorageHold: (error: unknown) => void;
 };
 
-export type RoomOutbox = ReturnType<typeof createRoomOutbox>;
-
-/** Not yet accepted messages that one room may have. */
+/** Not yet accepted messages that it may hold. */
 const MOST_PENDING = 50;
 const RETRY_SECONDS = [5, 15, 30] as const;
 const LAST_RETRY_SECONDS = 60;
@@ -35,14 +68,15 @@ const MOST_ATTEMPTS = 8;
 const UNSAVED = 'Held, because this device could not save it.';
 
 const SENDABLE: readonly PendingState[] = ['waiting', 'refused', 'unknown'];
+const EDITABLE: readonly PendingState[] = ['holding', 'waiting', 'refused', 'moved'];
 
-/** The unsent messages of one room, from when it opens until it is released. */
-export function createRoomOutbox(needs: RoomOutboxNeeds) {
-  const { roomId, saved, clock, onChange } = needs;
+export function createOutbox({ saved, clock, ...needs }: OutboxNeeds): Outbox {
   const entries = new Map<string, Entry>();
-  let released = false;
+  const changes = createListeners();
+  const onChange = changes.tell;
+  let isClosed = false;
 
-  const holds = (entry: Entry) => !released && entries.get(entry.id) === entry;
+  const holds = (entry: Entry) => !isClosed && entries.get(entry.id) === entry;
   const countPending = () => [...entries.values()].filter(({ acknowledged }) => !acknowledged).length;
 
   /** Gives what another window has settled; it is gone from here as well. */
@@ -88,7 +122,7 @@ export function createRoomOutbox(needs: RoomOutboxNeeds) {
   async function send(entry: Entry): Promise<void> {
     const { state, publish } = entry;
     if (!publish || !holds(entry) || !SENDABLE.includes(state) || entry.acknowledged || entry.renewing) return;
-    if (isTooOld(entry, nowSeconds(clock)) || !needs.canSend()) return;
+    if (isTooOld(entry, nowSeconds(clock)) || !needs.connected()) return;
     entry.stopTimer();
     Object.assign(entry, { state: 'sending', retryAt: null, reason: null });
     onChange();
@@ -161,14 +195,33 @@ export function createRoomOutbox(needs: RoomOutboxNeeds) {
     start(entry);
   }
 
+  /** Removes a message that is in one of these states, unless another window has begun to send it. */
+  async function remove(id: string, states: readonly PendingState[]): Promise<PendingRecord | null> {
+    const entry = entries.get(id);
+    if (!entry || entry.acknowledged || entry.renewing || !states.includes(entry.state)) return null;
+    drop(entry);
+    onChange();
+    try {
+      if (entry.durable && (await save()).has(id)) return null;
+    } catch (error) {
+      // Saved as it is, it would be sent at the next start although the person has it back.
+      entries.set(id, entry);
+      start(entry);
+      throw error;
+    }
+    return entry;
+  }
+
   return {
     get pending() {
       return countPending();
     },
-    has: (id: string) => entries.has(id),
-    messages: (): readonly PendingRecord[] => [...entries.values()],
+    messages: (channel) =>
+      [...entries.values()].filter((entry) => !isClosed && (channel === undefined || entry.channel === channel)),
+    onChange: changes.add,
 
-    async add(message: PendingMessage, holdMs: number): Promise<void> {
+    async add(message, holdMs = 0) {
+      if (entries.has(message.id)) throw new Error('pending message already exists');
       if (countPending() >= MOST_PENDING) throw new Error('pending-message storage is full');
       // Held at least until it is saved.
       const entry = createEntry(message, 'holding', clock.nowMs() + holdMs);
@@ -182,31 +235,17 @@ export function createRoomOutbox(needs: RoomOutboxNeeds) {
       start(entry);
     },
 
-    /** Removes a message that is in one of these states, unless another window has begun to send it. */
-    async remove(id: string, states: readonly PendingState[]): Promise<PendingRecord | null> {
-      const entry = entries.get(id);
-      if (!entry || entry.acknowledged || entry.renewing || !states.includes(entry.state)) return null;
-      drop(entry);
-      onChange();
-      try {
-        if (entry.durable && (await save()).has(id)) return null;
-      } catch (error) {
-        // Saved as it is, it would be sent at the next start although the person has it back.
-        entries.set(id, entry);
-        start(entry);
-        throw error;
-      }
-      return entry;
-    },
+    take: (id) => remove(id, EDITABLE),
+    discard: async (id) => (await remove(id, [...EDITABLE, 'unknown'])) !== null,
 
-    async retry(id: string): Promise<void> {
+    async retry(id) {
       const entry = entries.get(id);
       if (!entry) return;
       Object.assign(entry, { failures: 0, waits: 0 });
       await (isTooOld(entry, nowSeconds(clock)) ? renew(entry) : send(entry));
     },
 
-    async arrived(ids: Iterable<string>): Promise<void> {
+    async arrived(ids) {
       if (entries.size === 0) return;
       const here = [...ids].flatMap((id) => entries.get(id) ?? []);
       for (const entry of here) {
@@ -217,23 +256,23 @@ export function createRoomOutbox(needs: RoomOutboxNeeds) {
       if (here.some(({ durable }) => durable)) await save();
     },
 
-    async restore(): Promise<readonly PendingRecord[]> {
-      if (entries.size > 0) throw new Error('release the room before restoring pending messages');
+    async restore() {
+      if (entries.size > 0) throw new Error('restore pending messages before adding any');
       const restored = (await saved.read(MOST_PENDING))
         .filter(({ id }) => !entries.has(id))
-        .map((message) => restoreEntry(roomId, message));
-      if (released) return [];
+        .map((message) => restoreEntry(message));
+      if (isClosed) return [];
       for (const entry of restored) entries.set(entry.id, entry);
       onChange();
       return restored;
     },
 
-    resume(id: string, way: Pick<PendingMessage, 'publish' | 'renew'>): void {
+    resume(id, way) {
       const entry = entries.get(id);
       if (entry) start(Object.assign(entry, way));
     },
 
-    async strand(id: string): Promise<void> {
+    async strand(id) {
       const entry = entries.get(id);
       if (!entry) return;
       entry.state = 'moved';
@@ -242,7 +281,7 @@ export function createRoomOutbox(needs: RoomOutboxNeeds) {
     },
 
     /** What relays refused waits for its time, which may have come while there was no connection. */
-    wake(): void {
+    wake() {
       const now = clock.nowMs();
       for (const entry of entries.values()) {
         const { state, reason, retryAt } = entry;
@@ -252,13 +291,13 @@ export function createRoomOutbox(needs: RoomOutboxNeeds) {
       }
     },
 
-    wakeStorage(): void {
+    wakeStorage() {
       for (const entry of entries.values()) if (entry.storage && entry.state === 'waiting') void send(entry);
     },
 
-    /** Whatever still runs finds itself overtaken; an answer that comes late is only saved. */
-    release(): void {
-      released = true;
+    close() {
+      isClosed = true;
+      changes.clear();
       for (const entry of entries.values()) entry.stopTimer();
     },
   };

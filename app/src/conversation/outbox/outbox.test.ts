@@ -3,9 +3,10 @@ import { ConversationClosedError } from '../../../../lib/chat/errors.ts';
 import { signEvent } from '../../../../lib/nostr/event.ts';
 import { EventRejectedError } from '../../../../lib/nostr/relay-publisher.ts';
 import { createFakeClock, type FakeClock } from '../../../../testing/fake-clock.ts';
+import { createOutbox } from './outbox.ts';
 import { createStorage } from './outbox-fixture.ts';
 import { NotYetError, type PendingMessage, StorageStuckError } from './pending-message.ts';
-import { createPendingMessageStore } from './pending-message-store.ts';
+import { createSavedMessages } from './saved-messages.ts';
 
 const ROOM = 'ab'.repeat(32);
 const KEY = `quendle.pending.${ROOM}`;
@@ -16,20 +17,19 @@ const DAY = 24 * 60 * MINUTE;
 /** What the windows of one program share. */
 const createDevice = () => ({ ...createStorage(), clock: createFakeClock() });
 
+/** A window that has the room open. */
 function openWindow(device = createDevice()) {
-  const world = { connected: true, room: ROOM as string | null };
+  const world = { connected: true };
   const acknowledged: string[] = [];
   const onStorageHold = vi.fn();
-  const outbox = createPendingMessageStore({
-    ...device,
-    store: () => device.store,
+  const outbox = createOutbox({
+    clock: device.clock,
+    saved: createSavedMessages(device.store, device.lock, ROOM),
     connected: () => world.connected,
-    activeRoom: () => world.room,
-    onChange() {},
     onAcknowledged: ({ id }) => acknowledged.push(id),
     onStorageHold,
   });
-  const states = () => outbox.messages(ROOM).map(({ id, state }) => `${id} ${state}`);
+  const states = () => outbox.messages().map(({ id, state }) => `${id} ${state}`);
   return { ...device, world, acknowledged, onStorageHold, outbox, states };
 }
 
@@ -41,7 +41,7 @@ function compose(clock: FakeClock, id: string, publish: PendingMessage['publish'
     SECRET,
     new Uint8Array(32),
   );
-  return { id, roomId: ROOM, channel: 'Chat', text: `text of ${id}`, files: [], event, publish, durable: true };
+  return { id, channel: 'Chat', text: `text of ${id}`, files: [], event, publish, durable: true };
 }
 
 test('A message leaves when its hold ends, and can be undone until then', async () => {
@@ -106,7 +106,7 @@ test.each([
   await outbox.add({ ...compose(clock, 'one', publish), storage: true });
   await clock.pass(30 * MINUTE);
   expect(publish).toHaveBeenCalledTimes(tries);
-  expect(outbox.messages(ROOM)[0]).toMatchObject({
+  expect(outbox.messages()[0]).toMatchObject({
     state,
     reason: error instanceof NotYetError ? error.message : null,
   });
@@ -116,19 +116,14 @@ test.each([
   expect(publish).toHaveBeenCalledTimes(state === 'waiting' ? tries + 1 : tries);
 });
 
-test('Messages wait for a connection and for their room to be on screen', async () => {
+test('Messages wait for a connection', async () => {
   const { outbox, clock, world, acknowledged, states } = openWindow();
   world.connected = false;
   await outbox.add(compose(clock, 'one'));
   await clock.pass(60 * MINUTE);
   expect(states()).toEqual(['one waiting']);
 
-  Object.assign(world, { connected: true, room: null });
-  outbox.wake();
-  await clock.pass(0);
-  expect(acknowledged).toEqual([]);
-
-  world.room = ROOM;
+  world.connected = true;
   outbox.wake();
   await clock.pass(0);
   expect(acknowledged).toEqual(['one']);
@@ -188,7 +183,7 @@ test('Unsent messages outlive the program, and one that was under way goes out a
 
   await clock.pass(DAY / 2);
   const { outbox, acknowledged, states } = openWindow(device);
-  const restored = await outbox.restore(ROOM);
+  const restored = await outbox.restore();
   expect(restored).toMatchObject([
     { id: 'one', state: 'unknown', event: underWay.event },
     { id: 'two', state: 'holding', editable: true, text: 'text of two' },
@@ -197,15 +192,15 @@ test('Unsent messages outlive the program, and one that was under way goes out a
   expect(acknowledged).toEqual([]);
 
   const sent: string[] = [];
-  for (const { id } of restored) outbox.resume(id, async (event) => sent.push(event.id));
+  for (const { id } of restored) outbox.resume(id, { publish: async (event) => sent.push(event.id) });
   await clock.pass(0);
   expect(sent).toEqual(restored.map(({ event }) => event.id));
   expect(device.kept.size).toBe(0);
 
-  await expect(outbox.restore(ROOM)).rejects.toThrow('release the room before restoring pending messages');
-  outbox.release(ROOM);
+  await expect(outbox.restore()).rejects.toThrow('restore pending messages before adding any');
+  outbox.close();
   expect(states()).toEqual([]);
-  expect(await outbox.restore(ROOM)).toEqual([]);
+  expect(await openWindow(device).outbox.restore()).toEqual([]);
 });
 
 test('An answer that comes after the room was closed still counts', async () => {
@@ -213,7 +208,7 @@ test('An answer that comes after the room was closed still counts', async () => 
   let answer = () => {};
   await outbox.add(compose(clock, 'one', () => new Promise<void>((resolve) => (answer = resolve))));
   await clock.pass(0);
-  outbox.release(ROOM);
+  outbox.close();
   expect(kept.get(KEY)).toContain('"state":"unknown"');
   answer();
   await clock.pass(0);
@@ -237,10 +232,10 @@ test('After a day a message is only made anew, when the person asks for it', asy
   expect(renew).not.toHaveBeenCalled();
 
   await outbox.retry('old');
-  expect(outbox.messages(ROOM)).toMatchObject([{ id: 'old', state: 'waiting', renewing: false }]);
+  expect(outbox.messages()).toMatchObject([{ id: 'old', state: 'waiting', renewing: false }]);
   await outbox.retry('old');
   await clock.pass(0);
-  expect(outbox.messages(ROOM)).toMatchObject([{ id: 'new', text: 'text of old', acknowledged: true }]);
+  expect(outbox.messages()).toMatchObject([{ id: 'new', text: 'text of old', acknowledged: true }]);
   expect(acknowledged).toEqual(['new']);
   expect(publish).not.toHaveBeenCalled();
   expect(kept.size).toBe(0);
@@ -270,9 +265,9 @@ test('Two windows keep each other’s messages, and what one settles is settled 
   const savedIds = () => JSON.parse(kept.get(KEY) ?? '[]').map(({ id }: { id: string }) => id);
 
   await left.outbox.add(compose(clock, 'of the left'), 10_000);
-  await right.outbox.restore(ROOM);
+  await right.outbox.restore();
   const publish = vi.fn(accept);
-  right.outbox.resume('of the left', publish);
+  right.outbox.resume('of the left', { publish });
   await right.outbox.add(compose(clock, 'of the right'), 20_000);
   await left.outbox.add(compose(clock, 'another'), 20_000);
   expect(savedIds()).toEqual(['of the left', 'of the right', 'another']);
@@ -294,8 +289,8 @@ test('A message cannot be taken back once another window sends it', async () => 
   const [left, right] = [openWindow(device), openWindow(device)];
   left.world.connected = false;
   await left.outbox.add(compose(clock, 'one'));
-  await right.outbox.restore(ROOM);
-  right.outbox.resume('one', () => new Promise(() => {}));
+  await right.outbox.restore();
+  right.outbox.resume('one', { publish: () => new Promise(() => {}) });
   await clock.pass(0);
   expect(right.states()).toEqual(['one sending']);
   expect(await left.outbox.take('one')).toBeNull();
@@ -305,7 +300,7 @@ test('A message cannot be taken back once another window sends it', async () => 
 test('Saved messages that cannot be read are neither sent nor overwritten', async () => {
   const { outbox, clock, kept } = openWindow();
   kept.set(KEY, '{"broken');
-  await expect(outbox.restore(ROOM)).rejects.toThrow('pending-message storage is unreadable');
+  await expect(outbox.restore()).rejects.toThrow('pending-message storage is unreadable');
   await expect(outbox.add(compose(clock, 'one'))).rejects.toThrow('pending-message storage is unreadable');
   expect(kept.get(KEY)).toBe('{"broken');
 });

@@ -1,0 +1,63 @@
+import type { Clock } from '../../../lib/flow/clock.ts';
+import type { Life } from '../../../lib/flow/life.ts';
+import { copyText } from '../shell/copy-text.ts';
+import type { Composer } from './composer/composer.ts';
+import { labelsIn, othersIn } from './conversation.ts';
+import type { createLogScreen } from './log/show-log.ts';
+import type { OpenConversation } from './open-conversation.ts';
+import { showUnsent } from './outbox/show-unsent.ts';
+import type { SearchDialog } from './search/conversation-search-dialog.tsx';
+import { sendFailureMessage } from './send/send-failure.ts';
+
+export type ConversationScreenNeeds = {
+  readonly composer: Composer;
+  readonly showLog: ReturnType<typeof createLogScreen>;
+  readonly search: SearchDialog;
+  /** Between the log and the message box. */
+  readonly unsent: HTMLElement;
+  readonly clock: Clock;
+};
+
+/** Where one conversation at a time is read, searched and written in. It holds nothing of it. */
+export type ConversationScreen = {
+  /** Until it leaves the screen. */
+  show(open: OpenConversation, shown: Life): void;
+};
+
+export function createConversationScreen(needs: ConversationScreenNeeds): ConversationScreen {
+  const { composer, showLog, search, unsent, clock } = needs;
+
+  return {
+    show(open, shown) {
+      const { conversation, delivery, notes, actions, submit, files, draftStore, say } = open;
+      const { log: chat, me, people, onPeople, connection } = conversation;
+      const copy = (text: string) => void copyText(unsent.ownerDocument, text).then(say);
+      const sendAgain = (messageId: string) =>
+        void delivery.retry(messageId).catch((error) => say({ kind: 'problem', text: sendFailureMessage(error) }));
+      const log = showLog(
+        {
+          session: { participant: me, participants: people, onChange: onPeople, chat },
+          ...{ transport: connection, delivery, notes },
+        },
+        {
+          ...{ message: actions, copy, receive: open.receive },
+          delivery: { explain: (text) => say({ kind: 'done', text }), sendAgain },
+        },
+      );
+      shown.onClose(log.close);
+      const searched = {
+        ...{ participant: me, chat, labels: () => labelsIn(conversation), jumpTo: log.jumpTo },
+        get title() {
+          return conversation.title;
+        },
+      };
+      shown.onClose(search.follow(searched));
+      showUnsent({ element: unsent, clock, open }, shown);
+      composer.show(conversation.key, {
+        ...{ submit, files, store: draftStore },
+        editLatest: () => actions?.editLatest() || log.focusLatest(),
+        others: () => othersIn(conversation),
+      });
+    },
+  };
+}

@@ -1,0 +1,49 @@
+import type { ConversationLog } from '../../../lib/chat/conversation-log.ts';
+import type { NamedMember } from '../../../lib/chat/mentions.ts';
+import type { Life } from '../../../lib/flow/life.ts';
+import type { NostrEvent } from '../../../lib/nostr/event.ts';
+import { everybodyIn } from '../../../lib/session/people-view.ts';
+import type { PoolView } from '../relays/pool-view.ts';
+import type { CalledAgent } from './delivery/receipt-hints.ts';
+import { labelPeople, type PersonLabel } from './log/person-label.ts';
+
+/**
+ * Where people write to each other: a room's own chat, a channel beside it, a private chat, the talk beside a board. Whoever
+ * shows one, writes in it or sends from it knows no more than this.
+ */
+export type Conversation = {
+  /** Of what is being written in it on this page. */
+  readonly key: string;
+  /** By which its unsent messages know it: "Chat", or that of the channel. */
+  readonly name: string;
+  /** What it is called on screen. People may rename it. */
+  readonly title: string;
+  readonly log: ConversationLog;
+  /** As whom the person is in it. */
+  readonly me: string;
+  /** Everybody who is there now. The same array until something changes. */
+  people(): readonly PersonThere[];
+  onPeople(listener: () => void): () => void;
+  /** Of its relays. */
+  readonly connection: Pick<PoolView, 'connected' | 'onConnection'>;
+  /** Resolves when the device's pass is good for sending now. */
+  ensureAccess(wait?: { readonly timeoutMs: number }): Promise<unknown>;
+  /** For an event that was signed on an earlier visit. */
+  publish(event: NostrEvent): Promise<unknown>;
+  readonly life: Life;
+};
+
+export type PersonThere = NamedMember & CalledAgent;
+
+/** Whom a message can call: those who are there, and those who wrote and are away. */
+export function othersIn({ me, people, log }: Pick<Conversation, 'me' | 'people' | 'log'>): readonly NamedMember[] {
+  const there = people();
+  const agents = new Set(there.flatMap(({ participant, agent }) => (agent ? [participant] : [])));
+  return everybodyIn(there, log.messages())
+    .filter(({ participant }) => participant !== me)
+    .map((person) => ({ ...person, agent: agents.has(person.participant) }));
+}
+
+/** How its people are called now. */
+export const labelsIn = ({ people, log }: Pick<Conversation, 'people' | 'log'>): PersonLabel =>
+  labelPeople(everybodyIn(people(), log.messages()));

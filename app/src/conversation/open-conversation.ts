@@ -1,0 +1,60 @@
+import type { Question } from '../../../lib/ui/action-dialog.tsx';
+import type { AttachFlow } from '../files/attach/attach-files.ts';
+import type { ReceiveFile } from '../files/received/received-files.ts';
+import type { Status } from '../shell/status-line.ts';
+import type { DraftStore } from './composer/draft-store.ts';
+import type { Conversation } from './conversation.ts';
+import type { RoomDelivery } from './delivery/room-delivery.ts';
+import type { RoomNotes } from './notes/room-notes.ts';
+import type { Outbox } from './outbox/outbox.ts';
+import type { Renew } from './outbox/pending-message.ts';
+import { createEditPending } from './send/edit-pending.ts';
+import { createMessageActions, type MessageActions } from './send/message-actions.ts';
+import type { MessageDraft } from './send/message-draft.ts';
+import { createMessageQueue } from './send/queue-message.ts';
+import { messageRenewer } from './send/renew-message.ts';
+import { createSendFlow } from './send/send-message.ts';
+
+export type OpenConversationNeeds = {
+  readonly conversation: Conversation;
+  readonly outbox: Outbox;
+  readonly delivery: RoomDelivery;
+  readonly notes: RoomNotes;
+  readonly draft: MessageDraft;
+  /** Keeps the text of the draft on this device. */
+  readonly draftStore: DraftStore;
+  readonly files: AttachFlow;
+  readonly receive: ReceiveFile;
+  /** False also when the conversation has closed meanwhile. */
+  confirm(question: Question): Promise<boolean>;
+  /** Seconds in which sending can be undone. */
+  sendDelay(): number;
+  say(status: Status): void;
+};
+
+/** A conversation with everything that a person can do in it, whether it is on screen or not. */
+export type OpenConversation = Pick<
+  OpenConversationNeeds,
+  'conversation' | 'outbox' | 'delivery' | 'notes' | 'draftStore' | 'files' | 'receive' | 'say'
+> & {
+  /** What the Send button does. */
+  submit(): Promise<void>;
+  /** Puts an unsent message back into the message box. */
+  editPending(id: string): Promise<void>;
+  /** Null where nothing can be written. */
+  readonly actions: MessageActions | null;
+  readonly renew: Renew;
+};
+
+export function openConversation(needs: OpenConversationNeeds): OpenConversation {
+  const { conversation, outbox, delivery, notes, draft, draftStore, files, receive, confirm, say } = needs;
+  const renew = messageRenewer({ conversation, say });
+  const queueMessage = createMessageQueue({ conversation, outbox, renew });
+  const writing = { conversation, draft, queueMessage, say };
+  return {
+    ...{ conversation, outbox, delivery, notes, draftStore, files, receive, say, renew },
+    submit: createSendFlow({ ...writing, files, sendDelay: needs.sendDelay }),
+    editPending: createEditPending({ conversation, draft, outbox, confirm, say }),
+    actions: conversation.log.readOnly ? null : createMessageActions({ ...writing, confirm }),
+  };
+}

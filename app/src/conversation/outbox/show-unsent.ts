@@ -1,0 +1,42 @@
+import type { Clock } from '../../../../lib/flow/clock.ts';
+import type { Life } from '../../../../lib/flow/life.ts';
+import type { OpenConversation } from '../open-conversation.ts';
+import { type OutboxAction, outboxRows } from './outbox-model.ts';
+import { drawOutbox } from './outbox-view.tsx';
+
+export type ShowUnsentNeeds = {
+  readonly element: HTMLElement;
+  readonly clock: Clock;
+  readonly open: Pick<OpenConversation, 'conversation' | 'outbox' | 'editPending' | 'say'>;
+};
+
+/** Shows the unsent messages of a conversation until it leaves the screen. While a hold runs, they count down by themselves. */
+export function showUnsent({ element, clock, open }: ShowUnsentNeeds, shown: Life): void {
+  const { conversation, outbox, editPending, say } = open;
+  let stopCountdown = () => {};
+
+  const actions: Readonly<Record<OutboxAction, (id: string) => Promise<unknown>>> = {
+    undo: editPending,
+    edit: editPending,
+    retry: outbox.retry,
+    delete: outbox.discard,
+  };
+
+  function act(action: OutboxAction, id: string): void {
+    actions[action](id).catch((error) => say({ kind: 'problem', text: error.message }));
+  }
+
+  function draw(): void {
+    const records = outbox.messages(conversation.name);
+    drawOutbox(element, outboxRows(records, clock.nowMs()), act);
+    stopCountdown();
+    if (records.some(({ state }) => state === 'holding')) stopCountdown = clock.later(draw, 1000);
+  }
+
+  shown.onClose(outbox.onChange(draw));
+  shown.onClose(() => {
+    stopCountdown();
+    drawOutbox(element, [], act);
+  });
+  draw();
+}

@@ -1,0 +1,34 @@
+import type { Clock } from '../../../lib/flow/clock.ts';
+import type { Lock } from '../../../lib/flow/lock.ts';
+import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
+import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
+import type { AccountNetwork } from '../account/network/account-network.ts';
+import type { RoomArchives } from '../archive/archive-streams.ts';
+import type { DeviceStore } from '../records/stores.ts';
+import type { RelayConnections } from '../relays/relay-connections.ts';
+import type { Status } from '../shell/status-line.ts';
+import type { RoomStage } from './room-stage.ts';
+
+/** What the window has for as long as it is open, whoever acts in it and whichever room they are in. */
+export type Page = {
+  readonly window: Window & ExtensionHost;
+  readonly clock: Clock;
+  /** From 0 to below 1. */
+  readonly random: () => number;
+  readonly store: DeviceStore;
+  /** Held by one window of the program at a time. */
+  readonly lock: Lock;
+  /** What may be reached. */
+  readonly network: AccountNetwork;
+  readonly relays: RelayConnections;
+  /** What this device keeps of each room. */
+  readonly archives: RoomArchives;
+  readonly stage: RoomStage;
+  readonly dialogs: DialogQueue;
+  /** The program's own servers. */
+  readonly defaultRelays: readonly string[];
+  readonly fileServers: readonly string[];
+  /** What stands before the "#" of an invitation. */
+  readonly linkBase: string;
+  showStatus(status: Status): void;
+};

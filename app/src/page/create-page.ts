@@ -1,0 +1,67 @@
+import type { Clock } from '../../../lib/flow/clock.ts';
+import { checksOnThreads } from '../../../lib/nostr/checks-ahead.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { createDialogQueue } from '../../../lib/ui/dialog-queue.ts';
+import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
+import { createAccountNetwork, NETWORK_RECORD } from '../account/network/account-network.ts';
+import { createStoredStreams } from '../archive/archive-store.ts';
+import { createRoomArchives } from '../archive/archive-streams.ts';
+import { createRoomArchive } from '../archive/room-archive.ts';
+import type { Page } from '../open/page.ts';
+import { createRoomStage } from '../open/room-stage.ts';
+import type { DeviceStore } from '../records/stores.ts';
+import { RelayConnections } from '../relays/relay-connections.ts';
+import type { Status } from '../shell/status-line.ts';
+import { byId } from './page-elements.ts';
+
+export type PageNeeds = {
+  /** Shared by all windows of the program. */
+  readonly store: DeviceStore;
+  /** This window's own. */
+  readonly tab: KeyValueStore;
+  /** The program's servers. */
+  readonly defaultRelays: readonly string[];
+  /** Where public profiles are looked up. */
+  readonly profileRelays: readonly string[];
+  readonly fileServers: readonly string[];
+  /** What stands before the "#" of an invitation. */
+  readonly linkBase: string;
+  readonly clock: Clock;
+  readonly window: Window & ExtensionHost;
+  showStatus(status: Status): void;
+};
+
+const NOT_ARCHIVED =
+  'This device cannot save what is said in your rooms. Check its storage: what relays forget would be lost.';
+
+/** Opens what the window has for as long as it is open. */
+export function createPage(needs: PageNeeds): Page {
+  const { store, clock, window, defaultRelays, fileServers, linkBase, showStatus } = needs;
+  const { document } = window;
+  const random = Math.random;
+  const isVisible = () => document.visibilityState === 'visible';
+  const network = createAccountNetwork({ store, load: (...request) => window.fetch(...request) });
+  const relays = new RelayConnections(store, defaultRelays, {
+    ...{ clock, random, isVisible, network },
+    openSocket: (url) => new WebSocket(url),
+    checksAhead: checksOnThreads(clock),
+  });
+  const archive = createRoomArchive({
+    clock,
+    streams: createStoredStreams(),
+    onStorageFailure: () => showStatus({ kind: 'problem', text: NOT_ARCHIVED, lasts: true }),
+  });
+
+  window.addEventListener('online', () => relays.reconnect());
+  window.addEventListener('storage', ({ key }) => key === NETWORK_RECORD && network.refresh());
+  // what happened to the connections while nobody looked
+  document.addEventListener('visibilitychange', () => isVisible() && void relays.probeAll());
+  window.addEventListener('pageshow', ({ persisted }) => persisted && void relays.probeAll());
+  return {
+    ...{ window, clock, random, store, network, relays, defaultRelays, fileServers, linkBase, showStatus },
+    archives: createRoomArchives(archive, store),
+    stage: createRoomStage(),
+    dialogs: createDialogQueue(byId('actionDialog')),
+    lock: (name, work) => window.navigator.locks.request(name, work) as ReturnType<typeof work>,
+  };
+}

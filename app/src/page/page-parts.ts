@@ -1,0 +1,82 @@
+import { type ActingPerson, createActingPerson } from '../account/acting-person.ts';
+import { createAccountProfile } from '../account/profile/account-profile.ts';
+import { createLookupSettings } from '../account/profile/profile-settings.ts';
+import { createSignerApproval } from '../account/signer-approval.ts';
+import { createComposer } from '../conversation/composer/composer.ts';
+import { createConversationScreen } from '../conversation/conversation-screen.ts';
+import { createLogScreen } from '../conversation/log/show-log.ts';
+import { createSearchDialog } from '../conversation/search/conversation-search-dialog.tsx';
+import { createPageFiles } from '../files/page-files.ts';
+import { createInviteDialog } from '../joining/invite/invite-dialog.tsx';
+import type { Page } from '../open/page.ts';
+import { connectNetwork } from './connect-network.ts';
+import { connectRelaySettings } from './connect-relay-settings.ts';
+import type { PageNeeds } from './create-page.ts';
+import { byId } from './page-elements.ts';
+
+export type PageParts = ReturnType<typeof pageParts>;
+
+/** Everything that the window has once, whoever acts in it. A new subject adds a line. */
+export function pageParts(page: Page, { tab, profileRelays }: PageNeeds, invite: () => void) {
+  const { window, clock, store, stage, network, relays, fileServers, dialogs } = page;
+  const lookups = createLookupSettings(store);
+  const menu = byId('accountHome');
+  const people: ActingPerson = createActingPerson({
+    ...page,
+    ...{ tab, menu },
+    personasDialog: byId('personasDialog'),
+    roomAtDoor: () => stage.atDoor?.access?.roomId ?? null,
+    async leaveRoom() {
+      stage.closeWhile(['joining', 'joined']);
+      await stage.settled();
+    },
+    relayUrls: page.defaultRelays,
+    openSocket: (url) => new WebSocket(url),
+    approval: createSignerApproval({ dialogs, window }),
+    openRelays: () => openRelays(),
+    openNetwork: () => openNetwork(),
+    followProfile(onChange) {
+      const profile = createAccountProfile({
+        ...{ store, clock, lookups, onChange },
+        load: network.fetch,
+        isAllowed: () => network.nostr,
+        openPool: () => relays.pool('account-profile', profileRelays),
+      });
+      window.addEventListener('online', profile.askAgain);
+      lookups.listen(profile.startAnew);
+      return profile;
+    },
+  });
+  const openNetwork = connectNetwork(page, {
+    lookups,
+    dialog: byId('accountNetworkDialog'),
+    opener: () => menu.querySelector('.account-button'),
+  });
+  const openRelays = connectRelaySettings(page, people.account, byId('relaySettings'));
+
+  const composer = createComposer(byId('chatForm'));
+  const search = createSearchDialog(byId('chatSearch'), clock);
+  const conversation = createConversationScreen({
+    ...{ composer, search, clock },
+    unsent: byId('outbox'),
+    showLog: createLogScreen({
+      viewport: byId('chatViewport'),
+      log: byId('chatLog'),
+      arrivals: byId('chatArrivals'),
+      ...{ clock, invite },
+    }),
+  });
+  const files = createPageFiles({
+    ...{ store, clock, window, fileServers, account: people.account },
+    dialogs: {
+      existingFile: byId('existingFile'),
+      fileSettings: byId('fileSettings'),
+      viewer: byId('attachmentViewer'),
+    },
+  });
+  window.addEventListener('beforeunload', (event) => {
+    if (composer.mayLoseDrafts) event.preventDefault();
+  });
+  const showInvitation = createInviteDialog(byId('inviteDialog'));
+  return { people, composer, search, conversation, files, showInvitation };
+}

@@ -1,0 +1,75 @@
+import { answerGuests } from '../joining/letting-in/answer-guests.ts';
+import type { WaysIn } from '../joining/ways-in.ts';
+import type { OpenRoom } from '../open/open-room.ts';
+import { encodeShareFragment } from '../open/share-fragment.ts';
+import { createApprovedRooms } from '../records/approved-rooms.ts';
+import { roomBar } from '../room/bar/room-bar.ts';
+import { roomConversations } from '../room/conversations/room-conversations.ts';
+import { createRoomDetails } from '../room/details/show-details.ts';
+import { followRoomName } from '../room/follow-room-name.ts';
+import { byId } from './page-elements.ts';
+import type { PageParts } from './page-parts.ts';
+import type { PersonParts } from './person-parts.ts';
+
+/** What menus can do with the room on screen. Each opens its dialog. */
+export type RoomCommands = { search(): void; invite(): void };
+
+export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'search' | 'files' | 'showInvitation'> &
+  Pick<PersonParts, 'list'> &
+  Pick<WaysIn, 'replaceKey'> & {
+    /** Invites into the room on screen. */
+    invite(): void;
+    offer(commands: RoomCommands | null): void;
+  };
+
+/** Everything that an open room has, on screen or not. A new subject adds a line. */
+export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
+  const { person, page, session, access } = room;
+  const { records } = person;
+  const { stage, clock, random, lock, dialogs, linkBase, showStatus } = page;
+  const { composer, replaceKey } = needs;
+
+  const conversations = roomConversations(room, { files: needs.files(room), composer });
+  stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
+  room.onClose(followRoomName({ room, session, records, clock, random }));
+  answerGuests(room, { element: byId('knocks'), approved: createApprovedRooms({ store: records, clock, lock }) });
+
+  const showDetails = createRoomDetails({
+    ...{ person, clock, linkBase, showStatus, replaceKey },
+    dialog: byId('roomDetails'),
+    confirmInRoom: dialogs.confirmInRoom,
+    invite: needs.invite,
+  });
+  const commands = {
+    search: needs.search.open,
+    invite() {
+      if (!access) return;
+      const { invitation } = access;
+      needs.showInvitation({ link: `${linkBase}#${encodeShareFragment(access)}`, invitation });
+    },
+  };
+  stage.whileShown(room, (shown) => {
+    needs.offer(commands);
+    shown.onClose(() => needs.offer(null));
+  });
+  roomBar(room, byId('roomBar'), {
+    ...commands,
+    leave: () => stage.show(null),
+    details: () => showDetails(room),
+  });
+  needs.list.entered(room);
+  endWithPerson(room);
+}
+
+/** Whoever is in a room under another key than the one with which they sign in now cannot stay. */
+function endWithPerson(room: OpenRoom): void {
+  const { person, page, session } = room;
+  const { account } = person;
+  const { participant } = session;
+  const leave = () => void page.stage.close(room);
+  // whoever is in a room as the remembered person may sign in as that person again
+  const mayChange = () => !account.current && participant === account.remembered?.pubkey;
+  room.onClose(account.beforeEnd(() => (mayChange() ? null : 'Leave the room')));
+  room.onClose(account.onChange(() => account.current && account.current.pubkey !== participant && leave()));
+  person.signal.addEventListener('abort', leave, { signal: room.signal });
+}

@@ -1,0 +1,153 @@
+import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { Person } from '../../account/person.ts';
+import type { OpenRoom } from '../../open/open-room.ts';
+import type { Page } from '../../open/page.ts';
+import { keptParticipantKey } from '../../records/participant-key.ts';
+import { loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
+import { followAccount } from '../of-account/follow-account.ts';
+import { noteWhatIsRead } from './read-marks.ts';
+import { createRoomSummaries } from './room-summaries.ts';
+import { createRoomListScreen } from './show-room-list.ts';
+import { summaryOfShownRoom } from './shown-room.ts';
+import { watchRooms } from './watch-rooms.ts';
+import { type SavedRoomWatch, watchSavedRoom } from './watch-saved-room.ts';
+
+export type RoomListNeeds = {
+  /** `rooms` of the page's own markup. */
+  readonly element: HTMLElement;
+  /** What a conversation is read in. */
+  readonly viewport: HTMLElement;
+  open(room: Pick<SavedRoom, 'link'> & { readonly title: string }): void;
+  /** Told after each drawing. */
+  onDrawn(list: { readonly rooms: number; readonly unread: number }): void;
+};
+
+/** One person's rooms, what is new in them, and how far the person has read. It ends with them. */
+export type RoomList = {
+  /** The room with this link is on screen now, or none. */
+  show(link: string | null): void;
+  /** The person is in the room. */
+  entered(room: OpenRoom): void;
+};
+
+/** A hundred rooms have their first news within seconds, and are drawn a few times meanwhile. */
+const TOGETHER_MS = 100;
+
+export function createRoomList(person: Person, page: Page, needs: RoomListNeeds): RoomList {
+  const { records, account } = person;
+  const { store, clock, random, lock, archives, network, relays, window } = page;
+  /** Who is in a room needs no watch over it. */
+  const entered = new Set<string>();
+  let shownLink: string | null = null;
+  let rooms: readonly SavedRoom[] = [];
+  let stopWaiting: (() => void) | null = null;
+  let stopWaitingToRead: (() => void) | null = null;
+
+  const summaries = createRoomSummaries(drawSoon);
+  const watches = watchRooms({ clock, open: watch });
+  const savedRooms = followAccount(person, { ...page, openPool: () => relays.pool('default'), changed: readSoon });
+  const drawRows = createRoomListScreen({
+    ...{ element: needs.element, clock, open: needs.open },
+    summary: summaries.of,
+    sync: savedRooms,
+  });
+
+  function watch(room: SavedRoom): SavedRoomWatch | null {
+    const watched = watchSavedRoom(room, {
+      ...{ store: records, settings: store, clock, random, lock, relays, archives },
+      participant: newcomer,
+      name: person.name(),
+      changed: drawSoon,
+      ended: readSoon,
+    });
+    if (watched) summaries.ask(room.roomId, watched);
+    return watched;
+  }
+
+  /** As whom the person goes into rooms that are new to them. */
+  function newcomer(): string {
+    const visitor = keptParticipantKey(records);
+    return account.remembered?.pubkey ?? (visitor ? publicKeyOf(visitor) : '');
+  }
+
+  const isToBeWatched = ({ roomId, link, endedAt, endsAt = Number.POSITIVE_INFINITY }: SavedRoom) =>
+    link !== shownLink && !entered.has(roomId) && endedAt === undefined && endsAt > nowSeconds(clock);
+
+  function forgetSummaries(): void {
+    watches.close();
+    summaries.clear();
+  }
+
+  function read(): void {
+    stopWaitingToRead?.();
+    stopWaitingToRead = null;
+    rooms = savedRooms.list();
+    draw();
+    watches.watch(network.nostr ? rooms.filter(isToBeWatched) : []);
+  }
+
+  /** Every record has to be unsealed, and changes come in bursts. */
+  function readSoon(): void {
+    if (person.current()) stopWaitingToRead ??= clock.later(read, TOGETHER_MS);
+  }
+
+  function draw(): void {
+    stopWaiting?.();
+    stopWaiting = null;
+    needs.onDrawn({ rooms: rooms.length, unread: drawRows(rooms, shownLink) });
+  }
+
+  function drawSoon(): void {
+    if (person.current()) stopWaiting ??= clock.later(draw, TOGETHER_MS);
+  }
+
+  const stopListening = network.listen(() => {
+    // the connections of all watches have ended with the choice before
+    forgetSummaries();
+    draw();
+    readSoon();
+  });
+  window.addEventListener('online', savedRooms.wake, { signal: person.signal });
+  person.onClose(() => {
+    stopListening();
+    stopWaiting?.();
+    stopWaitingToRead?.();
+    forgetSummaries();
+  });
+  read();
+
+  return {
+    show(link) {
+      shownLink = link;
+      // at once, because the person may have pressed on a row
+      draw();
+      readSoon();
+    },
+    entered(room) {
+      const { session, page } = room;
+      const { roomId } = session;
+      entered.add(roomId);
+      room.onClose(() => {
+        entered.delete(roomId);
+        readSoon();
+      });
+      savedRooms.entered(room);
+      summaries.ask(
+        roomId,
+        summaryOfShownRoom(room, { store: records, clock, random, name: person.name(), changed: drawSoon }),
+      );
+      room.on('title', readSoon);
+      const onRead = (at: number, ids: readonly string[]) => {
+        savedRooms.read(roomId, at, ids);
+        const saved = loadSavedRoom(records, roomId);
+        rooms = rooms.map((each) => (saved && each.roomId === roomId ? saved : each));
+        drawSoon();
+      };
+      page.stage.whileShown(room, (shown) =>
+        shown.onClose(noteWhatIsRead(session.chat, { viewport: needs.viewport, clock, onRead })),
+      );
+      readSoon();
+    },
+  };
+}
