@@ -1,9 +1,8 @@
 import { sweepUploadSpool } from '../../../lib/files/upload-spool.ts';
-import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Question } from '../../../lib/ui/action-dialog.tsx';
 import type { AccountContext } from '../account/account-context.ts';
 import type { OpenRoom } from '../open/open-room.ts';
-import type { DeviceStore } from '../records/stores.ts';
+import type { Page } from '../open/page.ts';
 import { copyText } from '../shell/copy-text.ts';
 import type { AttachFlow, AttachNeeds } from './attach/attach-files.ts';
 import { createAttachToRoom } from './attach/attach-to-room.ts';
@@ -16,17 +15,8 @@ import { saveFile } from './received/save-file.ts';
 import { createFileSettings } from './settings/open-file-settings.ts';
 import { dropRetiredChoice } from './storage-plan.ts';
 
-export type PageFilesNeeds = {
-  /** Shared by everybody at this device. */
-  readonly store: DeviceStore;
-  readonly account: AccountContext;
-  readonly clock: Clock;
-  /** The program's own. */
-  readonly fileServers: readonly string[];
-  readonly window: Window;
-  /** `existingFile`, `fileSettings` and `attachmentViewer` of the page's own markup. */
-  readonly dialogs: Readonly<Record<'existingFile' | 'fileSettings' | 'viewer', HTMLDialogElement>>;
-};
+/** `existingFile`, `fileSettings` and `attachmentViewer` of the page's own markup. */
+export type FileDialogs = Readonly<Record<'existingFile' | 'fileSettings' | 'viewer', HTMLDialogElement>>;
 
 /** The files of one room, until it closes. */
 export type RoomFiles = {
@@ -40,8 +30,11 @@ export type RoomFiles = {
 const SWEEP_AFTER_MS = 10_000;
 
 /** Gives what each open room has of it. */
-export function createPageFiles(needs: PageFilesNeeds): (room: OpenRoom) => RoomFiles {
-  const { store, account, clock, fileServers, window, dialogs } = needs;
+export function createPageFiles(
+  { store, clock, fileServers, window }: Page,
+  account: AccountContext,
+  dialogs: FileDialogs,
+): (room: OpenRoom) => RoomFiles {
   const { document, navigator, quendleDesktop: desktop } = window;
   const [defaultServer] = fileServers;
   const fetch: typeof globalThis.fetch = (...request) => window.fetch(...request);

@@ -11,6 +11,7 @@ import { byId } from './page-elements.ts';
 import { pageParts } from './page-parts.ts';
 import { personParts } from './person-parts.ts';
 import { furnish, type RoomCommands } from './room-parts.ts';
+import { part, showStartProblem } from './start-problem.ts';
 
 export type ChatPageNeeds = PageNeeds & {
   /** What menus can do with the room on screen, or null while the person is in none. */
@@ -19,17 +20,22 @@ export type ChatPageNeeds = PageNeeds & {
   unreadChanged(count: number): void;
 };
 
+const ROOM_NOT_SHOWN =
+  'Something in this room failed, so it cannot be shown. Open it again, or close this window and start Quendle anew.';
+
 /**
  * Three lives make up the page, and each has one list of its parts: the window's (`page-parts.ts`), that of whoever acts in it
  * (`person-parts.ts`) and that of an open room (`room-parts.ts`). Here stands only who hears of whom.
  */
 export function createChatPage(needs: ChatPageNeeds) {
-  const page = createPage(needs);
+  const page = part('connections and archive', () => createPage(needs));
   const { stage, network, clock, window, linkBase, dialogs, showStatus } = page;
   let commands: RoomCommands | null = null;
   const invite = () => commands?.invite();
   const parts = pageParts(page, needs, invite);
   const { people, composer } = parts;
+  // a draft that is not kept would end with the page
+  window.addEventListener('beforeunload', (event) => composer.mayLoseDrafts && event.preventDefault());
   const partsOf = (person: Person) => personParts(person, page, needs);
   let here = partsOf(people.current);
 
@@ -62,23 +68,35 @@ export function createChatPage(needs: ChatPageNeeds) {
   });
   stage.onEntered((room, joined) => {
     showStatus({ kind: 'done', text: '' });
-    furnish(openRoom(room, joined, here.person, page), {
-      ...parts,
-      list: here.list,
-      replaceKey: here.ways.replaceKey,
-      invite,
-      offer(next) {
-        commands = next;
-        needs.offer(next);
-      },
-    });
+    try {
+      furnish(openRoom(room, joined, here.person, page), {
+        ...parts,
+        list: here.list,
+        replaceKey: here.ways.replaceKey,
+        invite,
+        offer(next) {
+          commands = next;
+          needs.offer(next);
+        },
+      });
+    } catch (error) {
+      console.error('A room could not be shown:', error);
+      stage.close(room);
+      showStatus({ kind: 'problem', text: ROOM_NOT_SHOWN });
+    }
   });
   people.onChange((person, before) => {
     // another persona has other rooms, and asks for the link on screen as who they are
     const askAgain = address.leaveForNow();
     void before.close();
     composer.writeAs(person.pubkey, before.pubkey);
-    here = partsOf(person);
+    try {
+      here = partsOf(person);
+    } catch (error) {
+      console.error('The window could not be built anew:', error);
+      showStartProblem(window);
+      return;
+    }
     askAgain();
   });
   people.account.onChange(drawMainPane);

@@ -1,5 +1,6 @@
 import { loadEndpoints } from '../../../lib/config/load-endpoints.ts';
 import { openPageStores } from '../../../lib/storage/page-stores.ts';
+import { showStartProblem } from './start-problem.ts';
 
 // The only module that the document loads. It opens what this device keeps while the page's own code is on its way.
 
@@ -17,10 +18,15 @@ const holdLock = (name: string) =>
     else navigator.locks.request(name, { mode: 'shared' }, untilThePageCloses).catch(() => resolve());
   });
 
-const [{ start }, stores, endpoints] = await Promise.all([
-  import('./start.ts'),
-  openPageStores(),
-  loadEndpoints(`${import.meta.env.BASE_URL}endpoints.json`, fetch),
-  ...HELD_WHILE_OPEN.map(holdLock),
-]);
-start({ ...stores, endpoints });
+try {
+  const [{ start }, stores, endpoints] = await Promise.all([
+    import('./start.ts'),
+    openPageStores(),
+    loadEndpoints(`${import.meta.env.BASE_URL}endpoints.json`, fetch),
+    ...HELD_WHILE_OPEN.map(holdLock),
+  ]);
+  start({ ...stores, endpoints });
+} catch (error) {
+  console.error('The window could not be built:', error);
+  showStartProblem(window);
+}

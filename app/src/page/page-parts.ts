@@ -13,15 +13,42 @@ import { connectNetwork } from './connect-network.ts';
 import { connectRelaySettings } from './connect-relay-settings.ts';
 import type { PageNeeds } from './create-page.ts';
 import { byId } from './page-elements.ts';
+import { part } from './start-problem.ts';
 
 export type PageParts = ReturnType<typeof pageParts>;
 
 /** Everything that the window has once, whoever acts in it. A new subject adds a line. */
-export function pageParts(page: Page, { tab, profileRelays }: PageNeeds, invite: () => void) {
-  const { window, clock, store, stage, network, relays, fileServers, dialogs } = page;
+export function pageParts(page: Page, needs: PageNeeds, invite: () => void) {
+  const people = part('account', () => accountParts(page, needs));
+  const search = createSearchDialog(byId('chatSearch'), page.clock);
+  const composer = part('message box', () => createComposer(byId('chatForm')));
+  const conversation = createConversationScreen({
+    ...{ composer, search, clock: page.clock },
+    unsent: byId('outbox'),
+    showLog: createLogScreen({
+      viewport: byId('chatViewport'),
+      log: byId('chatLog'),
+      arrivals: byId('chatArrivals'),
+      ...{ clock: page.clock, invite },
+    }),
+  });
+  const files = part('files', () => createPageFiles(page, people.account, fileDialogs()));
+  const showInvitation = createInviteDialog(byId('inviteDialog'));
+  return { people, composer, search, conversation, files, showInvitation };
+}
+
+const fileDialogs = () => ({
+  existingFile: byId('existingFile'),
+  fileSettings: byId('fileSettings'),
+  viewer: byId('attachmentViewer'),
+});
+
+/** Who acts here, and what they can say about their connections. */
+function accountParts(page: Page, { tab, profileRelays }: PageNeeds): ActingPerson {
+  const { window, clock, store, stage, network, relays, dialogs } = page;
   const lookups = createLookupSettings(store);
   const menu = byId('accountHome');
-  const people: ActingPerson = createActingPerson({
+  const people = createActingPerson({
     ...page,
     ...{ tab, menu },
     personasDialog: byId('personasDialog'),
@@ -53,30 +80,5 @@ export function pageParts(page: Page, { tab, profileRelays }: PageNeeds, invite:
     opener: () => menu.querySelector('.account-button'),
   });
   const openRelays = connectRelaySettings(page, people.account, byId('relaySettings'));
-
-  const composer = createComposer(byId('chatForm'));
-  const search = createSearchDialog(byId('chatSearch'), clock);
-  const conversation = createConversationScreen({
-    ...{ composer, search, clock },
-    unsent: byId('outbox'),
-    showLog: createLogScreen({
-      viewport: byId('chatViewport'),
-      log: byId('chatLog'),
-      arrivals: byId('chatArrivals'),
-      ...{ clock, invite },
-    }),
-  });
-  const files = createPageFiles({
-    ...{ store, clock, window, fileServers, account: people.account },
-    dialogs: {
-      existingFile: byId('existingFile'),
-      fileSettings: byId('fileSettings'),
-      viewer: byId('attachmentViewer'),
-    },
-  });
-  window.addEventListener('beforeunload', (event) => {
-    if (composer.mayLoseDrafts) event.preventDefault();
-  });
-  const showInvitation = createInviteDialog(byId('inviteDialog'));
-  return { people, composer, search, conversation, files, showInvitation };
+  return people;
 }

@@ -6,6 +6,7 @@ import type { Page } from '../open/page.ts';
 import { createRoomList, type RoomList } from '../rooms/list/room-list.ts';
 import { drawStart } from '../shell/start-view.tsx';
 import { byId } from './page-elements.ts';
+import { part } from './start-problem.ts';
 
 export type PersonParts = {
   readonly person: Person;
@@ -28,17 +29,19 @@ export function personParts(person: Person, page: Page, { unreadChanged }: Perso
     openPool: (named) => relays.pool('lookup', named),
     leave: () => stage.show(null),
   });
-  const ways = createWaysIn(person, page, askToJoin);
+  const ways = part('ways into rooms', () => createWaysIn(person, page, askToJoin));
   let unreadBefore = 0;
-  const list = createRoomList(person, page, {
-    element: byId('rooms'),
-    viewport: byId('chatViewport'),
-    open: ({ link, title }) => ways.open(link, title),
-    onDrawn({ rooms, unread }) {
-      if (unread !== unreadBefore) unreadChanged(unread);
-      unreadBefore = unread;
-      drawStart({ words: byId('startWords'), newRoom: byId('newRoom') }, rooms > 0);
-    },
-  });
+  const list = part('list of rooms', () =>
+    createRoomList(person, page, {
+      element: byId('rooms'),
+      viewport: byId('chatViewport'),
+      open: ({ link, title }) => ways.open(link, title),
+      onDrawn({ rooms, unread }) {
+        if (unread !== unreadBefore) unreadChanged(unread);
+        unreadBefore = unread;
+        drawStart({ words: byId('startWords'), newRoom: byId('newRoom') }, rooms > 0);
+      },
+    }),
+  );
   return { person, ways, list };
 }
