@@ -67,7 +67,7 @@ export function createWaysIn(needs: WaysInNeeds): WaysIn {
     signerRestored: person.signerRestored,
     ownName: person.name,
     openPool({ roomId, relays: named }) {
-      relays.setRoomRelays(roomId, { fixed: named });
+      relays.choices.setRoomRelays(roomId, { fixed: named });
       return relays.pool(`room:${roomId}`, named);
     },
     archives,

@@ -11,6 +11,7 @@ import { summaryOfShownRoom } from '../rooms/list/shown-room.ts';
 import { watchRooms } from '../rooms/list/watch-rooms.ts';
 import { type SavedRoomWatch, watchSavedRoom } from '../rooms/list/watch-saved-room.ts';
 import { followAccount } from '../rooms/of-account/follow-account.ts';
+import { followOpenRoomAppearance } from '../rooms/room-appearance.ts';
 import { drawStart } from '../shell/start-view.tsx';
 import type { ConnectedPerson } from './connect-person.ts';
 import type { ConnectedWaysIn } from './connect-ways-in.ts';
@@ -137,7 +138,10 @@ export function connectRoomList(
     entered(room, joined) {
       const { roomId, chat } = joined.session;
       savedRooms.entered(room);
-      const needs = { store: person.records(), clock, random: Math.random, name: person.name(), changed: drawSoon };
+      const appearance = followOpenRoomAppearance({
+        ...{ room, session: joined.session, store: person.records(), clock, random: Math.random, onChange: drawSoon },
+      });
+      const needs = { appearance, name: person.name(), changed: drawSoon };
       summaries.ask(roomId, summaryOfShownRoom(room, joined, needs));
       room.on('title', readSoon);
       const onRead = (at: number, ids: readonly string[]) => {

@@ -30,7 +30,6 @@ import type { DeviceStore, PersonStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
 import { drawRoomBar } from './bar/bar-view.tsx';
 import { whoLine } from './bar/who-line.ts';
-import { followRoomName } from './follow-room-name.ts';
 
 export type RoomScreenNeeds = PageFiles & {
   readonly bar: HTMLElement;
@@ -146,7 +145,6 @@ export function createRoomScreen(needs: RoomScreenNeeds) {
     room.onClose(chat.onChange(() => void settleArrived()));
     room.onClose(session.onChange(drawBar));
     room.on('title', drawBar);
-    room.onClose(followRoomName({ room, session, records, clock, random: Math.random }));
     room.onClose(
       transport.onConnection(() => {
         drawBar();

@@ -49,8 +49,9 @@ async function start(world: ReturnType<typeof createWorld>) {
   const network = { connected: true };
   const transport = relay.connect();
   const session = createRoomSession({
-    ...{ secret, identity: person, transport, clock, deviceSk, name: 'Ann' },
-    random: Math.random,
+    room: { secret },
+    device: { transport, clock, deviceSk, random: Math.random },
+    person: { identity: person, name: 'Ann' },
   });
   await session.join();
   const room = createRoomContext('', 'Saturday workshop');

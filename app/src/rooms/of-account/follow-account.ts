@@ -74,7 +74,7 @@ export function followAccount(needs: FollowAccountNeeds): PersonsRooms {
         changed();
       },
     });
-    account.onEnd(stop);
+    account.life.onClose(stop);
     if (shown?.current()) follow(shown);
   }
 

@@ -4,7 +4,7 @@ import { createWorld, openSession, roomId } from '../../../lib/session/session-f
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { createRoomContext } from '../open/room-context.ts';
 import { loadSavedRoom, writeSavedRoom } from '../records/saved-room.ts';
-import { followRoomName } from './follow-room-name.ts';
+import { followOpenRoomAppearance } from './room-appearance.ts';
 
 test('a room is called what its people call it, on screen, in the list and on the next visit', async () => {
   const { clock, relay } = createWorld();
@@ -12,17 +12,25 @@ test('a room is called what its people call it, on screen, in the list and on th
   for (const session of [ann, ben]) await session.join();
   const records = createMemoryStore();
   writeSavedRoom(records, { roomId, link: 'link', name: 'Old', openedAt: 1, readAt: 0, readIds: [] });
-  const needs = { session: ben, records, clock, random: () => 0 };
+  const needs = { session: ben, store: records, clock, random: () => 0, onChange() {} };
   const visit = () => {
     const room = createRoomContext('link', 'Old');
-    room.onClose(followRoomName({ ...needs, room }));
+    followOpenRoomAppearance({ ...needs, room });
     return room;
   };
 
   const room = visit();
-  await watchRoomName(ann, { clock, random: () => 0, onChange() {} }).rename('Choir');
+  const names = watchRoomName(ann, { clock, random: () => 0, onChange() {} });
+  await names.rename('Choir');
   await clock.pass(5);
   expect([room.title, loadSavedRoom(records, roomId)?.name]).toEqual(['Choir', 'Choir']);
   await room.close();
-  expect(visit().title).toBe('Choir');
+  const again = visit();
+  expect(again.title).toBe('Choir');
+
+  // the session has heard of it before anybody follows the name
+  await again.close();
+  await names.rename('Altos');
+  await clock.pass(5);
+  expect([visit().title, loadSavedRoom(records, roomId)?.name]).toEqual(['Altos', 'Altos']);
 });
