@@ -1,5 +1,6 @@
 import { isEphemeralKind } from 'nostr-tools/kinds';
 import type { Clock } from '../lib/flow/clock.ts';
+import { createListeners } from '../lib/flow/listeners.ts';
 import type { Filter, NostrEvent } from '../lib/nostr/event.ts';
 import type { Transport } from '../lib/nostr/transport.ts';
 
@@ -17,11 +18,8 @@ const LONGEST_WAY_MS = 400;
 /** A connection that delivers late, twice and out of order, loses what relays do not keep, and forgets to confirm. */
 export function createBadLine(transport: Transport, clock: Clock, random: () => number): BadLine {
   const asks = new Map<Ask, () => void>();
-  const listeners = new Set<() => void>();
+  const connection = createListeners();
   let isCut = false;
-  const tell = () => {
-    for (const listener of listeners) listener();
-  };
 
   function deliver({ onEvent }: Ask, event: NostrEvent): void {
     const copies = isEphemeralKind(event.kind) && random() < 0.1 ? 0 : random() < 0.1 ? 2 : 1;
@@ -44,10 +42,7 @@ export function createBadLine(transport: Transport, clock: Clock, random: () => 
     get connected() {
       return !isCut;
     },
-    onConnection(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    onConnection: connection.add,
     async publish(event) {
       if (isCut) throw new Error('no relay could be reached');
       await transport.publish(event);
@@ -63,7 +58,7 @@ export function createBadLine(transport: Transport, clock: Clock, random: () => 
     },
     cut() {
       isCut = true;
-      tell();
+      connection.tell();
     },
     mend() {
       if (!isCut) return;
@@ -72,7 +67,7 @@ export function createBadLine(transport: Transport, clock: Clock, random: () => 
         unsubscribe();
         open(ask);
       }
-      tell();
+      connection.tell();
     },
   };
 }

@@ -37,11 +37,9 @@ async function keepRoom() {
   const transport = new RelayPool([relay.url], { clock: systemClock, random: Math.random, openSocket });
   await transport.publish(encodePersistentInvitation({ invitation, inviterSk, secret, now: nowSeconds(systemClock) }));
   const session = createRoomSession({
-    ...{ secret, transport, clock: systemClock, random: Math.random, name: 'Ada' },
-    deviceSk: generateDeviceKeys().secretKey,
-    identity: localIdentity(generateDeviceKeys().secretKey),
-    authority: invitation.inviter,
-    authoritySk: inviterSk,
+    room: { secret, authority: invitation.inviter, authoritySk: inviterSk },
+    device: { transport, clock: systemClock, random: Math.random, deviceSk: generateDeviceKeys().secretKey },
+    person: { name: 'Ada', identity: localIdentity(generateDeviceKeys().secretKey) },
   });
   await session.join();
   const link = encodeRoomLink(`https://${PUBLIC_WEB_HOST}/j/`, { invitation, relays: [relay.url], iceUrls: [] });

@@ -1,4 +1,4 @@
-import { isRecord } from '../../lib/check.ts';
+import { isHexKey, isRecord } from '../../lib/check.ts';
 import type { NoticeContent } from '../../lib/desktop-bridge.ts';
 import type { Notice } from './shell/shell.ts';
 
@@ -16,7 +16,6 @@ export type NoticesNeeds = {
 };
 
 const LONGEST = { title: 160, body: 400, tag: 200 };
-const ROOM_ID = /^[0-9a-f]{64}$/;
 /** What the page's own tags look like: a room, then a conversation or an event in it. */
 const ROOM_TAG = /^quendle:[0-9a-f]{64}:/;
 
@@ -77,7 +76,7 @@ export class DesktopNotices {
 
   /** Takes back all that a room put on the screen. */
   clearRoom(roomId: unknown): void {
-    if (typeof roomId !== 'string' || !ROOM_ID.test(roomId)) return;
+    if (!isHexKey(roomId)) return;
     const ofRoom = (tag: string) => tag.startsWith(`quendle:${roomId}:`);
     for (const tag of [...this.#live.keys()].filter(ofRoom)) this.#close(tag);
     for (const tag of [...this.#times.keys()].filter(ofRoom)) this.#times.delete(tag);
@@ -105,7 +104,7 @@ function readNotice(value: unknown): NoticeContent | null {
   if (!isRecord(value)) return null;
   const { title, body, tag, roomId, silent } = value;
   if (!isText(title, LONGEST.title) || !isText(body, LONGEST.body) || !isText(tag, LONGEST.tag)) return null;
-  if (typeof roomId !== 'string' || !ROOM_ID.test(roomId) || typeof silent !== 'boolean') return null;
+  if (!isHexKey(roomId) || typeof silent !== 'boolean') return null;
   return { title, body, tag, roomId, silent };
 }
 

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { isRecord } from '../../lib/check.ts';
+import { isRecord, isWholeNumber } from '../../lib/check.ts';
 import { logFailure } from './log-failure.ts';
 import type { Display, MainWindow, Rect } from './shell/shell.ts';
 
@@ -43,7 +43,7 @@ export function createWindowMemory({ file, write }: WindowMemoryNeeds): WindowMe
 export function readWindowState(saved: unknown): WindowState | null {
   if (!isRecord(saved)) return null;
   const { x, y, width, height } = saved;
-  if (!isWhole(x) || !isWhole(y) || !isWhole(width) || !isWhole(height)) return null;
+  if (!isWholeNumber(x) || !isWholeNumber(y) || !isWholeNumber(width) || !isWholeNumber(height)) return null;
   return { x, y, width, height, maximized: saved.maximized === true };
 }
 
@@ -68,5 +68,3 @@ const overlap = (start: number, length: number, otherStart: number, otherLength:
 
 /** The minimum wins over a display that is smaller. */
 const clamp = (length: number, minimum: number, available: number) => Math.max(minimum, Math.min(length, available));
-
-const isWhole = (value: unknown): value is number => Number.isSafeInteger(value);

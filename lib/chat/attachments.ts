@@ -1,5 +1,4 @@
-import { isRecord } from '../check.ts';
-import { readHexKey } from './message.ts';
+import { isRecord, readHexKey } from '../check.ts';
 
 /** An encrypted file, and the key that opens it. */
 export type AttachmentRef = {

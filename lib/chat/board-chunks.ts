@@ -1,4 +1,4 @@
-import { isRecord } from '../check.ts';
+import { isRecord, isWholeNumber } from '../check.ts';
 import { concatBytes, toBase64 } from '../crypto/bytes.ts';
 import { fromBase64 } from './base64.ts';
 
@@ -40,7 +40,7 @@ export function readBoardChunk(value: unknown): BoardChunk | null {
   const { v, kind, blob, index, count, data } = value;
   if (v !== 1 || (kind !== 'update' && kind !== 'snapshot')) return null;
   if (typeof blob !== 'string' || !BLOB_ID.test(blob)) return null;
-  if (!isWhole(count) || count < 1 || count > MOST_CHUNKS || !isWhole(index) || index < 0 || index >= count)
+  if (!isWholeNumber(count) || count < 1 || count > MOST_CHUNKS || !isWholeNumber(index) || index < 0 || index >= count)
     return null;
   if (typeof data !== 'string' || !data || data.length > LONGEST_DATA || !fromBase64(data)) return null;
   return { v, kind, blob, index, count, data };
@@ -99,5 +99,3 @@ export function createBoardChunkAssembler(): BoardChunkAssembler {
     clear: () => blobs.clear(),
   };
 }
-
-const isWhole = (value: unknown): value is number => Number.isSafeInteger(value);

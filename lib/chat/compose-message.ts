@@ -1,3 +1,4 @@
+import { isMessageId } from '../check.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { RozudovProof } from '../room/access/room-policy.ts';
 import {
@@ -11,7 +12,6 @@ import { MAX_MENTIONS, normaliseMentions } from './mentions.ts';
 import {
   type ChatInvite,
   type ChatMessage,
-  isMessageId,
   MAX_TEXT_LENGTH,
   parseChatInvite,
   parseMessageRef,

@@ -1,10 +1,10 @@
-import { isRecord } from '../check.ts';
-import { isHexKey, readEvent } from '../nostr/event.ts';
+import { isHexKey, isRecord, readHexKey } from '../check.ts';
+import { readEvent } from '../nostr/event.ts';
 import { parseJson } from '../parse-json.ts';
 import { canonicalChannels } from '../room/access/signed-lists.ts';
 import { MAX_DISPLAY_NAME_LENGTH, sanitiseDisplayName } from '../room/names.ts';
 import { readLogoOperation } from './logo-image.ts';
-import { MAX_TEXT_LENGTH, readHexKey } from './message.ts';
+import { MAX_TEXT_LENGTH } from './message.ts';
 import {
   firstOf,
   listOf,

@@ -1,5 +1,6 @@
 import { randomBytes, toHex } from '../crypto/bytes.ts';
 import { type Clock, nowSeconds } from '../flow/clock.ts';
+import { createListeners } from '../flow/listeners.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import type { RoomPolicy, RozudovProof } from '../room/access/room-policy.ts';
@@ -118,7 +119,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   const { signal } = life;
   const held = createHeldMessages(WINDOW_MESSAGES);
   const intake = createMessageIntake(held, since, open, (event) => history.keep(event));
-  const listeners = new Set<(messages: readonly ChatMessage[]) => void>();
+  const listeners = createListeners<[messages: readonly ChatMessage[]]>('conversation');
 
   const receipts = createReceiptExchange({
     ...{ transport, clock, streams, roomId, policy, expiresAt, signal },
@@ -191,8 +192,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     isTelling = true;
     queueMicrotask(() => {
       isTelling = false;
-      // each in a task of its own, so that one that fails keeps nothing from the others
-      for (const listener of listeners) queueMicrotask(() => listeners.has(listener) && listener(messages()));
+      listeners.tell(messages());
     });
   }
 
@@ -279,10 +279,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     },
     receipts,
     messages,
-    onChange(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    onChange: listeners.add,
     refreshPolicy: changed,
     loadOlder(limit = OLDER_PAGE) {
       olderPage ??= history.loadOlder(limit).finally(() => {

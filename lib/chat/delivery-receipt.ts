@@ -1,4 +1,4 @@
-import { isRecord } from '../check.ts';
+import { isHexKeyInAnyCase, isRecord } from '../check.ts';
 import { toHex, utf8, wipe } from '../crypto/bytes.ts';
 import { hkdfSha256, sha256 } from '../crypto/hash.ts';
 import { decryptNip44, encryptNip44 } from '../crypto/nip44.ts';
@@ -9,7 +9,7 @@ import { parseJson } from '../parse-json.ts';
 import { evaluateAccess, type RoomPolicy, type RozudovProof } from '../room/access/room-policy.ts';
 import { verifyDeviceCredential } from '../room/credentials/device-credential.ts';
 import { capExpirationTag } from '../room/events/expiration.ts';
-import { hexEquals, isHex32 } from '../room/hex.ts';
+import { hexEquals } from '../room/hex.ts';
 import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
 import { statementDigest } from '../room/wire/sealed-statement.ts';
@@ -75,7 +75,7 @@ export function buildDeliveryReceipt(messageIds: readonly string[], sealing: Rec
   if (got.length === 0 || got.length > MAX_RECEIPT_IDS) throw new Error('a receipt names 1 to 256 messages');
   if (!isCount(createdAt)) throw new Error('a receipt time is a whole number of seconds');
   if (!isCount(index)) throw new Error('a receipt index is a whole number');
-  if (!isHex32(stream.id)) throw new Error('a receipt rides a chat stream');
+  if (!isHexKeyInAnyCase(stream.id)) throw new Error('a receipt rides a chat stream');
   const device = publicKeyOf(deviceSk);
   const pass = verifyDeviceCredential(credential, { roomId, now: createdAt });
   if (!pass.ok || pass.device !== device) throw new Error("a receipt carries this device's credential for the room");
@@ -151,7 +151,12 @@ function readBody(text: string) {
   if (!isRecord(body) || body.v !== 1) return null;
   const { room, participant, device, proof, agent, got } = body;
   const credential = readEvent(body.credential);
-  if (!isHex32(participant) || !isHex32(device) || !credential || !(proof === undefined || isRecord(proof)))
+  if (
+    !isHexKeyInAnyCase(participant) ||
+    !isHexKeyInAnyCase(device) ||
+    !credential ||
+    !(proof === undefined || isRecord(proof))
+  )
     return null;
   if (!Array.isArray(got) || got.length === 0 || got.length > MAX_RECEIPT_IDS || !got.every(isIdHash)) return null;
   if (new Set(got).size < got.length) return null;

@@ -1,5 +1,5 @@
+import { readHexKey } from '../check.ts';
 import { escapePattern } from './escape-pattern.ts';
-import { readHexKey } from './message.ts';
 
 /** Somebody whom a message may name. */
 export type NamedMember = {

@@ -1,4 +1,4 @@
-import { isRecord } from '../check.ts';
+import { isMessageId, isRecord, readHexKey } from '../check.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { RozudovProof } from '../room/access/room-policy.ts';
 import type { AgentOwnerAttestation } from '../room/wire/agent-owner.ts';
@@ -70,9 +70,7 @@ export const isPlainMessage = ({ reaction, replaces, retracts, invite }: ChatMes
 
 /** In UTF-16 code units, as text fields count. */
 export const MAX_TEXT_LENGTH = 2000;
-const MAX_ID_LENGTH = 128;
 const MAX_LINK_LENGTH = 8192;
-const HEX_KEY = /^[0-9a-f]{64}$/i;
 
 export const messageKey = ({ participant, messageId }: MessageRef): string =>
   `${participant.toLowerCase()}:${messageId}`;
@@ -88,13 +86,6 @@ export function compareMessages(a: ChatMessage, b: ChatMessage): number {
 }
 
 const sentMs = ({ sentAt, sentAtMs }: ChatMessage) => sentAtMs ?? sentAt * 1000;
-
-export const isMessageId = (value: unknown): value is string =>
-  typeof value === 'string' && value.length > 0 && value.length <= MAX_ID_LENGTH;
-
-/** A key or hash in lower case. */
-export const readHexKey = (value: unknown): string | null =>
-  typeof value === 'string' && HEX_KEY.test(value) ? value.toLowerCase() : null;
 
 export function parseMessageRef(value: unknown): MessageRef | null {
   if (!isRecord(value) || !isMessageId(value.messageId)) return null;

@@ -1,4 +1,4 @@
-import { isRecord } from '../check.ts';
+import { isMessageId, isRecord, isWholeNumber, readHexKey } from '../check.ts';
 import { readEvent } from '../nostr/event.ts';
 import type { RozudovProof } from '../room/access/room-policy.ts';
 import { sanitiseDisplayName } from '../room/names.ts';
@@ -7,15 +7,7 @@ import { MAX_ATTACHMENTS, parseArtworkRef, parseAttachmentRef } from './attachme
 import { BOARD_CHANNEL, readBoardChunk } from './board-chunks.ts';
 import { logoOfMessage } from './logo-image.ts';
 import { MAX_MENTIONS, normaliseMentions } from './mentions.ts';
-import {
-  type ChatMessage,
-  isMessageId,
-  MAX_TEXT_LENGTH,
-  parseChatInvite,
-  parseMessageRef,
-  readHexKey,
-  SUBJECTS,
-} from './message.ts';
+import { type ChatMessage, MAX_TEXT_LENGTH, parseChatInvite, parseMessageRef, SUBJECTS } from './message.ts';
 import { parseReaction } from './reactions.ts';
 
 const PAYLOADS = [...SUBJECTS, 'board'] as const;
@@ -35,7 +27,7 @@ export function readMessage(value: unknown, channel?: string): ChatMessage | nul
   const device = readHexKey(value.device);
   const credential = readEvent(value.credential);
   if (!isMessageId(id) || !participant || !device || !credential) return null;
-  if (typeof text !== 'string' || !text || text.length > MAX_TEXT_LENGTH || !isWhole(sentAt)) return null;
+  if (typeof text !== 'string' || !text || text.length > MAX_TEXT_LENGTH || !isWholeNumber(sentAt)) return null;
 
   const reaction = ifPresent(value.reaction, parseReaction);
   const replaces = ifPresent(value.replaces, readMessageId);
@@ -64,7 +56,7 @@ export function readMessage(value: unknown, channel?: string): ChatMessage | nul
     speaker: (kind === 'transcript' && readHexKey(value.speaker)) || undefined,
     text,
     sentAt,
-    sentAtMs: isWhole(sentAtMs) && Math.floor(sentAtMs / 1000) === sentAt ? sentAtMs : undefined,
+    sentAtMs: isWholeNumber(sentAtMs) && Math.floor(sentAtMs / 1000) === sentAt ? sentAtMs : undefined,
     reaction,
     attachments,
     artwork,
@@ -112,8 +104,7 @@ const orNone =
   };
 
 const readMessageId = (value: unknown): string | null => (isMessageId(value) ? value : null);
-const isWhole = (value: unknown): value is number => Number.isSafeInteger(value);
 
 const PROOF_TEXTS = ['tier', 'participant', 'issuer', 'room', 'nonce', 'sig'];
 const isProof = (value: unknown): value is RozudovProof =>
-  isRecord(value) && PROOF_TEXTS.every((field) => typeof value[field] === 'string') && isWhole(value.expiresAt);
+  isRecord(value) && PROOF_TEXTS.every((field) => typeof value[field] === 'string') && isWholeNumber(value.expiresAt);

@@ -1,7 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { RoomSession } from '../session/room-session.ts';
-import { authoritySk, createWorld, openSession, type World } from '../session/session-fixture.ts';
-import type { RoomSessionOptions } from '../session/session-options.ts';
+import { authoritySk, createWorld, openSession, type SessionChanges, type World } from '../session/session-fixture.ts';
 import { createChangeHistory, type RoomChange } from './change-history.ts';
 import { encodeControlMessage } from './control-message.ts';
 import { makeLogoRecord } from './logo-image.ts';
@@ -12,8 +11,8 @@ const DAY_MS = 86_400_000;
 const id = 'cd'.repeat(16);
 const GREY_DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNgAAAAAgABSK+kcQAAAABJRU5ErkJggg==';
 
-async function come(world: World, name: string, random = 0, kept?: unknown, more: Partial<RoomSessionOptions> = {}) {
-  const session = openSession(world, name, name === 'Ann' ? { authoritySk } : more);
+async function come(world: World, name: string, random = 0, kept?: unknown, more: SessionChanges = {}) {
+  const session = openSession(world, name, name === 'Ann' ? { room: { authoritySk } } : more);
   await session.join();
   const onChange = vi.fn<(change: RoomName) => void>();
   const watch = watchRoomName(session, { clock: world.clock, random: () => random, kept, onChange });
@@ -64,9 +63,9 @@ describe('a room name', () => {
         (event) => (isLate ? void late.unshift(() => onEvent(event)) : onEvent(event)),
         onStoredEnd,
       );
-    const ben = await come(world, 'Ben', 0, undefined, { transport: { ...transport, subscribe } });
+    const ben = await come(world, 'Ben', 0, undefined, { device: { transport: { ...transport, subscribe } } });
     // Eve never hears that she was removed
-    const eve = await come(world, 'Eve', 0, undefined, { authority: undefined });
+    const eve = await come(world, 'Eve', 0, undefined, { room: { authority: undefined } });
     isLate = true;
     await ann.session.rekey({ removed: [eve.session.participant] });
     await clock.pass(600_000);

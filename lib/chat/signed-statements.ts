@@ -1,3 +1,4 @@
+import { isHexKeyInAnyCase } from '../check.ts';
 import { sha256 } from '../crypto/hash.ts';
 import { signDigest, verifyDigest } from '../crypto/nostr-keys.ts';
 import { normalizeRelayUrl } from '../nostr/relay-url.ts';
@@ -9,7 +10,6 @@ import {
   verifyAdmins,
   verifyChannels,
 } from '../room/access/signed-lists.ts';
-import { isHex32 } from '../room/hex.ts';
 import { checkRoomRelays, checkStorageNodes } from '../room/invitations/relay-and-storage-lists.ts';
 import { type ControlOperation, encodeControlMessage } from './control-message.ts';
 
@@ -80,7 +80,7 @@ function sign(statement: Statement, roomId: string, authoritySk: Uint8Array): st
 
 function digestOf(statement: Versioned, roomId: string): Uint8Array {
   const { op, version } = statement;
-  if (!isHex32(roomId)) throw new Error('room id must be 32-byte hex');
+  if (!isHexKeyInAnyCase(roomId)) throw new Error('room id must be 32-byte hex');
   if (!Number.isSafeInteger(version) || version < 0) throw new Error('version must be a non-negative integer');
   return sha256([`quendle/v1/${op}`, roomId.toLowerCase(), version, ...wordsOf(statement)].join(':'));
 }
@@ -101,7 +101,7 @@ function wordsOf(statement: Versioned): readonly (string | number)[] {
 }
 
 function canonicalSpeakers(speakers: readonly string[]): readonly string[] {
-  if (!speakers.every(isHex32)) throw new Error('a speaker is a 64-character hex pubkey');
+  if (!speakers.every(isHexKeyInAnyCase)) throw new Error('a speaker is a 64-character hex pubkey');
   const canonical = [...new Set(speakers.map((speaker) => speaker.toLowerCase()))].sort();
   if (canonical.length > MOST_SPEAKERS) throw new Error(`a meeting can have at most ${MOST_SPEAKERS} speakers`);
   return canonical;

@@ -1,5 +1,6 @@
 import { randomBytes, toHex } from '../crypto/bytes.ts';
 import { type Clock, every, nowSeconds } from '../flow/clock.ts';
+import { createLife } from '../flow/life.ts';
 import { createChangeHistory, type RoomChange, type RoomKeysTold } from './change-history.ts';
 import type { MessageOptions } from './compose-message.ts';
 import { type ControlOperation, encodeControlMessage } from './control-message.ts';
@@ -53,13 +54,13 @@ export function watchRoomChanges<Change extends RoomChange>(
   { clock, random, kept, onChange }: WatchOptions<Change>,
 ): ChangeWatch<Change> {
   const log = room.channel(CONTROL_CHANNEL);
+  const life = createLife();
   const history = createChangeHistory(kind.textOf);
   const known = kind.readKept(kept);
   if (known) history.add(known, null);
 
   let told = known;
   let read: ReadonlySet<string> = new Set();
-  let isClosed = false;
   let isRepeating = false;
   const current = () => history.current(room);
 
@@ -93,7 +94,7 @@ export function watchRoomChanges<Change extends RoomChange>(
     const change = current();
     const keyFrom = room.epoch > 0 ? (room.leftAt(room.epoch - 1) ?? 0) : 0;
     const since = Math.max(keyFrom, nowSeconds(clock) - REPEAT_AFTER_SECONDS);
-    if (!change || isRepeating || log.readOnly || history.wasTold(change, since)) return;
+    if (!change || isRepeating || history.wasTold(change, since)) return;
     isRepeating = true;
     try {
       await say(change, true);
@@ -109,24 +110,21 @@ export function watchRoomChanges<Change extends RoomChange>(
     void repeatIfDue();
   }
 
-  const ends = [log.onChange(readNew)];
-  void log.firstAnswer.then(() => {
-    if (isClosed) return;
-    ends.push(
-      clock.later(
-        () => {
-          look();
-          ends.push(every(clock, LOOK_EVERY_MS, look));
-        },
-        LOOK_EVERY_MS * (1 + random()),
-      ),
-    );
-  });
+  function lookAgainAndAgain(): void {
+    look();
+    life.onClose(every(clock, LOOK_EVERY_MS, look));
+  }
+
+  life.onClose(log.onChange(readNew));
+  // whoever cannot say anything has nothing to repeat
+  if (!log.readOnly) {
+    void log.firstAnswer.then(() => life.onClose(clock.later(lookAgainAndAgain, LOOK_EVERY_MS * (1 + random()))));
+  }
   readNew(log.messages());
 
   return {
     get closed() {
-      return isClosed;
+      return !life.current();
     },
     current,
     async make(terms) {
@@ -142,9 +140,6 @@ export function watchRoomChanges<Change extends RoomChange>(
       tell();
       return change;
     },
-    close() {
-      isClosed = true;
-      for (const end of ends) end();
-    },
+    close: () => void life.close(),
   };
 }

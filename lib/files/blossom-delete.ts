@@ -1,4 +1,5 @@
-import { isHexKey, type NostrEvent, readEvent, tagValue, type UnsignedEvent } from '../nostr/event.ts';
+import { isHexKey } from '../check.ts';
+import { type NostrEvent, readEvent, tagValue, type UnsignedEvent } from '../nostr/event.ts';
 import { verifyEventUncached } from '../nostr/event-verifier.ts';
 import { blobHash, blossomOrigin, canonicalBlobUrl, serverHost } from './blossom-address.ts';
 import {

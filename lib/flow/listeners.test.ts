@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { createListeners } from './listeners.ts';
+import { createListeners, guardCalls } from './listeners.ts';
 
 test('everybody hears the news, whoever fails, and nobody who has just left', () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -20,4 +20,24 @@ test('everybody hears the news, whoever fails, and nobody who has just left', ()
   listeners.clear();
   listeners.tell(2);
   expect(heard).toHaveLength(2);
+});
+
+test('two who hand in the same function do not end each other’s listening', () => {
+  const listeners = createListeners();
+  const heard = vi.fn();
+  const stop = listeners.add(heard);
+  listeners.add(heard);
+  stop();
+  listeners.tell();
+  expect(heard).toHaveBeenCalledOnce();
+});
+
+test('what is called by name cannot fail either', () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const closed = vi.fn((_epoch: number) => {
+    throw new Error('the storage is full');
+  });
+  guardCalls({ closed }, 'room session').closed(3);
+  expect(closed).toHaveBeenCalledWith(3);
+  expect(error).toHaveBeenCalledWith('room session: a listener failed:', expect.any(Error));
 });

@@ -1,23 +1,26 @@
 /** Those who want to hear of something. One that fails keeps the news from none of the others. */
-export type Listeners<News extends readonly unknown[] = []> = {
-  /** Gives the end of listening. */
-  add(listener: (...news: News) => void): () => void;
+export type Listeners<Args extends readonly unknown[] = []> = {
+  /** Gives the end of listening. Who comes twice hears everything twice. */
+  add(listener: (...args: Args) => void): () => void;
   /** Whoever leaves meanwhile hears nothing more, and whoever comes hears it the next time. */
-  tell(...news: News): void;
+  tell(...args: Args): void;
   readonly size: number;
   clear(): void;
 };
 
-export function createListeners<News extends readonly unknown[] = []>(): Listeners<News> {
-  const listeners = new Set<(...news: News) => void>();
+/** `part` names in the log the part of the program that tells, such as "relay pool". */
+export function createListeners<Args extends readonly unknown[] = []>(part?: string): Listeners<Args> {
+  const listeners = new Set<(...args: Args) => void>();
   return {
     add(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
+      // two callers may hand in the same function, and one of them leaves first
+      const own = (...args: Args) => listener(...args);
+      listeners.add(own);
+      return () => void listeners.delete(own);
     },
-    tell(...news) {
+    tell(...args) {
       for (const listener of [...listeners]) {
-        if (listeners.has(listener)) runGuarded(() => listener(...news));
+        if (listeners.has(listener)) runGuarded(() => listener(...args), part);
       }
     },
     get size() {
@@ -27,11 +30,20 @@ export function createListeners<News extends readonly unknown[] = []>(): Listene
   };
 }
 
+/** The same calls, of which none can fail any more: for listeners that are handed in by name, such as `{ closed, removed }`. */
+export function guardCalls<Calls extends object>(calls: Calls, part?: string): Calls {
+  const guarded = Object.entries(calls).map(([name, call]) => [
+    name,
+    call && ((...args: unknown[]) => runGuarded(() => call(...args), part)),
+  ]);
+  return Object.fromEntries(guarded);
+}
+
 /** For code of others that must not stop the work in which it is called. */
-export function runGuarded(run: () => void): void {
+export function runGuarded(run: () => void, part?: string): void {
   try {
     run();
   } catch (error) {
-    console.error('A listener failed:', error);
+    console.error(part ? `${part}: a listener failed:` : 'A listener failed:', error);
   }
 }

@@ -1,6 +1,6 @@
-import { isRecord } from '../check.ts';
+import { isHexKey, isRecord } from '../check.ts';
 import { utf8 } from '../crypto/bytes.ts';
-import { isHexKey, type NostrEvent, readEvent } from '../nostr/event.ts';
+import { type NostrEvent, readEvent } from '../nostr/event.ts';
 import { verifyEventUncached } from '../nostr/event-verifier.ts';
 
 /**

@@ -1,5 +1,5 @@
-import { isRecord } from '../check.ts';
-import { isHexKey, type NostrEvent } from '../nostr/event.ts';
+import { isHexKey, isRecord } from '../check.ts';
+import type { NostrEvent } from '../nostr/event.ts';
 import { isHostName, type NodeAccess, type NodeGrant, type NodeReset, parseNodeAccessEvent } from './access-event.ts';
 
 /** Whose ledger it is: one device in one room, and the key that grants there. */

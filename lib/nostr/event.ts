@@ -1,4 +1,4 @@
-import { isRecord } from '../check.ts';
+import { isHexKey, isRecord } from '../check.ts';
 import { fromHex, toHex } from '../crypto/bytes.ts';
 import { sha256 } from '../crypto/hash.ts';
 import { publicKeyOf, signDigest } from '../crypto/nostr-keys.ts';
@@ -54,10 +54,7 @@ export const tagValue = (event: Pick<NostrEvent, 'tags'>, name: string): string 
 export const isNewer = (a: Pick<NostrEvent, 'created_at' | 'id'>, b: Pick<NostrEvent, 'created_at' | 'id'>): boolean =>
   a.created_at === b.created_at ? a.id < b.id : a.created_at > b.created_at;
 
-const HEX_KEY = /^[0-9a-f]{64}$/;
 const HEX_SIGNATURE = /^[0-9a-f]{128}$/;
-
-export const isHexKey = (value: unknown): value is string => typeof value === 'string' && HEX_KEY.test(value);
 
 /** The shape alone: id and signature are checked by `event-verifier.ts`. Gives a copy of exactly the seven fields. */
 export function readEvent(value: unknown): NostrEvent | null {

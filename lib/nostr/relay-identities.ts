@@ -1,6 +1,6 @@
-import { isRecord } from '../check.ts';
+import { isHexKey, isRecord } from '../check.ts';
 import type { RelayIdentity } from './auth-socket.ts';
-import { type EventSigner, isHexKey } from './event.ts';
+import type { EventSigner } from './event.ts';
 import { cleanRelayUrl } from './relay-url.ts';
 
 /** To which relay a pool authenticates, and as whom. */

@@ -114,8 +114,8 @@ export class RelayLink {
     return Math.max(this.#client?.heardAt ?? 0, this.record.lastConnectedAt ?? 0);
   }
 
-  note(news: RelayRecord): void {
-    this.record = { ...this.record, ...news };
+  note(change: RelayRecord): void {
+    this.record = { ...this.record, ...change };
   }
 
   /** For whoever wants something of the relay now: dials it as soon as the page's experience with it allows. */

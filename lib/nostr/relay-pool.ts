@@ -1,4 +1,5 @@
 import { randomBytes, toHex } from '../crypto/bytes.ts';
+import { createListeners } from '../flow/listeners.ts';
 import type { PublishEvidence } from './delivery-evidence.ts';
 import type { Filter, NostrEvent } from './event.ts';
 import { boundedEventVerifier } from './event-verifier.ts';
@@ -50,7 +51,7 @@ export class RelayPool implements Transport {
   readonly #oneTime: OneTimeNeeds;
   readonly #publisher: PoolPublisher;
   readonly #subscriptions = new Set<PoolSubscription>();
-  readonly #listeners = new Set<() => void>();
+  readonly #connection = createListeners('relay pool');
   #relays: readonly RelayDescription[];
   #identities: RelayIdentities;
   /** A new map for each new set of connections. */
@@ -90,9 +91,7 @@ export class RelayPool implements Transport {
 
   /** Told when `connected` changes. */
   onConnection(listener: () => void): () => void {
-    const own = () => listener(); // two callers may hand in the same function, and one of them leaves first
-    this.#listeners.add(own);
-    return () => void this.#listeners.delete(own);
+    return this.#connection.add(listener);
   }
 
   describe(): readonly RelayDescription[] {
@@ -244,7 +243,7 @@ export class RelayPool implements Transport {
     this.#closeLinks();
     this.#publisher.forget();
     this.#tellConnection();
-    this.#listeners.clear();
+    this.#connection.clear();
   }
 
   #urls(): readonly string[] {
@@ -308,7 +307,7 @@ export class RelayPool implements Transport {
   #tellConnection(): void {
     if (this.connected === this.#wasConnected) return;
     this.#wasConnected = this.connected;
-    for (const listener of this.#listeners) listener();
+    this.#connection.tell();
   }
 
   #mustBeOpen(): void {

@@ -63,11 +63,14 @@ function checkEntry(entry: unknown): RelayDescription {
   return { url: normalizeRelayUrl(text), read, write, ...(circle === true && { circle }) };
 }
 
+/** The one spelling of a single address. Throws the sentence that is shown. */
+export const checkRelayUrl = (text: string): string => checkEntry({ url: text, read: true, write: true }).url;
+
 /** The one spelling of a relay that may be dialled, or null. */
 export function cleanRelayUrl(value: unknown): string | null {
   if (typeof value !== 'string') return null;
   try {
-    return checkEntry({ url: value, read: true, write: true }).url;
+    return checkRelayUrl(value);
   } catch {
     return null;
   }

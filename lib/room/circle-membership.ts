@@ -1,7 +1,6 @@
-import { hasOnly, isRecord } from '../check.ts';
+import { hasOnly, isHexKey, isRecord } from '../check.ts';
 import { fromBase64url } from '../crypto/bytes.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
-import { isHexKey } from '../nostr/event.ts';
 import { readSecret } from './epochs/epoch-fields.ts';
 import { type EpochSecret, isEpochOfRoom } from './invitations/epoch-invitation.ts';
 import { isEpoch } from './room-keys.ts';

@@ -1,8 +1,3 @@
-const KEY = /^[0-9a-f]{64}$/i;
-
-/** A key or identifier of 32 bytes, in either case. */
-export const isHex32 = (value: unknown): value is string => typeof value === 'string' && KEY.test(value);
-
 /** Keys and identifiers are lower-case hex, but received ones may be written in capitals. */
 export const hexEquals = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase();
 

@@ -1,6 +1,6 @@
+import { isHexKeyInAnyCase } from '../check.ts';
 import { randomBytes, toHex } from '../crypto/bytes.ts';
 import { hkdfSha256, hmacSha256 } from '../crypto/hash.ts';
-import { isHex32 } from './hex.ts';
 import { LABEL_NAMESPACE, LABELS } from './labels.ts';
 
 /**
@@ -66,7 +66,7 @@ export function deriveChannel({ id, key }: ScopeKey, name?: string): ScopeKey {
 export function deriveMediaKey(epochKey: Uint8Array, senderDevice?: string): Uint8Array {
   requireKey(epochKey, 'room key');
   if (senderDevice === undefined) return hkdfSha256(epochKey, LABELS.mediaKey);
-  if (!isHex32(senderDevice)) throw new Error('sender device must be a 32-byte hex pubkey');
+  if (!isHexKeyInAnyCase(senderDevice)) throw new Error('sender device must be a 32-byte hex pubkey');
   return hkdfSha256(epochKey, `${LABELS.mediaKey}/${senderDevice.toLowerCase()}`);
 }
 
@@ -94,7 +94,7 @@ export function deriveMemberEpochRequestKey(roomKey: Uint8Array): Uint8Array {
 
 /** Lets whoever is later handed an epoch's secret see that it is the right one, without giving it away before. */
 export function epochCommitment(roomId: string, epoch: number, epochSecret: Uint8Array): string {
-  if (!isHex32(roomId)) throw new Error('room id must be 32-byte hex');
+  if (!isHexKeyInAnyCase(roomId)) throw new Error('room id must be 32-byte hex');
   if (!Number.isSafeInteger(epoch) || epoch < 1) throw new Error('only an epoch after 0 has a commitment');
   requireKey(epochSecret, 'epoch secret');
   return toHex(hmacSha256(epochSecret, `${LABELS.epochCommitment}:${roomId.toLowerCase()}:${epoch}`));

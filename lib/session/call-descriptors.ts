@@ -1,4 +1,5 @@
 import { nowSeconds } from '../flow/clock.ts';
+import { createListeners } from '../flow/listeners.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import type { RoomPolicy } from '../room/access/room-policy.ts';
@@ -7,7 +8,7 @@ import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
 import { type CallDescriptor, openCallDescriptor, sealCallDescriptor } from '../room/wire/call-descriptor.ts';
 import type { Membership } from './membership.ts';
-import { type SessionContext, tell } from './session-context.ts';
+import type { SessionContext } from './session-context.ts';
 
 /** The servers that devices offer to the room's calls. */
 export type CallDescriptors = {
@@ -41,7 +42,7 @@ export function createCallDescriptors(
   const { clock, roomId, device } = context;
   const { participant, deviceSk, endsAt, policy, transport, membership } = needs;
   const offers = new Map<string, Offer>();
-  const listeners = new Set<() => void>();
+  const listeners = createListeners('room session');
   let unsubscribe = () => {};
 
   function take(event: NostrEvent, epoch: ScopeKey): void {
@@ -52,7 +53,7 @@ export function createCallDescriptors(
     const held = offers.get(descriptor.device);
     if (held ? !isLater({ descriptor, eventId: event.id }, held) : offers.size >= MOST_DEVICES) return;
     offers.set(descriptor.device, { descriptor, eventId: event.id });
-    for (const listener of listeners) tell(listener);
+    listeners.tell();
   }
 
   function follow(): void {
@@ -77,10 +78,10 @@ export function createCallDescriptors(
         .sort((a, b) => (isLater(a, b) ? -1 : 1))
         .map(({ descriptor }) => descriptor),
     onChange(listener) {
-      listeners.add(listener);
+      const leave = listeners.add(listener);
       if (listeners.size === 1) follow();
       return () => {
-        listeners.delete(listener);
+        leave();
         if (listeners.size === 0) unsubscribe();
       };
     },

@@ -65,8 +65,8 @@ export function createCallLink(context: SessionContext, needs: CallLinkNeeds): C
     advertise: (tracks, claims) => people.update({ tracks, claims }),
     nextRoleClaim(role) {
       const own = people.own();
-      const those = [own, ...people.others().filter(({ participant }) => participant === own.participant)];
-      const latest = Math.max(...those.map(({ claims }) => claims.get(role) ?? 0));
+      const devices = [own, ...people.others().filter(({ participant }) => participant === own.participant)];
+      const latest = Math.max(...devices.map(({ claims }) => claims.get(role) ?? 0));
       const now = nowSeconds(clock);
       if (latest >= now + CLAIM_AHEAD_SECONDS) {
         throw new Error('Device clocks disagree. Wait a moment and try the handover again.');

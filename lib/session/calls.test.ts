@@ -52,8 +52,8 @@ test('the microphone belongs to the device that took it last', async () => {
   const world = createWorld();
   const identity = localIdentity(generateDeviceKeys().secretKey);
   const [desk, phone, ben] = [
-    openSession(world, 'Ann', { identity }),
-    openSession(world, 'Ann', { identity }),
+    openSession(world, 'Ann', { person: { identity } }),
+    openSession(world, 'Ann', { person: { identity } }),
     openSession(world, 'Ben'),
   ];
   for (const session of [desk, phone, ben]) await session.join();
@@ -103,7 +103,7 @@ test('a profile is seen by those who are here and by those who come later', asyn
     }),
   });
   const [ann, ben, cid] = [
-    openSession(world, 'Ann', { identity }),
+    openSession(world, 'Ann', { person: { identity } }),
     openSession(world, 'Ben'),
     openSession(world, 'Cid'),
   ];

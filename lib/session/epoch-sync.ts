@@ -39,8 +39,8 @@ export type EpochSyncNeeds = {
   readonly membership: Membership;
   /** An epoch that the room is known to have reached. */
   readonly expected: number;
-  /** Asks everybody who may have the current epoch. */
-  ask(signal: AbortSignal, onUnknown: () => void): Promise<EpochGrant>;
+  /** Asks everybody who may have the current epoch. Without it, this device goes only as far as it can by itself. */
+  readonly ask?: ((signal: AbortSignal, onUnknown: () => void) => Promise<EpochGrant>) | undefined;
   /** The room has a new key, or other people were removed. */
   onMoved(): void;
   onStanding(standing: EpochStanding): void;
@@ -80,12 +80,12 @@ export function createEpochSync(
   let asking: AbortController | null = null;
   let waiting: EpochWaiting | null = null;
   let stopRetry = () => {};
-  let told = news();
+  let told = fingerprint();
   let stopListening = () => {};
   const stopHearing = needs.transport.onConnection?.(reconnected);
 
   /** Changes with all that others in the session have to know. */
-  function news(): string {
+  function fingerprint(): string {
     return [state.current.id, state.past().length, membership.removed.size].join();
   }
 
@@ -119,8 +119,8 @@ export function createEpochSync(
       leave({ reason: 'removed', epoch: state.current.epoch });
       return false;
     }
-    if (told !== news()) {
-      told = news();
+    if (told !== fingerprint()) {
+      told = fingerprint();
       needs.onMoved();
       if (signal.aborted) return false; // whoever hears of it may leave at once
     }
@@ -172,7 +172,7 @@ export function createEpochSync(
   }
 
   async function catchUp(): Promise<void> {
-    if (asking) return;
+    if (asking || !needs.ask) return;
     stopRetry();
     const before = state.current;
     const question = new AbortController();

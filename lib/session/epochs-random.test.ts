@@ -46,11 +46,14 @@ test.each(Array.from({ length: RUNS }, (_, seed) => seed))(
     function invite(name: string, isKeeper = false): Guest {
       const line = createBadLine(world.relay.connect(), clock, random);
       const person = createPerson(world, name, {
-        ...{ random, transport: line, ...(isKeeper && { authoritySk }) },
-        // the keeper may never have seen somebody who belongs, and people know each other
-        onUnknownAsking({ participant }) {
-          const isFriend = people.some((each) => each.pubkey === participant && !removed.has(each));
-          if (isFriend && person.isHere) person.here().letIn(participant);
+        room: isKeeper ? { authoritySk } : {},
+        device: { random, transport: line },
+        on: {
+          // the keeper may never have seen somebody who belongs, and people know each other
+          unknownAsking({ participant }) {
+            const isFriend = people.some((each) => each.pubkey === participant && !removed.has(each));
+            if (isFriend && person.isHere) person.here().letIn(participant);
+          },
         },
       });
       return Object.assign(person, { line });

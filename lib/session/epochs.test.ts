@@ -23,12 +23,12 @@ const rekeysIn = ({ relay }: World) => relay.events.filter(isRekey);
 /** Ann keeps the room; the others only have its link. */
 async function createRoom<const Names extends readonly string[]>(...names: Names) {
   const world = createWorld();
-  const ann = createPerson(world, 'Ann', { authoritySk, onUnknownAsking });
+  const ann = createPerson(world, 'Ann', { room: { authoritySk }, on: { unknownAsking } });
   const others = names.map((name) => createPerson(world, name)) as { [Index in keyof Names]: Person };
   for (const person of [ann, ...others]) await person.comes();
   return { world, ann, others };
 }
-const onUnknownAsking = vi.fn();
+const unknownAsking = vi.fn();
 
 test('whoever was removed reads nothing that comes after, whatever name they come back under', async () => {
   const { world, ann, others } = await createRoom('Ben', 'Cat');
@@ -40,7 +40,7 @@ test('whoever was removed reads nothing that comes after, whatever name they com
   await ann.says('Only for Ben');
   await ben.says('Only for Ann');
 
-  expect(cat.onRemoved).toHaveBeenCalledWith({ reason: 'removed', epoch: 1, by: ann.pubkey });
+  expect(cat.told.removed).toHaveBeenCalledWith({ reason: 'removed', epoch: 1, by: ann.pubkey });
   await expect(cat.says('Still here')).rejects.toThrow(MOVED);
   await expect(prepared.publish()).rejects.toThrow(MOVED);
   expect(cat.reads()).toEqual(['Cat: Hello']);
@@ -52,8 +52,8 @@ test('whoever was removed reads nothing that comes after, whatever name they com
   const eve = createPerson(world, 'Eve');
   await eve.comes();
   await world.clock.pass(30_000);
-  expect(eve.onEpochWaiting).toHaveBeenLastCalledWith(true, 'unknown');
-  expect(onUnknownAsking).toHaveBeenCalledWith(expect.objectContaining({ participant: eve.pubkey }));
+  expect(eve.told.waiting).toHaveBeenLastCalledWith(true, 'unknown');
+  expect(unknownAsking).toHaveBeenCalledWith(expect.objectContaining({ participant: eve.pubkey }));
   expect(eve.reads()).toEqual(['Cat: Hello']);
   await expect(eve.says('Hello?')).rejects.toThrow(MOVED);
   ben.here().letIn(eve.pubkey);
@@ -92,7 +92,7 @@ test('a key change that the relays have lost is followed from what this device h
   const { world, ann } = await createRoom();
   const archive = createMemoryArchive();
   // it was switched off before it could save the new key
-  const ben = createPerson(world, 'Ben', { archive, onEpoch() {} });
+  const ben = createPerson(world, 'Ben', { device: { archive }, on: { epoch() {} } });
   await ben.comes();
   await ann.here().rekey({ scheduled: true });
   await world.clock.pass(1000);
@@ -124,7 +124,7 @@ test('a device that slept through several keys is brought up to date by any memb
   await world.clock.pass(5000);
   expect([ben.epoch, cat.epoch]).toEqual([3, 3]);
   expect(ben.reads()).toEqual(['Ben: Good night', 'Ann: In 1', 'Ann: In 2', 'Ann: In 3']);
-  for (const told of [ben.onEpochGap, ben.onEpochWaiting]) expect(told).not.toHaveBeenCalled();
+  for (const told of [ben.told.gap, ben.told.waiting]) expect(told).not.toHaveBeenCalled();
   await ben.says('Thank you');
   expect(cat.reads().at(-1)).toBe('Ben: Thank you');
 
@@ -146,8 +146,8 @@ test('rekeys that come in the wrong order need no help in the end', async () => 
       (event) => (isLate && isRekey(event) ? void late.unshift(() => onEvent(event)) : onEvent(event)),
       onStoredEnd,
     );
-  const ann = createPerson(world, 'Ann', { authoritySk });
-  const ben = createPerson(world, 'Ben', { transport: { ...transport, subscribe } });
+  const ann = createPerson(world, 'Ann', { room: { authoritySk } });
+  const ben = createPerson(world, 'Ben', { device: { transport: { ...transport, subscribe } } });
   await ann.comes();
   await ben.comes();
   isLate = true;
@@ -159,14 +159,14 @@ test('rekeys that come in the wrong order need no help in the end', async () => 
   expect([ben.epoch, asked()]).toEqual([2, 1]);
   await world.clock.pass(60_000);
   expect(asked()).toBe(1);
-  expect(ben.onEpochWaiting).not.toHaveBeenCalled();
+  expect(ben.told.waiting).not.toHaveBeenCalled();
 });
 
 test('what waited for the connection is not sent under a key that has changed in the meantime', async () => {
   const { world, ann, others } = await createRoom('Cat');
   const [cat] = others;
   const line = createBadLine(world.relay.connect(), world.clock, () => 0.5);
-  const ben = createPerson(world, 'Ben', { transport: line });
+  const ben = createPerson(world, 'Ben', { device: { transport: line } });
   await ben.comes();
   await ben.says('Hello');
   line.cut();
@@ -186,7 +186,7 @@ test('what waited for the connection is not sent under a key that has changed in
 test('two devices of the authority that move the room at once do not part it, and a removal holds', async () => {
   const { world, ann, others } = await createRoom('Cat', 'Dan');
   const [cat, dan] = others;
-  const ben = createPerson(world, 'Ben', { authoritySk });
+  const ben = createPerson(world, 'Ben', { room: { authoritySk } });
   await ben.comes();
   const [first, second] = [ann.here(), ben.here()];
   // both orders, since either may count
@@ -212,12 +212,12 @@ test('a closed room is over for everybody, also for those who come back later', 
   await ann.here().rekey({ removed: [somebody] });
   await ann.here().rekey({ closed: true, destruct: true });
   await world.clock.pass(1000);
-  expect(ben.onClosed).toHaveBeenCalledWith(expect.objectContaining({ epoch: 2, destruct: true }));
+  expect(ben.told.closed).toHaveBeenCalledWith(expect.objectContaining({ epoch: 2, destruct: true }));
   await expect(ann.here().rekey({ scheduled: true })).rejects.toThrow('unavailable or changing epoch');
   await expect(ben.says('Hello?')).rejects.toThrow(MOVED);
   await cat.comes();
   await world.clock.pass(5000);
-  expect(cat.onClosed).toHaveBeenCalledOnce();
+  expect(cat.told.closed).toHaveBeenCalledOnce();
 });
 
 test('somebody can be removed from a room with many people in it', async () => {
@@ -241,14 +241,14 @@ test('somebody can be removed from a room with many people in it', async () => {
 
 test('where keys are handed out by hand, a device that missed one asks nobody, and nobody would answer', async () => {
   const world = createWorld();
-  const ann = createPerson(world, 'Ann', { authoritySk, keysByHand: true });
-  const [ben, cat] = [createPerson(world, 'Ben', { keysByHand: true }), createPerson(world, 'Cat')];
+  const ann = createPerson(world, 'Ann', { room: { authoritySk, keysByHand: true } });
+  const [ben, cat] = [createPerson(world, 'Ben', { room: { keysByHand: true } }), createPerson(world, 'Cat')];
   for (const person of [ann, ben, cat]) await person.comes();
   for (const person of [ben, cat]) await person.goes();
   await ann.here().rekey({ removed: [somebody] });
   await ann.says('Only for me');
   await ben.comes();
-  expect(ben.onEpochWaiting).toHaveBeenLastCalledWith(true, 'unanswered');
+  expect(ben.told.waiting).toHaveBeenLastCalledWith(true, 'unanswered');
   expect(world.relay.events.filter(({ kind }) => kind === KINDS.EPOCH_REQUEST)).toEqual([]);
   await cat.comes();
   await world.clock.pass(60_000);
@@ -262,11 +262,11 @@ test('a device that has to be confirmed first says nothing before, and hears why
     await world.clock.pass(21_000);
     return outcome;
   };
-  const ben = createPerson(world, 'Ben', { requireFreshEpoch: true });
+  const ben = createPerson(world, 'Ben', { room: { requireFreshEpoch: true } });
   expect(await join(ben)).toBeInstanceOf(EpochUnreachableError);
   expect(world.relay.events.map(({ kind }) => kind)).toEqual(Array(3).fill(KINDS.EPOCH_REQUEST));
 
-  const ann = createPerson(world, 'Ann', { authoritySk });
+  const ann = createPerson(world, 'Ann', { room: { authoritySk } });
   await ann.comes();
   await ann.here().rekey({ scheduled: true });
   await join(ben);
@@ -274,14 +274,17 @@ test('a device that has to be confirmed first says nothing before, and hears why
   expect(ann.reads()).toEqual(['Ben: Confirmed']);
 
   await ann.here().rekey({ removed: [somebody] });
-  const eve = createPerson(world, 'Eve', { requireFreshEpoch: true });
+  const eve = createPerson(world, 'Eve', { room: { requireFreshEpoch: true } });
   expect(await join(eve)).toMatchObject({ name: 'EpochUnreachableError', unknown: true });
 });
 
 test('who leaves while the authority confirms them does not come in after all', async () => {
   const { world, ann } = await createRoom();
   await ann.here().rekey({ scheduled: true });
-  const ben = createPerson(world, 'Ben', { requireFreshEpoch: true, onEpoch: () => void ben.here().leave() });
+  const ben = createPerson(world, 'Ben', {
+    room: { requireFreshEpoch: true },
+    on: { epoch: () => void ben.here().leave() },
+  });
   const outcome = ben.comes().catch((error: unknown) => error);
   await world.clock.pass(21_000);
   expect(await outcome).toMatchObject({ message: 'room admission cancelled' });

@@ -19,12 +19,14 @@ test('a link opens a lasting room while nobody is there, and whoever comes back 
   const { invitation } = parseRoomLink(link);
   if (!invitation) throw new Error('The link holds no invitation.');
   const admission = await requestPersistentRoomAdmission(invitation, { transport: relay.connect(), clock });
-  const ben = openSession(world, 'Ben', { secret: admission.secret, authority: invitationAuthority(invitation) });
+  const ben = openSession(world, 'Ben', {
+    room: { secret: admission.secret, authority: invitationAuthority(invitation) },
+  });
   await ben.join();
   await ben.chat.send('Anybody here?');
   await clock.pass(1000);
 
-  const ann = openSession(world, 'Ann', { secret, authority });
+  const ann = openSession(world, 'Ann', { room: { secret, authority } });
   await ann.join();
   await ann.chat.send('I am');
   await clock.pass(2000);

@@ -23,19 +23,18 @@ type Entry = Omit<RosterEntry, 'credential'>;
 export function peopleHere(entries: readonly Entry[]): readonly Participant[] {
   const byPerson = new Map<string, Entry[]>();
   for (const entry of entries) {
-    const those = byPerson.get(entry.participant) ?? [];
-    byPerson.set(entry.participant, [...those, entry]);
+    byPerson.set(entry.participant, [...(byPerson.get(entry.participant) ?? []), entry]);
   }
-  return Array.from(byPerson, ([participant, those]) => ({
+  return Array.from(byPerson, ([participant, own]) => ({
     participant,
-    name: newestName(those),
-    devices: [...new Set(those.map(({ device }) => device))],
-    agent: those.some(({ agent }) => agent),
-    requestReceipts: those.some(({ requestReceipts }) => requestReceipts),
-    tracks: those.flatMap(({ tracks, device }) => tracks.map((track) => ({ ...track, device }))),
-    call: newestCall(those),
-    mic: claimant(those, 'mic'),
-    monitor: claimant(those, 'monitor'),
+    name: newestName(own),
+    devices: [...new Set(own.map(({ device }) => device))],
+    agent: own.some(({ agent }) => agent),
+    requestReceipts: own.some(({ requestReceipts }) => requestReceipts),
+    tracks: own.flatMap(({ tracks, device }) => tracks.map((track) => ({ ...track, device }))),
+    call: newestCall(own),
+    mic: claimant(own, 'mic'),
+    monitor: claimant(own, 'monitor'),
   }));
 }
 
@@ -64,11 +63,11 @@ function newestCall(entries: readonly Entry[]): Participant['call'] {
   const inCall = entries.flatMap(({ call, device, updatedAt }) => (call ? [{ call, device, updatedAt }] : []));
   const [newest] = [...inCall].sort((a, b) => b.updatedAt - a.updatedAt);
   if (!newest) return null;
-  const those = inCall.filter(({ call }) => call.id === newest.call.id);
+  const entered = inCall.filter(({ call }) => call.id === newest.call.id);
   return {
     id: newest.call.id,
-    since: Math.min(...those.map(({ call }) => call.since)),
-    devices: [...new Set(those.map(({ device }) => device))],
+    since: Math.min(...entered.map(({ call }) => call.since)),
+    devices: [...new Set(entered.map(({ device }) => device))],
   };
 }
 

@@ -1,19 +1,19 @@
 import { vi } from 'vitest';
 import type { NostrEvent } from '../nostr/event.ts';
 import { generateDeviceKeys, localIdentity } from '../room/credentials/local-identity.ts';
-import { openSession, type World } from './session-fixture.ts';
-import type { KeptEpoch, RoomSessionOptions } from './session-options.ts';
+import { openSession, type SessionChanges, type World } from './session-fixture.ts';
+import type { KeptEpoch, SessionPerson } from './session-options.ts';
 
 type Session = ReturnType<typeof openSession>;
 
 export type Person = ReturnType<typeof createPerson>;
 
 /** Somebody with one device, who comes and goes, and keeps in between what a device keeps. */
-export function createPerson(world: World, name: string, options: Partial<RoomSessionOptions> = {}) {
+export function createPerson(world: World, name: string, { room, device, person, on }: SessionChanges = {}) {
   const identity = localIdentity(generateDeviceKeys().secretKey);
   const deviceSk = generateDeviceKeys().secretKey;
   const sealKeys: Uint8Array[] = [];
-  const told = { onRemoved: vi.fn(), onClosed: vi.fn(), onEpochWaiting: vi.fn(), onEpochGap: vi.fn() };
+  const told = { removed: vi.fn(), closed: vi.fn(), waiting: vi.fn(), gap: vi.fn() };
   let epoch: KeptEpoch | undefined;
   let resume: NostrEvent | undefined;
   let session: Session | null = null;
@@ -26,7 +26,7 @@ export function createPerson(world: World, name: string, options: Partial<RoomSe
   return {
     name,
     pubkey: identity.pubkey,
-    ...told,
+    told,
     get epoch() {
       return epoch?.epoch ?? 0;
     },
@@ -37,16 +37,24 @@ export function createPerson(world: World, name: string, options: Partial<RoomSe
     async comes(): Promise<void> {
       if (session) return;
       session = openSession(world, name, {
-        ...{ identity, deviceSk, resume, epoch, sealKeys: sealKeys.slice(), ...told },
-        async retainCredential(credential: NostrEvent, sealSk: Uint8Array) {
-          resume = credential;
-          sealKeys.push(sealSk.slice());
+        room: { epoch, ...room },
+        device: { deviceSk, ...device },
+        person: {
+          ...{ identity, resume, sealKeys: sealKeys.slice() },
+          async retainCredential(credential: NostrEvent, sealSk: Uint8Array) {
+            resume = credential;
+            sealKeys.push(sealSk.slice());
+          },
+          ...person,
+        } as Partial<SessionPerson>,
+        on: {
+          ...told,
+          epoch(kept) {
+            epoch = kept;
+          },
+          ...on,
         },
-        onEpoch(kept: KeptEpoch) {
-          epoch = kept;
-        },
-        ...options,
-      } as Partial<RoomSessionOptions>);
+      });
       try {
         await session.join();
       } catch (error) {

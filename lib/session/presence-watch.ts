@@ -1,4 +1,4 @@
-import { every, nowSeconds } from '../flow/clock.ts';
+import { nowSeconds } from '../flow/clock.ts';
 import type { Transport } from '../nostr/transport.ts';
 import { evaluateAccess, type RoomPolicy } from '../room/access/room-policy.ts';
 import { credentialExpiry } from '../room/credentials/device-credential.ts';
@@ -12,37 +12,35 @@ import type { Membership } from './membership.ts';
 import { type Client, clientKey, type PresentDevices } from './present-devices.ts';
 import type { SessionContext } from './session-context.ts';
 
-export type WatchNeeds = {
+export type PresenceNeeds = {
   readonly transport: Pick<Transport, 'subscribe'>;
   readonly policy?: RoomPolicy | undefined;
-  readonly own: Client & { readonly participant: string };
+  /** This device, when it is in the room itself. */
+  readonly own?: (Client & { readonly participant: string }) | undefined;
   readonly devices: PresentDevices;
   readonly membership: Membership;
-  readonly directory: Pick<CredentialDirectory, 'saw'>;
-  readonly readImage: ReadStillImage;
+  readonly directory?: Pick<CredentialDirectory, 'saw'> | undefined;
+  readonly readImage?: ReadStillImage | undefined;
   /** Somebody is new and does not know of this device yet. */
-  onNewcomer(): void;
+  onNewcomer?(): void;
   onChange(): void;
 };
 
-/** Hears who else is in the room, and notices who went without a word. */
+/** Hears who else is in the room. */
 export type PresenceWatch = {
   /** From now on under these keys. */
   follow(epoch: ScopeKey): void;
-  /** Somebody was removed. */
+  /** Notices who went without a word, or was removed. To be called every few seconds: it does not wake up by itself. */
   sweep(): void;
   close(): void;
 };
 
-const SWEEP_MS = 5000;
-
 export function watchPresence(
   { roomId, clock }: Pick<SessionContext, 'roomId' | 'clock'>,
-  needs: WatchNeeds,
+  needs: PresenceNeeds,
 ): PresenceWatch {
-  const { transport, policy, own, devices, membership, directory, readImage } = needs;
+  const { transport, policy, own, devices, membership, directory, readImage = () => null } = needs;
   let unsubscribe = () => {};
-  let stopSweeping: (() => void) | null = null;
 
   function mayStay(entry: RosterEntry): boolean {
     const { participant, proof, credential } = entry;
@@ -55,19 +53,19 @@ export function watchPresence(
     if (policy?.agents !== 'owned-by-members' || !agent) return true;
     if (!owner) return false;
     return (
-      owner.principal === own.participant ||
+      owner.principal === own?.participant ||
       devices.present().some(({ participant }) => participant === owner.principal)
     );
   }
 
   function take(entry: RosterEntry): void {
-    if (clientKey(entry) === clientKey(own) || !mayStay(entry)) return;
+    if ((own && clientKey(entry) === clientKey(own)) || !mayStay(entry)) return;
     const { participant, device, credential, updatedAt } = entry;
-    const news = devices.take(entry, nowSeconds(clock));
-    if (!news) return;
+    const change = devices.take(entry, nowSeconds(clock));
+    if (!change) return;
     membership.saw(participant);
-    if (device !== own.device) directory.saw(device, credential, updatedAt);
-    if (news === 'newcomer' && !entry.reply && device !== own.device) needs.onNewcomer();
+    if (device !== own?.device) directory?.saw(device, credential, updatedAt);
+    if (change === 'newcomer' && !entry.reply && device !== own?.device) needs.onNewcomer?.();
     needs.onChange();
   }
 
@@ -78,7 +76,6 @@ export function watchPresence(
   return {
     follow(epoch) {
       unsubscribe();
-      stopSweeping ??= every(clock, SWEEP_MS, sweep);
       const filter = { kinds: [ROOM_EVENT_KINDS.ROSTER], '#d': [epoch.id] };
       unsubscribe = transport.subscribe([filter], (event) => {
         const now = nowSeconds(clock);
@@ -88,9 +85,6 @@ export function watchPresence(
       });
     },
     sweep,
-    close() {
-      stopSweeping?.();
-      unsubscribe();
-    },
+    close: () => unsubscribe(),
   };
 }

@@ -35,7 +35,7 @@ test('everybody sees who comes, is named anew, leaves, vanishes without a word a
   const world = createWorld();
   const line = breakable(world);
   const ann = openSession(world, 'Ann');
-  const ben = openSession(world, 'Ben', { transport: line.transport });
+  const ben = openSession(world, 'Ben', { device: { transport: line.transport } });
   expect(namesIn(ann)).toEqual(['Ann']);
   await Promise.all([ann.join(), ben.join()]);
   await world.clock.pass(1000);
@@ -77,18 +77,14 @@ test('what somebody said before they left does not bring them back when it arriv
   const world = createWorld();
   const transport = world.relay.connect();
   const deliveries: (() => void)[] = [];
-  const ann = openSession(world, 'Ann', {
-    transport: {
-      ...transport,
-      subscribe(filters, onEvent, onStoredEnd) {
-        const hear = (event: NostrEvent) => {
-          deliveries.push(() => onEvent(event));
-          onEvent(event);
-        };
-        return transport.subscribe(filters, hear, onStoredEnd);
-      },
-    },
-  });
+  const subscribe: typeof transport.subscribe = (filters, onEvent, onStoredEnd) => {
+    const hear = (event: NostrEvent) => {
+      deliveries.push(() => onEvent(event));
+      onEvent(event);
+    };
+    return transport.subscribe(filters, hear, onStoredEnd);
+  };
+  const ann = openSession(world, 'Ann', { device: { transport: { ...transport, subscribe } } });
   const ben = openSession(world, 'Ben');
   await Promise.all([ann.join(), ben.join()]);
   await world.clock.pass(1000);
@@ -108,9 +104,9 @@ test('two windows and a phone are one person, until the last of them goes', asyn
   const deviceSk = generateDeviceKeys().secretKey;
   const ben = openSession(world, 'Ben');
   const [window, second, phone] = [
-    openSession(world, 'Ann', { identity, deviceSk }),
-    openSession(world, 'Ann', { identity, deviceSk }),
-    openSession(world, 'Anna', { identity }),
+    openSession(world, 'Ann', { person: { identity }, device: { deviceSk } }),
+    openSession(world, 'Ann', { person: { identity }, device: { deviceSk } }),
+    openSession(world, 'Anna', { person: { identity } }),
   ];
   for (const session of [ben, window, second]) await session.join();
   await world.clock.pass(10);
@@ -130,7 +126,7 @@ test('two windows and a phone are one person, until the last of them goes', asyn
 test('leaving waits three seconds for a relay that never answers, and the goodbye has left by then', async () => {
   const world = createWorld();
   const published = vi.fn((_event: NostrEvent) => new Promise(() => {}));
-  const ann = openSession(world, 'Ann', { transport: { ...world.relay.connect(), publish: published } });
+  const ann = openSession(world, 'Ann', { device: { transport: { ...world.relay.connect(), publish: published } } });
   await ann.join();
   await world.clock.pass(1000);
   const gone = vi.fn();
@@ -147,8 +143,11 @@ test('where agents must belong to a member, one is here only while its owner is'
   const world = createWorld();
   const owner = generateDeviceKeys();
   const policy = { tier: 'open', agents: 'owned-by-members' } as const;
-  const ann = openSession(world, 'Ann', { policy });
-  const ben = openSession(world, 'Ben', { policy, identity: localIdentity(owner.secretKey) });
+  const ann = openSession(world, 'Ann', { room: { policy } });
+  const ben = openSession(world, 'Ben', {
+    room: { policy },
+    person: { identity: localIdentity(owner.secretKey) },
+  });
   await ann.join();
   await world.clock.pass(1000);
 

@@ -9,10 +9,10 @@ import { type NostrEvent, tagValue } from '../nostr/event.ts';
 import type { PastScope } from '../room/epochs/past-epochs.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
 
-/** The conversations of a session: the room's own and its channels. What changes for one changes for all. */
+/** The conversations of a room: its own and its channels. What changes for one changes for all. */
 export type RoomLogs = {
-  /** Without a name, the room's own. The same name gives the same log. */
-  open(channel?: string): ConversationLog;
+  /** Without a name, the room's own. The same name gives the same log; `more` counts when it is opened first. */
+  open(channel?: string, more?: Partial<ConversationLogOptions>): ConversationLog;
   setCredential(credential: NostrEvent): void;
   setDisplayName(name: string): void;
   /** The room has another key now. */
@@ -22,29 +22,33 @@ export type RoomLogs = {
   close(): void;
 };
 
-export function createRoomLogs(shared: ConversationLogOptions & { readonly writer: Writer }): RoomLogs {
+export function createRoomLogs(shared: ConversationLogOptions): RoomLogs {
   const logs = new Map<string | undefined, ConversationLog>();
-  let { writer } = shared;
-  let keys = { epoch: shared.epoch, past: shared.past };
+  let { writer, epoch, past } = shared;
+
+  function changeWriter(change: Partial<Writer>): void {
+    writer = writer && { ...writer, ...change };
+  }
 
   return {
-    open(channel) {
+    open(channel, more) {
       const known = logs.get(channel);
       if (known) return known;
-      const log = createConversationLog({ ...shared, ...keys, writer, channel });
+      const log = createConversationLog({ ...shared, epoch, past, writer, channel, ...more });
       logs.set(channel, log);
       return log;
     },
     setCredential(credential) {
-      writer = { ...writer, credential };
+      changeWriter({ credential });
       for (const log of logs.values()) log.setCredential(credential);
     },
     setDisplayName(name) {
-      writer = { ...writer, name };
+      changeWriter({ name });
       for (const log of logs.values()) log.setDisplayName(name);
     },
-    rekey(epoch, past) {
-      keys = { epoch, past };
+    rekey(nextEpoch, nextPast) {
+      epoch = nextEpoch;
+      past = nextPast;
       for (const log of logs.values()) log.rekey(epoch, past);
     },
     async publish(event) {

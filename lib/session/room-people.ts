@@ -1,41 +1,30 @@
-import { randomBytes, toHex } from '../crypto/bytes.ts';
-import { nowSeconds } from '../flow/clock.ts';
-import { isNewer, type NostrEvent } from '../nostr/event.ts';
-import type { Transport } from '../nostr/transport.ts';
+import { every, nowSeconds } from '../flow/clock.ts';
+import { createListeners } from '../flow/listeners.ts';
+import { isNewer } from '../nostr/event.ts';
 import { sanitiseDisplayName } from '../room/names.ts';
-import type { ScopeKey } from '../room/room-keys.ts';
 import type { RosterEntry } from '../room/wire/roster-entry.ts';
-import { parseRosterProfile, type RosterProfile } from '../room/wire/roster-profile.ts';
-import type { CredentialDirectory } from './credential-directory.ts';
-import type { Membership } from './membership.ts';
+import { parseRosterProfile, type ReadStillImage, type RosterProfile } from '../room/wire/roster-profile.ts';
+import type { FollowedRoom } from './follow-room.ts';
 import { type Participant, peopleHere } from './people-view.ts';
-import { createPresencePublisher, type OwnEntry, type PresencePublisher } from './presence-publisher.ts';
-import { watchPresence } from './presence-watch.ts';
-import { createPresentDevices } from './present-devices.ts';
-import { type SessionContext, tell } from './session-context.ts';
-import type { RoomSessionOptions } from './session-options.ts';
+import {
+  createPresencePublisher,
+  type OwnEntry,
+  type PresencePublisher,
+  type PublisherNeeds,
+} from './presence-publisher.ts';
+import type { SessionContext } from './session-context.ts';
 
-export type PeopleNeeds = {
-  readonly participant: string;
-  readonly transport: Pick<Transport, 'subscribe'>;
-  readonly membership: Membership;
-  readonly directory: CredentialDirectory;
-  publish(event: NostrEvent): Promise<unknown>;
-  /** The room's keys as they stand now. */
-  epoch(): ScopeKey;
-  /** None before the device is let in. */
-  credential(): NostrEvent | null;
-  /** Every 20 seconds or so. */
-  onHeartbeat(): void;
+export type PeopleNeeds = Omit<PublisherNeeds, 'name'> & {
+  readonly name: string | undefined;
+  readonly readImage: ReadStillImage | undefined;
+  readonly followed: Pick<FollowedRoom, 'devices' | 'listen' | 'sweep'>;
 };
 
-type PeopleListener = (participants: readonly Participant[]) => void;
-
 /** Who is in the room now: what this device says of itself, and what it hears of the others. */
-export type RoomPeople = Pick<PresencePublisher, 'update'> & {
+export type RoomPeople = Pick<PresencePublisher, 'update' | 'greet'> & {
   /** This person first. The same array until something changes. */
   here(): readonly Participant[];
-  onChange(listener: PeopleListener): () => void;
+  onChange(listener: (participants: readonly Participant[]) => void): () => void;
   /** What this device says of itself. */
   own(): OwnEntry;
   /** What the other devices say, and the other windows of this one. */
@@ -43,42 +32,34 @@ export type RoomPeople = Pick<PresencePublisher, 'update'> & {
   /** Gives the room a profile that the person signed. Throws the sentence to show when it is not theirs, or an older one. */
   shareProfile(profile: unknown): void;
   profileOf(participant: string): RosterProfile | null;
-  /** Hears the others from now on, under the room's present keys. */
+  /** Hears the others from now on. */
   listen(): void;
+  /** They say something else. */
+  changed(): void;
   /** Says that this device is here, and goes on saying so. */
   speak(): void;
-  /** Those who were removed from the room are gone at once. */
-  dropRemoved(): void;
   /** Says goodbye, handed over before this returns, and ends. Settles when a relay has the goodbye, or after a few seconds. */
   leave(): Promise<void>;
 };
 
-export function createRoomPeople(context: SessionContext, options: RoomSessionOptions, needs: PeopleNeeds): RoomPeople {
+/** Whoever goes without a word is noticed so soon. */
+const SWEEP_MS = 5000;
+
+export function createRoomPeople(context: SessionContext, needs: PeopleNeeds): RoomPeople {
   const { clock } = context;
-  const { participant, membership, directory } = needs;
-  const { policy, readImage = () => null, random, deviceSk, endsAt } = options;
-  const own = { participant, device: context.device, sid: toHex(randomBytes(4)) };
-  const listeners = new Set<PeopleListener>();
-  const devices = createPresentDevices();
-  const publisher = createPresencePublisher(context, {
-    ...needs,
-    ...own,
-    ...{ random, deviceSk, endsAt },
-    name: sanitiseDisplayName(options.name),
-  });
-  const watch = watchPresence(context, {
-    ...{ transport: needs.transport, policy, own, devices, membership, directory, readImage },
-    onNewcomer: publisher.greet,
-    onChange: changed,
-  });
+  const { participant, followed, readImage = () => null } = needs;
+  const { devices } = followed;
+  const listeners = createListeners<[participants: readonly Participant[]]>('room session');
+  const publisher = createPresencePublisher(context, { ...needs, name: sanitiseDisplayName(needs.name) });
   const profileOf = (person: string) => (person === participant ? publisher.profile() : devices.profileOf(person));
   let people = peopleHere([publisher.entry()]);
   let told = textOf(people);
   let isChanging = false;
+  let stopSweeping = () => {};
 
   /** Changes with everything that listeners may show. */
-  function textOf(those: readonly Participant[]): string {
-    return JSON.stringify([those, those.map((person) => profileOf(person.participant)?.event.id)]);
+  function textOf(everybody: readonly Participant[]): string {
+    return JSON.stringify([everybody, everybody.map((person) => profileOf(person.participant)?.event.id)]);
   }
 
   /** Many arrive at once, and most say only that they are still here. */
@@ -92,16 +73,13 @@ export function createRoomPeople(context: SessionContext, options: RoomSessionOp
       if (text === told) return;
       told = text;
       people = now;
-      for (const listener of listeners) tell(() => listener(now));
+      listeners.tell(now);
     });
   }
 
   return {
     here: () => people,
-    onChange(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    onChange: listeners.add,
     own: publisher.entry,
     others: devices.present,
     shareProfile(value) {
@@ -116,12 +94,16 @@ export function createRoomPeople(context: SessionContext, options: RoomSessionOp
       publisher.update(change);
       changed();
     },
-    listen: () => watch.follow(needs.epoch()),
+    greet: publisher.greet,
+    listen() {
+      followed.listen();
+      stopSweeping = every(clock, SWEEP_MS, followed.sweep);
+    },
+    changed,
     speak: publisher.start,
-    dropRemoved: watch.sweep,
     leave() {
       const farewell = publisher.farewell();
-      watch.close();
+      stopSweeping();
       listeners.clear();
       return farewell;
     },

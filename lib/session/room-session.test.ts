@@ -6,7 +6,7 @@ import { createDeviceCredential } from '../room/credentials/device-credential.ts
 import { generateDeviceKeys, localIdentity } from '../room/credentials/local-identity.ts';
 import { KINDS } from '../room/kinds.ts';
 import { authoritySk, createWorld, openSession, roomId, type World } from './session-fixture.ts';
-import type { PersonHere, RoomSessionOptions } from './session-options.ts';
+import type { PersonHere, SessionRoom } from './session-options.ts';
 
 const CLOSED = 'This conversation has closed or changed its key.';
 
@@ -45,7 +45,7 @@ test('somebody who left comes back with the same pass, without asking their sign
   const retainCredential = async (resume: NostrEvent, sealSk: Uint8Array) => {
     kept.push({ resume, sealKeys: [sealSk.slice()] });
   };
-  const first = openSession(world, 'Ann', { deviceSk, identity, retainCredential });
+  const first = openSession(world, 'Ann', { device: { deviceSk }, person: { identity, retainCredential } });
   await first.join();
   await first.chat.send('Back soon');
   await first.leave();
@@ -53,7 +53,7 @@ test('somebody who left comes back with the same pass, without asking their sign
   await expect(first.join()).rejects.toThrow();
 
   const offline = { pubkey: identity.pubkey, signEvent: () => Promise.reject(new Error('not connected')) };
-  const second = openSession(world, 'Ann', { deviceSk, ...kept[0], identity: offline });
+  const second = openSession(world, 'Ann', { device: { deviceSk }, person: { ...kept[0], identity: offline } });
   await second.join();
   await world.clock.pass(1000);
   expect(second.texts()).toEqual(['Ann: Back soon']);
@@ -83,7 +83,7 @@ test('until the relays have told of newer keys, messages are read at once and se
   await world.clock.pass(1000);
 
   for (const settle of [async () => storedEnd(), () => world.clock.pass(1000)]) {
-    const ben = openSession(world, 'Ben', { transport: slow() });
+    const ben = openSession(world, 'Ben', { device: { transport: slow() } });
     await ben.join();
     const sent = vi.fn();
     const sending = ben.chat.send('Hello, Ann').then(sent);
@@ -97,8 +97,8 @@ test('until the relays have told of newer keys, messages are read at once and se
 
 test('once the room has moved to a key that this device lacks, it reads on and sends nothing more', async () => {
   const world = createWorld();
-  const onEpochWaiting = vi.fn();
-  const ann = openSession(world, 'Ann', { onEpochWaiting });
+  const waiting = vi.fn();
+  const ann = openSession(world, 'Ann', { on: { waiting } });
   await ann.join();
   await ann.chat.send('Hello');
   const prepared = ann.chat.prepare('In between');
@@ -108,7 +108,7 @@ test('once the room has moved to a key that this device lacks, it reads on and s
   await publish(rekey(world, '1', generateDeviceKeys().secretKey));
   await publish({ ...rekey(world, '1'), content: 'changed' });
   await world.clock.pass(1000);
-  expect(onEpochWaiting).not.toHaveBeenCalled();
+  expect(waiting).not.toHaveBeenCalled();
 
   await publish(rekey(world, '1'));
   await publish(rekey(world, '2'));
@@ -119,7 +119,7 @@ test('once the room has moved to a key that this device lacks, it reads on and s
   await expect(ann.channel('minutes').send('Anybody?')).rejects.toThrow(CLOSED);
   expect(ann.texts()).toEqual(['Ann: Hello']);
   await world.clock.pass(30_000);
-  expect(onEpochWaiting.mock.calls).toEqual([[true, 'unanswered']]);
+  expect(waiting.mock.calls).toEqual([[true, 'unanswered']]);
 
   // a device that comes later says nothing at all under the old key, not even what it sends at once
   const ben = openSession(world, 'Ben');
@@ -131,13 +131,13 @@ test('once the room has moved to a key that this device lacks, it reads on and s
 test('who may not enter, or comes too late, is told so and leaves no trace', async () => {
   const world = createWorld();
   const [now, other] = [nowSeconds(world.clock), localIdentity(generateDeviceKeys().secretKey)];
-  const cases: readonly [Partial<RoomSessionOptions>, string][] = [
+  const cases: readonly [Partial<SessionRoom>, string][] = [
     [{ endsAt: now }, 'this conference room has ended'],
     [{ policy: { tier: 'open', members: [other.pubkey] } }, 'not a member'],
     [{ policy: { tier: 'kith' } }, 'no rozudov proof'],
   ];
-  for (const [options, message] of cases) {
-    const session = openSession(world, 'Ann', options);
+  for (const [room, message] of cases) {
+    const session = openSession(world, 'Ann', { room });
     await expect(session.join()).rejects.toThrow(message);
     await expect(session.join()).rejects.toThrow('room admission cancelled');
   }
@@ -152,12 +152,14 @@ test('a credential issued on another device opens the room for that person, and 
   const credential = await createDeviceCredential({ identity, devicePubkey, roomId, now, expiresAt: now + 60 });
   const paired = { credential, identity: undefined };
 
-  const ann = openSession(world, 'Ann', { ...paired, deviceSk });
+  const ann = openSession(world, 'Ann', { person: paired, device: { deviceSk } });
   await ann.join();
   await ann.chat.send('From my phone');
   expect(ann.chat.messages()[0]?.participant).toBe(identity.pubkey);
-  expect(() => openSession(world, 'Ann', paired)).toThrow('device credential names a different device');
+  expect(() => openSession(world, 'Ann', { person: paired })).toThrow('device credential names a different device');
   await world.clock.pass(60_000);
-  expect(() => openSession(world, 'Ann', { ...paired, deviceSk })).toThrow('device credential rejected: expired');
+  expect(() => openSession(world, 'Ann', { person: paired, device: { deviceSk } })).toThrow(
+    'device credential rejected: expired',
+  );
   await expect(ann.chat.send('Still there?')).rejects.toMatchObject({ reason: 'cannot-renew' });
 });

@@ -1,8 +1,9 @@
 import type { ConversationLog } from '../chat/conversation-log.ts';
 import { ConversationClosedError } from '../chat/errors.ts';
-import { wipe } from '../crypto/bytes.ts';
+import { randomBytes, toHex, wipe } from '../crypto/bytes.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
 import { nowSeconds } from '../flow/clock.ts';
+import { guardCalls } from '../flow/listeners.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { evaluateAccess } from '../room/access/room-policy.ts';
 import { verifyDeviceCredential } from '../room/credentials/device-credential.ts';
@@ -17,13 +18,12 @@ import { type CallLink, createCallLink } from './call-link.ts';
 import { createCredentialDirectory } from './credential-directory.ts';
 import { createFixedPass, createRenewedPass, leftTheRoom } from './device-pass.ts';
 import type { EpochStanding } from './epoch-sync.ts';
-import { createMembership } from './membership.ts';
+import { followRoom } from './follow-room.ts';
 import type { Participant } from './people-view.ts';
 import { createRoomEpochs } from './room-epochs.ts';
-import { createRoomLogs, type RoomLogs } from './room-logs.ts';
 import { createRoomPeople } from './room-people.ts';
 import type { SessionContext } from './session-context.ts';
-import type { RoomSessionOptions, SessionIdentity } from './session-options.ts';
+import type { RoomSessionOptions, SessionPerson } from './session-options.ts';
 
 /** A room that this device is in, or is about to enter. */
 export interface RoomSession {
@@ -80,9 +80,11 @@ export interface RoomSession {
 }
 
 /** Throws when the secret or the given credential is not sound. Nothing is asked or published before `join`. */
-export function createRoomSession(options: RoomSessionOptions): RoomSession {
-  const { transport, clock, policy, endsAt, deviceSk, requireFreshEpoch = false } = options;
-  const { roomId, roomKey } = deriveRoom(options.secret);
+export function createRoomSession({ room, device, person, on = {} }: RoomSessionOptions): RoomSession {
+  const { transport, clock, random, deviceSk } = device;
+  const { policy, endsAt, authority, authoritySk, requireFreshEpoch = false } = room;
+  const { roomId, roomKey } = deriveRoom(room.secret);
+  const events = guardCalls(on, 'room session');
   const left = new AbortController();
   const hasEnded = () => endsAt !== undefined && nowSeconds(clock) >= endsAt;
   const context: SessionContext = {
@@ -92,36 +94,66 @@ export function createRoomSession(options: RoomSessionOptions): RoomSession {
     signal: left.signal,
     live: () => !left.signal.aborted && !hasEnded(),
   };
-  const participant = participantOf(options, context);
+  const participant = participantOf(person, context);
+  if (authoritySk && publicKeyOf(authoritySk) !== authority) throw new Error('only the room authority can rekey it');
 
   const unconfirmed = requireFreshEpoch ? new Error('room authority has not confirmed admission') : null;
   const gate = createAdmissionGate(transport, unconfirmed);
-  const pass = options.identity
-    ? createRenewedPass(context, options, useCredential)
-    : createFixedPass(context, options);
-
+  const pass = person.identity ? createRenewedPass(context, person, useCredential) : createFixedPass(context, person);
   let credential: NostrEvent | null = null;
   let joining: Promise<void> | null = null;
-  /** There are conversations from the moment that the session has joined. */
-  let logs: RoomLogs | null = null;
 
-  const membership = createMembership(participant);
   const directory = createCredentialDirectory(clock);
-  const epochs = createRoomEpochs(context, options, {
-    ...{ participant, roomKey, membership, directory, onMoved, onStanding },
+  /** This window of the device. */
+  const own = { participant, device: context.device, sid: toHex(randomBytes(4)) };
+  const followed = followRoom(context, {
+    ...{ room, participant, transport, archive: device.archive, on: events },
+    device: { deviceSk, sealSks: pass.sealSks },
+    presence: {
+      ...{ own, directory, readImage: device.readImage },
+      onNewcomer: () => people.greet(),
+      onChange: () => people.changed(),
+    },
+    ask: (signal, onUnknown) => epochs.ask(signal, onUnknown),
+    onKeyLeft() {
+      giveKey();
+      gate.drop(new ConversationClosedError());
+    },
+    onMoved() {
+      if (followed.logs) {
+        people.update();
+        descriptors.follow();
+      }
+      epochs.moved();
+    },
+    onStanding,
+  });
+  const epochs = createRoomEpochs(context, {
+    ...{ room, roomKey, followed, participant, deviceSk, directory, transport, random },
     sealSks: pass.sealSks,
     credential: mustBeIn,
     here: () => people.here(),
+    onUnknownAsking: events.unknownAsking,
   });
   const speaking = {
-    ...{ participant, deviceSk, endsAt, policy, transport, membership, directory },
-    epoch: epochs.keys,
+    ...{ participant, deviceSk, endsAt },
+    epoch: () => followed.keys.current,
     publish: gate.publish,
     credential: () => credential,
   };
-  const people = createRoomPeople(context, options, { ...speaking, onHeartbeat: pass.check });
+  const people = createRoomPeople(context, {
+    ...{ ...speaking, followed, random, sid: own.sid, name: person.name, readImage: device.readImage },
+    onHeartbeat: pass.check,
+  });
   const calls = createCallLink(context, { ...speaking, people });
-  const descriptors = createCallDescriptors(context, speaking);
+  const descriptors = createCallDescriptors(context, {
+    ...{ ...speaking, policy, transport, membership: followed.membership },
+  });
+  giveKey();
+
+  function giveKey(): void {
+    transport.rekey?.(followed.keys.current.key.slice());
+  }
 
   async function enter(): Promise<void> {
     if (left.signal.aborted) throw admissionCancelled();
@@ -132,7 +164,7 @@ export function createRoomSession(options: RoomSessionOptions): RoomSession {
     if (requireFreshEpoch && context.live()) await epochs.confirm();
     if (!context.live()) throw admissionCancelled();
 
-    logs = createRoomLogs({
+    const logs = followed.openLogs({
       transport: {
         publish: gate.publish,
         subscribe: (...wanted) => transport.subscribe(...wanted),
@@ -141,42 +173,25 @@ export function createRoomSession(options: RoomSessionOptions): RoomSession {
         },
         onConnection: (listener) => transport.onConnection?.(listener) ?? (() => {}),
       },
-      clock,
-      archive: options.archive,
-      roomId,
-      epoch: epochs.keys(),
-      past: epochs.past(),
-      policy,
       writer: { credential, deviceSk, name: people.here()[0]?.name ?? undefined, renewCredential: ensureCredential },
-      expiresAt: endsAt,
-      isRemoved: (person) => membership.removed.has(person),
-      canSend: () => epochs.standing === 'current' || epochs.standing === 'unknown',
+      canSend: () => followed.standing === 'current' || followed.standing === 'unknown',
     });
     logs.open(); // its messages are what everybody waits for
     people.listen();
     // messages may be read at once; only sending waits for what the relays know of newer keys
-    if (requireFreshEpoch) onStanding(epochs.standing);
-    else epochs.start();
+    if (requireFreshEpoch) onStanding(followed.standing);
+    else followed.follow();
   }
 
   function onStanding(standing: EpochStanding): void {
-    if (!logs) return;
+    epochs.serve(standing);
+    if (!followed.logs) return;
     if (standing === 'unknown') gate.wait();
     else if (standing !== 'current') gate.close(new ConversationClosedError());
     else {
       gate.open();
       people.speak();
     }
-  }
-
-  function onMoved(): void {
-    gate.drop(new ConversationClosedError());
-    people.dropRemoved();
-    if (!logs) return;
-    logs.rekey(epochs.keys(), epochs.past());
-    people.listen();
-    people.update();
-    descriptors.follow();
   }
 
   function mustBeIn(): NostrEvent {
@@ -186,7 +201,7 @@ export function createRoomSession(options: RoomSessionOptions): RoomSession {
 
   function useCredential(renewed: NostrEvent): void {
     credential = renewed;
-    logs?.setCredential(renewed);
+    followed.logs?.setCredential(renewed);
     people.update();
   }
 
@@ -202,7 +217,7 @@ export function createRoomSession(options: RoomSessionOptions): RoomSession {
 
   async function ensureCredential(wait?: { readonly timeoutMs?: number }): Promise<NostrEvent> {
     if (left.signal.aborted) throw leftTheRoom();
-    if (!logs) throw new Error('Join the room before sending');
+    if (!followed.logs) throw new Error('Join the room before sending');
     return pass.ensure(wait);
   }
 
@@ -213,8 +228,8 @@ export function createRoomSession(options: RoomSessionOptions): RoomSession {
     left.abort();
     descriptors.close();
     gate.close(admissionCancelled());
-    logs?.close();
     epochs.close();
+    followed.close();
     wipe(roomKey);
     await Promise.all([farewell, pass.close()]);
   }
@@ -223,15 +238,15 @@ export function createRoomSession(options: RoomSessionOptions): RoomSession {
     roomId,
     participant,
     get chat() {
-      if (!logs) throw new Error('join the room before using chat');
-      return logs.open();
+      if (!followed.logs) throw new Error('join the room before using chat');
+      return followed.logs.open();
     },
     channel(channel) {
-      if (!logs || left.signal.aborted) throw new Error('join the room before using a channel');
-      return logs.open(channel);
+      if (!followed.logs || left.signal.aborted) throw new Error('join the room before using a channel');
+      return followed.logs.open(channel);
     },
     async join() {
-      if (logs) throw new Error('room already joined');
+      if (followed.logs) throw new Error('room already joined');
       joining ??= enterOrLeave().finally(() => {
         joining = null;
       });
@@ -239,31 +254,31 @@ export function createRoomSession(options: RoomSessionOptions): RoomSession {
     },
     ensureCredential,
     async publish(event) {
-      if (!logs) throw new ConversationClosedError();
-      return logs.publish(event);
+      if (!followed.logs) throw new ConversationClosedError();
+      return followed.logs.publish(event);
     },
-    keepsRoom: options.authoritySk !== undefined,
-    isRemoved: (person) => membership.removed.has(person),
+    keepsRoom: authoritySk !== undefined,
+    isRemoved: followed.isRemoved,
     get epoch() {
-      return epochs.keys().epoch;
+      return followed.epoch;
     },
-    leftAt: epochs.leftAt,
+    leftAt: followed.leftAt,
     async rekey(order) {
       // they may be away, and not have been here since this device came: they belong on the list of those who stay
-      for (const message of logs?.open().messages() ?? []) membership.saw(message.participant);
+      for (const { participant } of followed.logs?.open().messages() ?? []) followed.membership.saw(participant);
       await epochs.rekey(order);
     },
     setDisplayName(value) {
       const chosen = sanitiseDisplayName(value);
-      if (!chosen || !logs || left.signal.aborted) throw new Error('Enter a name in an open room.');
-      logs.setDisplayName(chosen);
+      if (!chosen || !followed.logs || left.signal.aborted) throw new Error('Enter a name in an open room.');
+      followed.logs.setDisplayName(chosen);
       people.update({ name: chosen });
     },
     participants: people.here,
     onChange: people.onChange,
-    letIn: (person) => membership.remember([person.toLowerCase()]),
+    letIn: (person) => followed.membership.remember([person.toLowerCase()]),
     shareProfile(profile) {
-      if (!logs || left.signal.aborted) throw new Error('Profile sharing is unavailable in this room.');
+      if (!followed.logs || left.signal.aborted) throw new Error('Profile sharing is unavailable in this room.');
       people.shareProfile(profile);
     },
     profileOf: people.profileOf,
@@ -274,7 +289,7 @@ export function createRoomSession(options: RoomSessionOptions): RoomSession {
 }
 
 /** The person whose signer is at hand, or the one who signed the credential. */
-function participantOf(person: SessionIdentity, { roomId, device, clock }: SessionContext): string {
+function participantOf(person: SessionPerson, { roomId, device, clock }: SessionContext): string {
   if (person.identity) return person.identity.pubkey.toLowerCase();
   const check = verifyDeviceCredential(person.credential, { roomId, now: nowSeconds(clock) });
   if (!check.ok) throw new Error(`device credential rejected: ${check.reason}`);

@@ -11,12 +11,3 @@ export type SessionContext = {
   /** False once the session has left or the room has ended. To be asked again after every wait. */
   live(): boolean;
 };
-
-/** What others do with the news must not stop the session. */
-export function tell(listener: () => void): void {
-  try {
-    listener();
-  } catch (error) {
-    console.warn('room session: a listener failed:', error);
-  }
-}

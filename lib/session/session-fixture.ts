@@ -3,7 +3,7 @@ import { createMemoryRelay, type MemoryRelay } from '../../testing/memory-relay.
 import { generateDeviceKeys, localIdentity } from '../room/credentials/local-identity.ts';
 import { deriveRoom } from '../room/room-keys.ts';
 import { createRoomSession } from './room-session.ts';
-import type { RoomSessionOptions } from './session-options.ts';
+import type { RoomSessionOptions, SessionPerson } from './session-options.ts';
 
 export const secret = Uint8Array.from({ length: 32 }, (_, index) => index);
 export const { roomId } = deriveRoom(secret);
@@ -13,18 +13,19 @@ const authority = localIdentity(authoritySk).pubkey;
 export type World = { readonly clock: FakeClock; readonly relay: MemoryRelay };
 export const createWorld = (): World => ({ clock: createFakeClock(), relay: createMemoryRelay() });
 
-export function openSession({ clock, relay }: World, name: string, options: Partial<RoomSessionOptions> = {}) {
+/** What is another than usual. */
+export type SessionChanges = { readonly [Group in keyof RoomSessionOptions]?: Partial<RoomSessionOptions[Group]> };
+
+export function openSession({ clock, relay }: World, name: string, { room, device, person, on }: SessionChanges = {}) {
   const session = createRoomSession({
-    secret,
-    authority,
-    clock,
-    random: () => 0,
-    name,
-    transport: relay.connect(),
-    deviceSk: generateDeviceKeys().secretKey,
-    identity: localIdentity(generateDeviceKeys().secretKey),
-    ...options,
-  } as RoomSessionOptions);
+    room: { secret, authority, ...room },
+    device: {
+      ...{ clock, random: () => 0, transport: relay.connect(), deviceSk: generateDeviceKeys().secretKey },
+      ...device,
+    },
+    person: { name, identity: localIdentity(generateDeviceKeys().secretKey), ...person } as SessionPerson,
+    on,
+  });
   const texts = () => session.chat.messages().map((message) => `${message.name}: ${message.text}`);
   return Object.assign(session, { texts });
 }

@@ -8,53 +8,93 @@ import type { PastEpoch } from '../room/epochs/past-epochs.ts';
 import type { ReadStillImage } from '../room/wire/roster-profile.ts';
 import type { EpochConflict } from './rekey-ledger.ts';
 
-export type RoomSessionOptions = SessionIdentity & {
+export type RoomSessionOptions = {
+  readonly room: SessionRoom;
+  readonly device: SessionDevice;
+  readonly person: SessionPerson;
+  /** What the session tells of the room. Whoever fails to take it does not stop the session. */
+  readonly on?: SessionEvents | undefined;
+};
+
+/** What a device must know of a room to follow it. */
+export type KnownRoom = {
   /** 32 bytes. Whoever holds them can read the room. */
   readonly secret: Uint8Array;
-  /** The caller closes it, after `leave`. */
-  readonly transport: Transport;
-  readonly clock: Clock;
-  /** What this device has kept of the room. Without it, the session knows only what relays still have. */
-  readonly archive?: ArchivePort | undefined;
-  /** This device's own key for the room. */
-  readonly deviceSk: Uint8Array;
   /** The one key that may move the room to a new key of its own. Without it nobody can. */
   readonly authority?: string | undefined;
   readonly policy?: RoomPolicy | undefined;
-  /** Whole seconds. Nothing that the session publishes outlives it. */
+  /** Whole seconds. Nothing that is published in the room outlives it. */
   readonly endsAt?: number | undefined;
-  readonly name?: string | undefined;
-  /** From 0 to below 1. */
-  readonly random: () => number;
-  /** Without it, the profiles that people share with the room come without their photos. */
-  readonly readImage?: ReadStillImage | undefined;
-  /** The secret half of `authority`, on the device that keeps the room: it moves the room on and answers who asks. */
-  readonly authoritySk?: Uint8Array | undefined;
-  /** Where the room stood on the last visit: what `onEpoch` gave. */
+  /** Where the room stood on the last visit: what `on.epoch` gave. */
   readonly epoch?: KeptEpoch | undefined;
   /** An epoch that the room is known to have reached. */
   readonly expectedEpoch?: number | undefined;
+};
+
+export type SessionRoom = KnownRoom & {
+  /** The secret half of `authority`, on the device that keeps the room: it moves the room on and answers who asks. */
+  readonly authoritySk?: Uint8Array | undefined;
   /** Not a word before the authority has confirmed that this device belongs here: `join` waits for it. */
   readonly requireFreshEpoch?: boolean | undefined;
   /** Nobody but the room's owner hands out its keys, and only by hand: this device neither asks for them nor gives them away. */
   readonly keysByHand?: boolean | undefined;
+};
+
+/** This device, and what it gives the session to work with. */
+export type SessionDevice = {
+  /** Its own key for the room. */
+  readonly deviceSk: Uint8Array;
+  /** The caller closes it, after `leave`. */
+  readonly transport: Transport;
+  readonly clock: Clock;
+  /** From 0 to below 1. */
+  readonly random: () => number;
+  /** What this device has kept of the room. Without it, the session knows only what relays still have. */
+  readonly archive?: ArchivePort | undefined;
+  /** Without it, the profiles that people share with the room come without their photos. */
+  readonly readImage?: ReadStillImage | undefined;
+};
+
+/** Either the person's signer is at hand, or the credential was issued elsewhere and cannot be renewed here. */
+export type SessionPerson = (PersonHere | PersonElsewhere) & {
+  /** As the others in the room read it. */
+  readonly name?: string | undefined;
+};
+
+export type PersonHere = {
+  readonly identity: EventSigner;
+  readonly credential?: undefined;
+  /** A credential from an earlier visit, used while it is good. */
+  readonly resume?: NostrEvent | undefined;
+  /** The seal secrets from earlier visits, oldest first. The session takes copies. */
+  readonly sealKeys?: readonly Uint8Array[] | undefined;
+  /**
+   * Keeps a new credential before the session uses it, for the next visit to resume with. When it fails, the same credential
+   * is offered again next time. The seal secret is wiped once the promise settles.
+   */
+  readonly retainCredential?: ((credential: NostrEvent, sealSk: Uint8Array) => Promise<unknown>) | undefined;
+};
+
+export type PersonElsewhere = { readonly credential: NostrEvent; readonly identity?: undefined };
+
+export type SessionEvents = {
   /** The room has a new key, or other people belong to it. To be kept for the next visit. */
-  readonly onEpoch?: ((kept: KeptEpoch) => void) | undefined;
+  readonly epoch?: ((kept: KeptEpoch) => void) | undefined;
+  /** This person was removed: the room is over for them. */
+  readonly removed?: ((exit: RoomExit) => void) | undefined;
+  /** It is over for everybody. */
+  readonly closed?: ((exit: RoomExit) => void) | undefined;
   /**
    * The room has moved to a key that this device does not hold, and nobody has brought it up to date yet: it still reads what
    * came before, and sends nothing. Called during `join` or at any time after it.
    */
-  readonly onEpochWaiting?: ((waiting: boolean, state: EpochWaiting) => void) | undefined;
+  readonly waiting?: ((waiting: boolean, state: EpochWaiting) => void) | undefined;
   /** This device was handed no keys for a part of the conversation. */
-  readonly onEpochGap?: ((gap: EpochGap) => void) | undefined;
+  readonly gap?: ((gap: EpochGap) => void) | undefined;
   /** The room's authority has made two keys for one epoch. All devices go on with the same one. */
-  readonly onEpochConflict?: ((conflict: EpochConflict) => void) | undefined;
-  /** The room is over for this person. */
-  readonly onRemoved?: ((exit: RoomExit) => void) | undefined;
-  /** It is over for everybody. */
-  readonly onClosed?: ((exit: RoomExit) => void) | undefined;
+  readonly conflict?: ((conflict: EpochConflict) => void) | undefined;
   /** Somebody asks for the room's key whom nobody has let in. */
-  readonly onUnknownAsking?: ((asking: Pick<AskingDevice, 'participant' | 'device'>) => void) | undefined;
+  readonly unknownAsking?: ((asking: Pick<AskingDevice, 'participant' | 'device'>) => void) | undefined;
 };
 
 /** What a device keeps of a room's keys from one visit to the next. */
@@ -81,22 +121,3 @@ export type RoomExit = {
   /** What was said is to be deleted as well. */
   readonly destruct?: boolean | undefined;
 };
-
-/** Either the person's signer is at hand, or the credential was issued elsewhere and cannot be renewed here. */
-export type SessionIdentity = PersonHere | PersonElsewhere;
-
-export type PersonHere = {
-  readonly identity: EventSigner;
-  readonly credential?: undefined;
-  /** A credential from an earlier visit, used while it is good. */
-  readonly resume?: NostrEvent | undefined;
-  /** The seal secrets from earlier visits, oldest first. The session takes copies. */
-  readonly sealKeys?: readonly Uint8Array[] | undefined;
-  /**
-   * Keeps a new credential before the session uses it, for the next visit to resume with. When it fails, the same credential
-   * is offered again next time. The seal secret is wiped once the promise settles.
-   */
-  readonly retainCredential?: ((credential: NostrEvent, sealSk: Uint8Array) => Promise<unknown>) | undefined;
-};
-
-export type PersonElsewhere = { readonly credential: NostrEvent; readonly identity?: undefined };

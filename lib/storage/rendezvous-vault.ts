@@ -1,8 +1,7 @@
-import { hasExactly, isRecord } from '../check.ts';
+import { hasExactly, isHexKey, isRecord } from '../check.ts';
 import { fromBase64url, fromUtf8, toBase64url, utf8, wipe } from '../crypto/bytes.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
 import type { Lock } from '../flow/lock.ts';
-import { isHexKey } from '../nostr/event.ts';
 import { parseJson } from '../parse-json.ts';
 import type { KeyValueStore } from './key-value-store.ts';
 import { createSealedRecordStore, type SealedRecord, type SealedRecordStore } from './sealed-record-store.ts';

@@ -1,8 +1,8 @@
+import { isHexKeyInAnyCase } from '../../lib/check.ts';
 import { publicKeyOf } from '../../lib/crypto/nostr-keys.ts';
 import type { Clock } from '../../lib/flow/clock.ts';
 import { nowSeconds } from '../../lib/flow/clock.ts';
 import { type OpenSocket, RelayClient, type RelayFailure } from '../../lib/nostr/relay-client.ts';
-import { isHex32 } from '../../lib/room/hex.ts';
 import {
   APPROVAL_SECONDS,
   type ApprovalRequest,
@@ -155,7 +155,7 @@ function listen(
 }
 
 function checkWait({ requestId, sessionKey, relayUrl, origin, issuedAt }: ApprovalWait, now: number): void {
-  if (!isHex32(requestId)) throw new Error('invalid-request-id');
+  if (!isHexKeyInAnyCase(requestId)) throw new Error('invalid-request-id');
   if (sessionKey.length !== 32) throw new Error('invalid-session-privkey');
   if (!isApprovalRelay(relayUrl)) throw new Error('invalid-relay-url');
   if (!origin) throw new Error('invalid-expected-origin');

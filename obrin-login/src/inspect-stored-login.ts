@@ -1,8 +1,6 @@
-import { isRecord } from '../../lib/check.ts';
+import { isHexKey, isHexKeyInAnyCase, isRecord } from '../../lib/check.ts';
 import { fromHex, wipe } from '../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../lib/crypto/nostr-keys.ts';
-import { isHexKey } from '../../lib/nostr/event.ts';
-import { isHex32 } from '../../lib/room/hex.ts';
 import { verifyAuthEvent } from './login-proof.ts';
 import { OBRIN_LOGIN_KEYS, SESSION_FIELDS, type SessionTexts } from './login-storage.ts';
 import { parseBunkerLink } from './remote/signer-links.ts';
@@ -136,7 +134,7 @@ function inspectPendingApproval(text: string, context: LoginContext): void {
 
 /** What both kinds of pending sign-in have in common. */
 function inspectQuestion(record: Readonly<Record<string, unknown>>, at: unknown, context: LoginContext): void {
-  must(isHex32(record.challenge));
+  must(isHexKeyInAnyCase(record.challenge));
   must(record.origin === context.origin && record.appName === context.appName);
   must(isWholeNumber(at));
 }
@@ -149,7 +147,7 @@ const isWholeNumber = (value: unknown, text = String(value)): boolean =>
   Number.isSafeInteger(value) && Number(value) >= 0 && String(value) === text;
 
 function isSecretKey(text: unknown): boolean {
-  if (!isHex32(text)) return false;
+  if (!isHexKeyInAnyCase(text)) return false;
   const secretKey = fromHex(text);
   try {
     return publicKeyOf(secretKey).length > 0;

@@ -1,7 +1,6 @@
-import { isRecord } from '../../lib/check.ts';
+import { isHexKeyInAnyCase, isRecord } from '../../lib/check.ts';
 import { type Clock, nowSeconds } from '../../lib/flow/clock.ts';
 import { parseJson } from '../../lib/parse-json.ts';
-import { isHex32 } from '../../lib/room/hex.ts';
 import { APPROVAL_SECONDS } from './approval-answer.ts';
 import { type LoginStorage, OBRIN_LOGIN_KEYS, readText, writeText } from './login-storage.ts';
 
@@ -55,14 +54,14 @@ export const clearPendingRelayAuth = (storage: LoginStorage): Promise<void> =>
 
 function parsePendingRedirect(text: string | null): PendingRedirect | null {
   const { challenge, origin, appName, createdAt } = parseRecord(text);
-  if (!isHex32(challenge) || !isText(origin) || !isText(appName) || !isTime(createdAt)) return null;
+  if (!isHexKeyInAnyCase(challenge) || !isText(origin) || !isText(appName) || !isTime(createdAt)) return null;
   return { challenge, origin, appName, createdAt };
 }
 
 function parsePendingRelayAuth(text: string | null): PendingRelayAuth | null {
   const { challenge, origin, appName, relayUrl, relayUrls, sessionSkHex, issuedAt } = parseRecord(text);
-  if (!isHex32(challenge) || !isText(origin) || typeof appName !== 'string') return null;
-  if (!isText(relayUrl) || !isHex32(sessionSkHex) || !isTime(issuedAt)) return null;
+  if (!isHexKeyInAnyCase(challenge) || !isText(origin) || typeof appName !== 'string') return null;
+  if (!isText(relayUrl) || !isHexKeyInAnyCase(sessionSkHex) || !isTime(issuedAt)) return null;
   const pending = { challenge, origin, appName, relayUrl, sessionSkHex, issuedAt };
   if (relayUrls === undefined) return pending;
   const areRelays = Array.isArray(relayUrls) && relayUrls.length > 0 && relayUrls.length <= MOST_RELAYS;

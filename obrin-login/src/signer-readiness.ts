@@ -1,4 +1,4 @@
-import { isHexKey } from '../../lib/nostr/event.ts';
+import { isHexKey } from '../../lib/check.ts';
 import type { SignerSession } from './login-types.ts';
 import type { Signer } from './signer.ts';
 

@@ -1,7 +1,7 @@
+import { isHexKeyInAnyCase } from '../../lib/check.ts';
 import { fromHex, randomBytes, toHex } from '../../lib/crypto/bytes.ts';
 import type { NostrEvent } from '../../lib/nostr/event.ts';
 import { parseJson } from '../../lib/parse-json.ts';
-import { isHex32 } from '../../lib/room/hex.ts';
 import { readProof } from './login-proof.ts';
 import {
   type LoginStorage,
@@ -84,7 +84,7 @@ export async function updateStoredBunkerUri(storage: LoginStorage, before: strin
 /** The key by which remote signers know this program, across sign-ins. The caller wipes its copy. */
 export async function loadOrCreateClientKey(storage: LoginStorage): Promise<Uint8Array> {
   const kept = await readText(storage, OBRIN_LOGIN_KEYS.clientSk);
-  if (isHex32(kept)) return fromHex(kept);
+  if (isHexKeyInAnyCase(kept)) return fromHex(kept);
   const made = randomBytes(32);
   await writeText(storage, OBRIN_LOGIN_KEYS.clientSk, toHex(made));
   return made;

@@ -13,16 +13,16 @@ test('the next account waits until everything of the one before has closed, last
   const told: string[] = [];
   await account.replace(ACCOUNT);
   account.onChange(() => told.push(account.current ? 'signed in' : 'signed out'));
-  account.onEnd(() => told.push('sync'));
-  account.onEnd(async () => {
+  const { life } = account;
+  life.onClose(() => told.push('sync'));
+  life.onClose(async () => {
     await new Promise((resolve) => setTimeout(resolve, 5));
     told.push('inbox');
     throw new Error('Its relay is gone.');
   });
-  const work = account.owner();
 
   const replaced = account.replace(ACCOUNT);
-  expect([account.current, work.current()]).toEqual([null, false]);
+  expect([account.current, life.current()]).toEqual([null, false]);
   await replaced;
   expect(told).toEqual(['signed out', 'inbox', 'sync', 'signed in']);
   expect(Object.isFrozen(account.current)).toBe(true);

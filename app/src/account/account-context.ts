@@ -1,4 +1,5 @@
-import type { Owner } from '../../../lib/flow/attempt.ts';
+import { createLife, type Life } from '../../../lib/flow/life.ts';
+import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
 import type { AccountMemory, RememberedAccount } from './remembered-account.ts';
 
@@ -6,8 +7,8 @@ import type { AccountMemory, RememberedAccount } from './remembered-account.ts';
 export type Account = Readonly<SignerSession>;
 
 /**
- * Owns the signed-in account. Whatever serves an account says here how it closes and what speaks against closing it now, so
- * that signing out, or leaving the page, names none of them.
+ * Owns the signed-in account. Whatever serves an account registers with its life how it ends, and says here what speaks against
+ * ending it now, so that signing out, or leaving the page, names none of them.
  */
 export interface AccountContext {
   readonly current: Account | null;
@@ -17,12 +18,13 @@ export interface AccountContext {
   readonly generation: number;
   /** A sign-in or sign-out is under way. */
   readonly busy: boolean;
-  /** Makes the account as it stands now, signed out included, the owner of attempts. */
-  owner(): Owner;
+  /**
+   * Of the account as it stands now, signed out included: another one after each change. The next account waits until
+   * everything in it has ended.
+   */
+  readonly life: Life;
   onChange(listener: () => void): () => void;
 
-  /** Runs when the account changes, last registered first. The next account waits for it. */
-  onEnd(close: () => unknown): void;
   /**
    * `ask` says what the person must do first, such as "Leave the room", or null. It stands in sentences before
    * "before signing out.".
@@ -32,50 +34,36 @@ export interface AccountContext {
 
   /** Runs one sign-in or sign-out at a time. Gives undefined at once while another is under way. */
   exclusively<T>(work: () => Promise<T>): Promise<T | undefined>;
-  /** Closes what served the account, then puts the next one in its place. The signer before is the caller's to close. */
+  /** Ends the account's life, then puts the next one in its place. The signer before is the caller's to close. */
   replace(next: Account | null): Promise<void>;
   /** After `replace(null)`: the person has signed out, and nobody acts here any more. */
   forget(): void;
 }
 
 export function createAccountContext(memory: AccountMemory): AccountContext {
-  const listeners = new Set<() => void>();
+  const listeners = createListeners('account');
   const questions = new Set<() => string | null>();
-  let closing: (() => unknown)[] = [];
   let current: Account | null = null;
   let remembered = memory.read();
   let generation = 0;
   let busy = false;
-  let end = new AbortController();
-
-  const announce = () => {
-    for (const listener of listeners) listener();
-  };
+  let life = createLife();
 
   function remember(account: RememberedAccount | null): void {
     remembered = account;
     memory.write(account);
   }
 
-  function change(to: Account | null): void {
+  /** Resolves when everything that served the account before has ended. */
+  async function change(to: Account | null): Promise<void> {
+    const before = life;
+    life = createLife();
     current = to;
     if (to) remember({ pubkey: to.pubkey, method: to.method });
     generation++;
-    end.abort();
-    end = new AbortController();
-    announce();
-  }
-
-  async function closeAll(): Promise<void> {
-    const those = closing.reverse();
-    closing = [];
-    for (const close of those) {
-      try {
-        await close();
-      } catch (error) {
-        console.warn('Closing what served an account failed in part:', error);
-      }
-    }
+    const ended = before.close();
+    listeners.tell();
+    await ended;
   }
 
   return {
@@ -91,15 +79,10 @@ export function createAccountContext(memory: AccountMemory): AccountContext {
     get busy() {
       return busy;
     },
-    owner() {
-      const { signal } = end;
-      return { current: () => !signal.aborted, signal };
+    get life() {
+      return life;
     },
-    onChange(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
-    onEnd: (close) => void closing.push(close),
+    onChange: listeners.add,
     beforeEnd(ask) {
       questions.add(ask);
       return () => void questions.delete(ask);
@@ -114,22 +97,21 @@ export function createAccountContext(memory: AccountMemory): AccountContext {
     async exclusively(work) {
       if (busy) return undefined;
       busy = true;
-      announce();
+      listeners.tell();
       try {
         return await work();
       } finally {
         busy = false;
-        announce();
+        listeners.tell();
       }
     },
     async replace(next) {
-      change(null);
-      await closeAll();
-      if (next) change(Object.freeze({ ...next }));
+      await change(null);
+      if (next) await change(Object.freeze({ ...next }));
     },
     forget() {
       remember(null);
-      announce();
+      listeners.tell();
     },
   };
 }

@@ -68,7 +68,7 @@ export function captureAccountSigner(account: Account, needs: CaptureNeeds): Cap
   if (!isUnchanged(() => true)) return null;
 
   const guarded = <T>(isWanted: IsWanted, mostStarts: number, use: (guard: CallGuard) => Promise<T>) =>
-    runGuarded(() => isUnchanged(isWanted), mostStarts, use);
+    useSignerOnce(() => isUnchanged(isWanted), mostStarts, use);
   const remoteGuard = ({ start, current }: CallGuard): Nip46RequestGuard => {
     if (!openSocket) throw new Error(GONE);
     return { start, current, openSocket: guardSends(openSocket, current) };
@@ -95,7 +95,7 @@ export function captureAccountSigner(account: Account, needs: CaptureNeeds): Cap
 type CallGuard = SignerEffectBoundary & { current(): boolean };
 
 /** One use of the key. What the signer gives must be what its holder answered while nothing had changed. */
-async function runGuarded<T>(
+async function useSignerOnce<T>(
   isUnchanged: () => boolean,
   mostStarts: number,
   use: (guard: CallGuard) => Promise<T>,

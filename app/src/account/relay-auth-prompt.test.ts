@@ -18,7 +18,7 @@ function setUp(answer: (owner: Owner) => boolean) {
       get current() {
         return state.signedIn ? { signer } : null;
       },
-      owner: () => ({ current: () => state.isSame }),
+      life: { current: () => state.isSame },
     } as unknown as RelayAuthPromptNeeds['account'],
     dialogs: {
       async confirmInRoom(owner: Owner, { message }: Question) {
@@ -26,7 +26,7 @@ function setUp(answer: (owner: Owner) => boolean) {
         return answer(owner) && owner.current();
       },
     },
-    relays: { authenticate: (...grant) => void granted.push(grant) },
+    grants: { set: (...grant) => void granted.push(grant) },
     room: () => (state.inRoom ? room : null),
   });
   return { ask, asked, granted, state, signer };

@@ -1,14 +1,14 @@
 import { npubEncode } from 'nostr-tools/nip19';
 import type { Owner } from '../../../lib/flow/attempt.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
+import type { IdentityGrants } from '../relays/identity-grants.ts';
 import type { RelayHint, RelayScope } from '../relays/relay-choices.ts';
-import type { RelayConnections } from '../relays/relay-connections.ts';
 import type { AccountContext } from './account-context.ts';
 
 export type RelayAuthPromptNeeds = {
   readonly account: AccountContext;
   readonly dialogs: Pick<DialogQueue, 'confirmInRoom'>;
-  readonly relays: Pick<RelayConnections, 'authenticate'>;
+  readonly grants: Pick<IdentityGrants, 'set'>;
   /** The room on screen, with its relay scope, or null. */
   room(): (Owner & { readonly scope: RelayScope; readonly hints: readonly RelayHint[] }) | null;
 };
@@ -16,7 +16,7 @@ export type RelayAuthPromptNeeds = {
 const CHANGED = 'Account or room changed; choose the identity again';
 
 /** Asks whether a relay may know who the person is. True when it may; throws the sentence that is shown. */
-export function createRelayAuthPrompt({ account, dialogs, relays, room }: RelayAuthPromptNeeds) {
+export function createRelayAuthPrompt({ account, dialogs, grants, room }: RelayAuthPromptNeeds) {
   return async (scope: RelayScope, url: string): Promise<boolean> => {
     const signer = account.current?.signer;
     if (!signer?.capabilities.canSignEvents) throw new Error('Sign in to choose an authentication identity');
@@ -24,7 +24,7 @@ export function createRelayAuthPrompt({ account, dialogs, relays, room }: RelayA
     const own = scope === shown?.scope ? shown : null;
     if (!own && scope !== 'default') throw new Error(CHANGED);
 
-    const owner = own ? both(account.owner(), own) : account.owner();
+    const owner = own ? both(account.life, own) : account.life;
     const purpose = own ? 'this room' : 'default connections and account sync';
     const confirmed = await dialogs.confirmInRoom(owner, {
       title: 'Identify to this relay?',
@@ -32,7 +32,7 @@ export function createRelayAuthPrompt({ account, dialogs, relays, room }: RelayA
       confirmLabel: 'Use this account',
     });
     if (!owner.current()) throw new Error(CHANGED);
-    if (confirmed) relays.authenticate(scope, url, signer, own?.hints);
+    if (confirmed) grants.set(scope, url, signer, own?.hints);
     return confirmed;
   };
 }

@@ -1,4 +1,4 @@
-import { isHexKey } from '../../../lib/nostr/event.ts';
+import { isHexKey } from '../../../lib/check.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { SessionMethod } from '../../../obrin-login/src/login-types.ts';
 

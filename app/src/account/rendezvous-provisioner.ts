@@ -1,5 +1,5 @@
+import { isHexKey } from '../../../lib/check.ts';
 import { utf8 } from '../../../lib/crypto/bytes.ts';
-import { isHexKey } from '../../../lib/nostr/event.ts';
 import type { Signer } from '../../../obrin-login/src/signer.ts';
 
 /** What a browser extension is asked for: a key of its own for meetings, sealed to `targetDevice`. */

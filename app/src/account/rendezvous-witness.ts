@@ -1,8 +1,7 @@
-import { hasExactly, isRecord } from '../../../lib/check.ts';
+import { hasExactly, isHexKey, isRecord } from '../../../lib/check.ts';
 import { fromHex, fromUtf8, randomBytes, toBase64url, toHex, utf8, wipe } from '../../../lib/crypto/bytes.ts';
 import { conversationKey, decryptNip44 } from '../../../lib/crypto/nip44.ts';
 import { newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
-import { isHexKey } from '../../../lib/nostr/event.ts';
 import {
   checkProvisionEnvelope,
   isRendezvousIndex,

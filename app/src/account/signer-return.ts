@@ -52,7 +52,7 @@ export function createSignerReturn({ account, clock, window, ...needs }: SignerR
     lastAt = clock.nowMs();
     isPutOff = account.firstToDo() !== null;
     if (isPutOff) return false;
-    const away = account.owner();
+    const away = account.life;
     try {
       const session = await needs.bringBack();
       if (!session) return false;

@@ -7,8 +7,9 @@ import {
   type ArchiveStream,
   type KeptEvent,
 } from '../../../lib/chat/archive-port.ts';
+import { isHexKey } from '../../../lib/check.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
-import { isHexKey, type NostrEvent } from '../../../lib/nostr/event.ts';
+import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import { eachOnce, selectNewest } from './kept-events.ts';
 import { createOlderRecords } from './older-records.ts';
 import { isArchivableEvent, streamTag } from './sealed-event.ts';

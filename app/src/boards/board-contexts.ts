@@ -1,4 +1,4 @@
-import { isHexKey } from '../../../lib/nostr/event.ts';
+import { isHexKey } from '../../../lib/check.ts';
 import type { PersonStore } from '../records/stores.ts';
 
 /** Where a board belongs, as its chat last named it: boards that are opened by themselves show it beside their name. */

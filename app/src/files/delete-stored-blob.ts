@@ -1,3 +1,4 @@
+import { isHexKey } from '../../../lib/check.ts';
 import type { DeleteOutcome } from '../../../lib/files/blossom-delete.ts';
 import {
   BLOSSOM_AUTH_KIND,
@@ -6,7 +7,7 @@ import {
   serverReason,
   serverRequest,
 } from '../../../lib/files/blossom-request.ts';
-import { isHexKey, type NostrEvent } from '../../../lib/nostr/event.ts';
+import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import { verifyEventUncached } from '../../../lib/nostr/event-verifier.ts';
 import type { BlobPresence } from './group-storage.ts';
 

@@ -1,5 +1,4 @@
-import { isRecord } from '../../../lib/check.ts';
-import { isHexKey } from '../../../lib/nostr/event.ts';
+import { isHexKey, isRecord } from '../../../lib/check.ts';
 import { readRecord, writeRecord } from '../records/records.ts';
 import type { PersonStore } from '../records/stores.ts';
 

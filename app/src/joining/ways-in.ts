@@ -45,7 +45,7 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin): 
     signerRestored: person.signerRestored,
     ownName: person.name,
     openPool({ roomId, relays: named }) {
-      relays.setRoomRelays(roomId, { fixed: named });
+      relays.choices.setRoomRelays(roomId, { fixed: named });
       return relays.pool(`room:${roomId}`, named);
     },
     followKeys: createKeyFollower({ stage, store, clock, approved, archives, showStatus }),

@@ -26,13 +26,13 @@ export function connectRelaySettings(
   account.onChange(() => {
     if (generation === account.generation) return;
     generation = account.generation;
-    relays.clearAuthentication();
+    relays.grants.withdrawAll();
   });
 
   const open = createRelaySettings({
     ...{ dialog, relays, clock, room },
     canIdentify: () => account.current?.signer.capabilities.canSignEvents === true,
-    identify: createRelayAuthPrompt({ account, dialogs, relays, room }),
+    identify: createRelayAuthPrompt({ account, dialogs, grants: relays.grants, room }),
   });
   return () => open('default');
 }

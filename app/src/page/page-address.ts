@@ -1,4 +1,4 @@
-import { isHexKey } from '../../../lib/nostr/event.ts';
+import { isHexKey } from '../../../lib/check.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { WaysIn } from '../joining/ways-in.ts';
 import type { RoomStage } from '../open/room-stage.ts';

@@ -6,7 +6,6 @@ import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { roomBar } from '../room/bar/room-bar.ts';
 import { roomConversations } from '../room/conversations/room-conversations.ts';
 import { createRoomDetails } from '../room/details/show-details.ts';
-import { followRoomName } from '../room/follow-room-name.ts';
 import { byId } from './page-elements.ts';
 import type { PageParts } from './page-parts.ts';
 import type { PersonParts } from './person-parts.ts';
@@ -24,14 +23,13 @@ export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'sear
 
 /** Everything that an open room has, on screen or not. A new subject adds a line. */
 export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
-  const { person, page, session, access } = room;
+  const { person, page, access } = room;
   const { records } = person;
-  const { stage, clock, random, lock, dialogs, linkBase, showStatus } = page;
+  const { stage, clock, lock, dialogs, linkBase, showStatus } = page;
   const { composer, replaceKey } = needs;
 
   const conversations = roomConversations(room, { files: needs.files(room), composer });
   stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
-  room.onClose(followRoomName({ room, session, records, clock, random }));
   answerGuests(room, { element: byId('knocks'), approved: createApprovedRooms({ store: records, clock, lock }) });
 
   const showDetails = createRoomDetails({

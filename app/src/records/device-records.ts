@@ -1,9 +1,9 @@
-import { isRecord } from '../../../lib/check.ts';
+import { isFiniteNumber, isHexKey, isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { newSecretKey } from '../../../lib/crypto/nostr-keys.ts';
-import { isHexKey, type NostrEvent, readEvent } from '../../../lib/nostr/event.ts';
+import { type NostrEvent, readEvent } from '../../../lib/nostr/event.ts';
 import { credentialExpiry } from '../../../lib/room/credentials/device-credential.ts';
-import { isFiniteNumber, readAllRecords, readOrRemove, readRecord, writeRecord } from './records.ts';
+import { readAllRecords, readOrRemove, readRecord, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
 /** What makes this device itself in a room: its key, the credentials that vouch for it, and the keys that open its copies. */

@@ -1,6 +1,5 @@
-import { isRecord } from '../../../lib/check.ts';
+import { isHexKey, isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
-import { isHexKey } from '../../../lib/nostr/event.ts';
 import { type PastEpoch, recentPastEpochs } from '../../../lib/room/epochs/past-epochs.ts';
 import { isEpoch } from '../../../lib/room/room-keys.ts';
 import type { KeptEpoch } from '../../../lib/session/session-options.ts';

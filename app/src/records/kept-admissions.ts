@@ -1,11 +1,10 @@
-import { isRecord } from '../../../lib/check.ts';
+import { isFiniteNumber, isHexKey, isPositiveInteger, isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
-import { isHexKey } from '../../../lib/nostr/event.ts';
 import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
-import { isFiniteNumber, isPositiveInteger, readAllRecords, readOrRemove, writeRecord } from './records.ts';
+import { readAllRecords, readOrRemove, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
 /** What a group link led to, so that the room opens again without asking any relay. */

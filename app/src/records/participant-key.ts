@@ -1,7 +1,6 @@
-import { isRecord } from '../../../lib/check.ts';
+import { isHexKey, isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { newSecretKey } from '../../../lib/crypto/nostr-keys.ts';
-import { isHexKey } from '../../../lib/nostr/event.ts';
 import { readRecord, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 

@@ -37,7 +37,3 @@ export function readAllRecords<T>(store: KeyValueStore, prefix: string, read: Re
 
 export const writeRecord = (store: KeyValueStore, key: string, value: unknown): void =>
   store.set(key, JSON.stringify(value));
-
-export const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value);
-
-export const isPositiveInteger = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;

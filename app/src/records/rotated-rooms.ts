@@ -1,13 +1,12 @@
-import { isRecord } from '../../../lib/check.ts';
+import { isHexKey, isPositiveInteger, isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
-import { isHexKey } from '../../../lib/nostr/event.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { type PastEpoch, recentPastEpochs } from '../../../lib/room/epochs/past-epochs.ts';
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
 import { deriveRoom, isEpoch } from '../../../lib/room/room-keys.ts';
 import { readPastEpoch } from './epoch-records.ts';
-import { isPositiveInteger, writeRecord } from './records.ts';
+import { writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
 /**

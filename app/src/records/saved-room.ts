@@ -1,7 +1,6 @@
-import { isRecord } from '../../../lib/check.ts';
-import { isHexKey } from '../../../lib/nostr/event.ts';
+import { isFiniteNumber, isHexKey, isPositiveInteger, isRecord } from '../../../lib/check.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
-import { isFiniteNumber, isPositiveInteger, readAllRecords, readRecord, writeRecord } from './records.ts';
+import { readAllRecords, readRecord, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
 /** A room as this device remembers it. Times are whole seconds. */

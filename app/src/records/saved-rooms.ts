@@ -1,13 +1,11 @@
-import { isHexKey } from '../../../lib/nostr/event.ts';
+import { isFiniteNumber, isHexKey, isMessageId, isPositiveInteger } from '../../../lib/check.ts';
 import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import { forgetRoomEpochs } from './epoch-records.ts';
 import { dropKeptAdmission, forgetRoomInvitations } from './kept-admissions.ts';
-import { isFiniteNumber, isPositiveInteger } from './records.ts';
 import {
-  isMessageId,
   loadSavedRoom,
   MAX_READ_IDS,
   type ReadingPlace,

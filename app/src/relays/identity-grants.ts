@@ -1,26 +1,36 @@
+import { isHexKey } from '../../../lib/check.ts';
 import type { RelayAuthenticationEntry } from '../../../lib/nostr/relay-identities.ts';
-import type { RelayHint, RelayScope } from './relay-choices.ts';
+import { checkRelayUrl } from '../../../lib/nostr/relay-url.ts';
+import { checkSavedScope, type RelayChoices, type RelayHint, type RelayScope } from './relay-choices.ts';
 
 /** Null: the person took the permission back, and the relay is not dialled until they decide anew. */
 export type GrantedIdentity = RelayAuthenticationEntry['identity'];
+
+export type IdentityGrantsNeeds = {
+  readonly choices: Pick<RelayChoices, 'effective'>;
+  /** Something else is decided for the scope; without one, for all of them. */
+  onChange(scope?: RelayScope): void;
+};
 
 type ScopeGrants = { hints: readonly RelayHint[]; readonly byUrl: Map<string, GrantedIdentity> };
 
 /** As whom this window introduces itself to which relay. Nothing of it is kept or shared. */
 export class IdentityGrants {
+  readonly #needs: IdentityGrantsNeeds;
   readonly #scopes = new Map<RelayScope, ScopeGrants>();
+
+  constructor(needs: IdentityGrantsNeeds) {
+    this.#needs = needs;
+  }
 
   /** Undefined when nothing was ever decided. */
   get(scope: RelayScope, url: string): GrantedIdentity | undefined {
     return this.#scopes.get(scope)?.byUrl.get(url);
   }
 
-  /** The hints are those with which the scope has this relay. */
-  set(scope: RelayScope, url: string, identity: GrantedIdentity, hints: readonly RelayHint[]): void {
-    const own = this.#scopes.get(scope) ?? { hints, byUrl: new Map() };
-    this.#scopes.set(scope, own);
-    own.hints = [...hints];
-    own.byUrl.set(url, identity);
+  /** The public key that the relay may know, or null. */
+  knownAs(scope: RelayScope, url: string): string | null {
+    return this.get(scope, url)?.pubkey ?? null;
   }
 
   /** For those of the relays about which something was decided. */
@@ -31,14 +41,36 @@ export class IdentityGrants {
     });
   }
 
+  /**
+   * Lets one relay know who the person is, in this window and for this scope, or takes that back with null. The hints are those
+   * with which the scope has this relay. Throws the sentence that is shown.
+   */
+  set(scope: RelayScope, address: string, identity: GrantedIdentity, hints: readonly RelayHint[] = []): void {
+    checkSavedScope(scope);
+    const url = checkRelayUrl(address);
+    if (!this.#needs.choices.effective(scope, hints).some((relay) => relay.url === url)) {
+      throw new Error('Apply this relay before authenticating');
+    }
+    if (identity && !(isHexKey(identity.pubkey) && typeof identity.signEvent === 'function')) {
+      throw new Error('Choose a signing account first');
+    }
+    const own = this.#scopes.get(scope) ?? { hints, byUrl: new Map() };
+    this.#scopes.set(scope, own);
+    own.hints = [...hints];
+    own.byUrl.set(url, identity);
+    this.#needs.onChange(scope);
+  }
+
+  /** For another account, or none. Relays that knew the one before are left alone until the person decides anew. */
   withdrawAll(): void {
     for (const { byUrl } of this.#scopes.values()) for (const url of byUrl.keys()) byUrl.set(url, null);
+    this.#needs.onChange();
   }
 
   /** Forgets what was decided about relays that their scope does not have any more. */
-  prune(relaysOf: (scope: RelayScope, hints: readonly RelayHint[]) => readonly { readonly url: string }[]): void {
+  prune(): void {
     for (const [scope, { hints, byUrl }] of this.#scopes) {
-      const relays = relaysOf(scope, hints).map(({ url }) => url);
+      const relays = this.#needs.choices.effective(scope, hints).map(({ url }) => url);
       for (const url of byUrl.keys()) if (!relays.includes(url)) byUrl.delete(url);
     }
   }

@@ -1,7 +1,42 @@
-import type { RelayPool } from '../../../lib/nostr/relay-pool.ts';
+import type { PublishEvidence } from '../../../lib/nostr/delivery-evidence.ts';
+import type { Filter, NostrEvent } from '../../../lib/nostr/event.ts';
+import type { Published } from '../../../lib/nostr/pool-publisher.ts';
+import type { RelayHealth } from '../../../lib/nostr/relay-health.ts';
+import type { GuardedOptions, QueryResult, RelayPool } from '../../../lib/nostr/relay-pool.ts';
+import type { RelayDescription, Transport } from '../../../lib/nostr/transport.ts';
 
 /** One caller's share of a pool that several use. Which relays it has, and as whom, is not for one of them to change. */
-export type PoolView = Omit<RelayPool, 'setRelays' | 'reconnect' | 'setAuthentication' | 'probe'>;
+export interface PoolView extends Transport {
+  readonly closed: boolean;
+  /** Whether any relay is connected now. */
+  readonly connected: boolean;
+  /** Told when that changes. */
+  onConnection(listener: () => void): () => void;
+  describe(): readonly RelayDescription[];
+  health(): readonly RelayHealth[];
+
+  subscribe(
+    filters: readonly Filter[],
+    onEvent: (event: NostrEvent, source: string) => void,
+    onStoredEnd?: () => void,
+  ): () => void;
+  /** What one relay holds. An answer that did not come in time, or not in full, is not complete. */
+  query(url: string, filters: readonly Filter[], timeoutMs?: number, mostEvents?: number): Promise<QueryResult>;
+
+  /** Resolves with the first relay that takes the event; the others are still tried. */
+  publish(event: NostrEvent): Promise<Published>;
+  /** One attempt at one relay, of which nothing is remembered. */
+  publishQuietly(url: string, event: NostrEvent): Promise<void>;
+  /** Whatever has not left when `authorised` says no, or the view closes, does not leave any more. */
+  publishGuarded(event: NostrEvent, authorised: () => boolean, options?: GuardedOptions): Promise<void>;
+  /** What is known of an event's way to the relays; null when nothing is. */
+  publishEvidence(id: string): PublishEvidence | null;
+  /** Asks the relays at once whether they hold the event. `publishEvidence` then tells. */
+  askBack(id: string): void;
+  readonly publishing: boolean;
+  /** Resolves when what is being published has reached every relay that can be reached, or when time is up. */
+  settled(timeoutMs?: number): Promise<void>;
+}
 
 /** Closing the view ends what was begun through it, and nothing of the others. */
 export function guardPool(pool: RelayPool, release: () => void): PoolView {

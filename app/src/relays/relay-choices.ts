@@ -1,6 +1,5 @@
-import { isRecord } from '../../../lib/check.ts';
+import { isHexKey, isRecord } from '../../../lib/check.ts';
 import { EARLIER_RELAYS } from '../../../lib/config/endpoints.ts';
-import { isHexKey } from '../../../lib/nostr/event.ts';
 import { checkRelayList, cleanRelayUrls, MAX_POOL_RELAYS } from '../../../lib/nostr/relay-url.ts';
 import type { RelayDescription } from '../../../lib/nostr/transport.ts';
 import { isRoomRelayList } from '../../../lib/room/invitations/relay-and-storage-lists.ts';
@@ -19,6 +18,14 @@ export type RelayHint = string | RelayDescription;
 /** The relays on which everybody in a room meets. */
 export type RoomRelays = { readonly c: readonly string[]; readonly signed: boolean };
 
+/** `fixed` comes from the room's link or its owner, `added` is what the room announces. */
+export type NamedRoomRelays = {
+  readonly fixed?: readonly string[];
+  /** The owner has signed `fixed`. */
+  readonly signed?: boolean;
+  readonly added?: readonly unknown[];
+};
+
 const MOST_SAVED = 8;
 const MOST_ADDED = 8;
 const SAVED_SCOPE = /^(default|(room|inherited):[0-9a-f]{64})$/;
@@ -30,8 +37,11 @@ export class RelayChoices {
   readonly #fixed: KeptEntries<RoomRelays>;
   /** What rooms announced to their members since the page opened. */
   readonly #added = new Map<string, readonly string[]>();
+  readonly #onChange: (scope?: RelayScope) => void;
 
-  constructor(store: DeviceStore, builtIn: readonly string[]) {
+  /** `onChange` is told the scope that may have other relays now; without one, any may. */
+  constructor(store: DeviceStore, builtIn: readonly string[], onChange: (scope?: RelayScope) => void) {
+    this.#onChange = onChange;
     // without any, the person can still name some
     this.#builtIn = builtIn.length > 0 ? checkRelayList(builtIn) : [];
     this.#chosen = new KeptEntries(store, 'quendle.relays.v1', readRelayList);
@@ -39,20 +49,25 @@ export class RelayChoices {
   }
 
   /** All relays that are used for the scope. Throws what is wrong with the hints. */
-  effective(scope: RelayScope, hints: readonly RelayHint[]): readonly RelayDescription[] {
+  effective(scope: RelayScope, hints: readonly RelayHint[] = []): readonly RelayDescription[] {
     const shared = this.sharedRelays(roomOf(scope));
     const others = this.#ownList(scope, hints).filter(({ url }) => !shared.includes(url));
     const all = [...shared.map((url) => ({ url, read: true, write: true })), ...others].slice(0, MAX_POOL_RELAYS);
     return withoutRetired(all, shared);
   }
 
-  /** The same without those that the room brings along. */
-  personal(scope: RelayScope, hints: readonly RelayHint[]): readonly RelayDescription[] {
+  /** The same without those that the room brings along: what the person can change. */
+  personal(scope: RelayScope, hints: readonly RelayHint[] = []): readonly RelayDescription[] {
     return withoutRetired(this.#ownList(scope, hints), []);
   }
 
   /** Keeps the person's choice. Throws the sentence that is shown. */
   save(scope: RelayScope, entries: readonly unknown[]): void {
+    this.#keep(scope, entries);
+    this.#onChange();
+  }
+
+  #keep(scope: RelayScope, entries: readonly unknown[]): void {
     checkSavedScope(scope);
     const relays = checkRelayList(entries).map(({ url, read, write }) => ({ url, read, write }));
     if (relays.length > MOST_SAVED) throw new Error(`use at most ${MOST_SAVED} relays`);
@@ -68,11 +83,8 @@ export class RelayChoices {
   inheritDefaults(scope: RelayScope): void {
     const roomId = roomOf(scope);
     if (!isHexKey(roomId)) throw new Error('No room is selected');
-    this.save(`inherited:${roomId}`, this.effective('default', []).slice(0, MOST_SAVED));
-  }
-
-  inherits(scope: RelayScope): boolean {
-    return this.#chosen.get(`inherited:${roomOf(scope)}`) !== null;
+    this.#keep(`inherited:${roomId}`, this.effective('default').slice(0, MOST_SAVED));
+    this.#onChange(scope);
   }
 
   roomRelays(roomId: string): RoomRelays | null {
@@ -84,11 +96,22 @@ export class RelayChoices {
     return [...new Set([...(this.roomRelays(roomId)?.c ?? []), ...(this.#added.get(roomId) ?? [])])];
   }
 
+  /** True when everybody in the room meets on other relays now, or the list is a signed one now. */
+  setRoomRelays(roomId: string, { fixed, signed = false, added }: NamedRoomRelays): boolean {
+    if (!isHexKey(roomId)) return false;
+    const before = this.sharedRelays(roomId).join();
+    const isFixedAnew = fixed !== undefined && this.#fix(roomId, fixed, signed);
+    if (added) this.#added.set(roomId, cleanRelayUrls(added).slice(0, MOST_ADDED));
+    const isChanged = this.sharedRelays(roomId).join() !== before;
+    if (isChanged) this.#onChange(`room:${roomId}`);
+    return isChanged || isFixedAnew;
+  }
+
   /**
    * A list that the room's owner signed replaces any other; one that only a link named never replaces anything. True when it
    * is another list now.
    */
-  fix(roomId: string, fixed: readonly string[], signed: boolean): boolean {
+  #fix(roomId: string, fixed: readonly string[], signed: boolean): boolean {
     const known = this.roomRelays(roomId);
     if (!isRoomRelayList(fixed) || (known && (!signed || (known.signed && known.c.join() === fixed.join()))))
       return false;
@@ -102,11 +125,7 @@ export class RelayChoices {
     return true;
   }
 
-  /** What the room announces now, in place of what it announced before. */
-  add(roomId: string, added: readonly unknown[]): void {
-    this.#added.set(roomId, cleanRelayUrls(added).slice(0, MOST_ADDED));
-  }
-
+  /** Open connections stay as they are. */
   forgetRoom(roomId: string): void {
     if (!isHexKey(roomId)) return;
     this.#added.delete(roomId);

@@ -44,39 +44,39 @@ test('a room speaks over its fixed relays first, then over those of the person',
   const relays = setUp().open();
   expect(relays.configuration('default')).toEqual([both(A)]);
   expect(relays.configuration('lookup:x', [B])).toEqual([both(B)]);
-  relays.save('default', [READ_C, WRITE_D]);
-  expect(relays.setRoomRelays(ROOM, { fixed: [A, B] })).toBe(true);
+  relays.choices.save('default', [READ_C, WRITE_D]);
+  expect(relays.choices.setRoomRelays(ROOM, { fixed: [A, B] })).toBe(true);
   expect(relays.configuration(`room:${ROOM}`)).toEqual([both(A), both(B), READ_C, WRITE_D]);
 });
 
 test('a room that was made here stays on the defaults of its first day', () => {
   const relays = setUp().open();
-  relays.save('default', [both(B), READ_C]);
-  relays.inheritDefaults(`room:${ROOM}`);
-  relays.save('default', [D]);
+  relays.choices.save('default', [both(B), READ_C]);
+  relays.choices.inheritDefaults(`room:${ROOM}`);
+  relays.choices.save('default', [D]);
   expect(relays.configuration(`room:${ROOM}`)).toEqual([both(B), READ_C]);
   expect(relays.configuration(`room:${ROOM}`, [C, D])).toEqual([READ_C, both(D)]);
-  expect(() => relays.inheritDefaults('default')).toThrow('No room is selected');
+  expect(() => relays.choices.inheritDefaults('default')).toThrow('No room is selected');
 });
 
 test('only a signed relay list replaces another', () => {
   const relays = setUp().open();
-  expect(relays.setRoomRelays(ROOM, { fixed: ['ws://far.example/'] })).toBe(false);
-  expect(relays.setRoomRelays(ROOM, { fixed: [A] })).toBe(true);
-  expect(relays.setRoomRelays(ROOM, { fixed: [B] })).toBe(false);
-  expect(relays.setRoomRelays(ROOM, { fixed: [B], signed: true })).toBe(true);
-  expect(relays.setRoomRelays(ROOM, { fixed: [B], signed: true })).toBe(false);
-  expect(relays.setRoomRelays(ROOM, { fixed: [A] })).toBe(false);
-  expect(relays.roomRelays(ROOM)).toEqual({ c: [B], signed: true });
+  expect(relays.choices.setRoomRelays(ROOM, { fixed: ['ws://far.example/'] })).toBe(false);
+  expect(relays.choices.setRoomRelays(ROOM, { fixed: [A] })).toBe(true);
+  expect(relays.choices.setRoomRelays(ROOM, { fixed: [B] })).toBe(false);
+  expect(relays.choices.setRoomRelays(ROOM, { fixed: [B], signed: true })).toBe(true);
+  expect(relays.choices.setRoomRelays(ROOM, { fixed: [B], signed: true })).toBe(false);
+  expect(relays.choices.setRoomRelays(ROOM, { fixed: [A] })).toBe(false);
+  expect(relays.choices.roomRelays(ROOM)).toEqual({ c: [B], signed: true });
 });
 
 test('two windows do not undo what the other one keeps', () => {
   const { open } = setUp();
   const [first, second] = [open(), open()];
-  first.save(`room:${ROOM}`, [B]);
-  first.setRoomRelays(ROOM, { fixed: [A], signed: true });
-  second.save('default', [C]);
-  expect(second.setRoomRelays(ROOM, { fixed: [D] })).toBe(false);
+  first.choices.save(`room:${ROOM}`, [B]);
+  first.choices.setRoomRelays(ROOM, { fixed: [A], signed: true });
+  second.choices.save('default', [C]);
+  expect(second.choices.setRoomRelays(ROOM, { fixed: [D] })).toBe(false);
   const later = open();
   expect(later.configuration(`room:${ROOM}`)).toEqual([both(A), both(B)]);
   expect(later.configuration('default')).toEqual([both(C)]);
@@ -87,9 +87,9 @@ test('with full storage a choice is refused, and a room still finds its relays',
   const relays = open();
   fill();
   const warned = vi.spyOn(console, 'warn').mockReturnValue();
-  expect(() => relays.save('default', [B])).toThrow('storage is full');
+  expect(() => relays.choices.save('default', [B])).toThrow('storage is full');
   expect(relays.configuration('default')).toEqual([both(A)]);
-  expect(relays.setRoomRelays(ROOM, { fixed: [B] })).toBe(true);
+  expect(relays.choices.setRoomRelays(ROOM, { fixed: [B] })).toBe(true);
   expect(relays.configuration(`room:${ROOM}`)).toEqual([both(B), both(A)]);
   expect(warned).toHaveBeenCalledOnce();
   warned.mockRestore();
@@ -99,7 +99,7 @@ test.each([
   ['nine relays', Array.from({ length: 9 }, (_, index) => `wss://r${index}.example`), 'use at most 8 relays'],
   ['nothing to write to', [READ_C], 'Keep at least one readable relay and one writable relay'],
 ])('a choice with %s is refused', (_, entries, text) => {
-  expect(() => setUp().open().save('default', entries)).toThrow(text);
+  expect(() => setUp().open().choices.save('default', entries)).toThrow(text);
 });
 
 test('callers share a pool, which follows its scope and closes with the last of them', async () => {
@@ -109,9 +109,9 @@ test('callers share a pool, which follows its scope and closes with the last of 
   const [first, second] = [relays.pool(scope, ['wss://A.example']), relays.pool(scope, [A])];
   for (const view of [first, second]) view.subscribe([{ kinds: [1] }], () => {});
   expect(dialled).toEqual([A]);
-  relays.setRoomRelays(ROOM, { fixed: [A] });
+  relays.choices.setRoomRelays(ROOM, { fixed: [A] });
   expect(dialled).toEqual([A]);
-  relays.setRoomRelays(ROOM, { added: [B, 'ws://far.example'] });
+  relays.choices.setRoomRelays(ROOM, { added: [B, 'ws://far.example'] });
   // rooms share their connections, so that to the first relay stays
   expect(dialled).toEqual([A, B]);
 
@@ -129,9 +129,9 @@ test('callers share a pool, which follows its scope and closes with the last of 
 test('a new choice of defaults leaves connections alone that do not depend on it', () => {
   const { open, dialled } = setUp();
   const relays = open();
-  relays.inheritDefaults(`room:${ROOM}`);
+  relays.choices.inheritDefaults(`room:${ROOM}`);
   for (const scope of [`room:${ROOM}`, 'profiles']) relays.pool(scope).subscribe([{ kinds: [1] }], () => {});
-  relays.save('default', [B]);
+  relays.choices.save('default', [B]);
   expect(dialled).toEqual([A, A, B]);
 });
 
@@ -148,10 +148,10 @@ test.each<[string, readonly RelayHint[], readonly string[]]>([
 test('a room that is forgotten leaves nothing behind, in no window', () => {
   const { open } = setUp();
   const [first, second] = [open(), open()];
-  first.save(`room:${ROOM}`, [B]);
-  first.setRoomRelays(ROOM, { fixed: [C], added: [D] });
-  second.forgetRoom(ROOM);
-  first.setRoomRelays(ROOM, { added: [] });
+  first.choices.save(`room:${ROOM}`, [B]);
+  first.choices.setRoomRelays(ROOM, { fixed: [C], added: [D] });
+  second.choices.forgetRoom(ROOM);
+  first.choices.setRoomRelays(ROOM, { added: [] });
   expect(first.configuration(`room:${ROOM}`)).toEqual([both(A)]);
 });
 
@@ -159,36 +159,36 @@ test('a relay learns who somebody is only with their permission, and is left alo
   const { open, dialled, clock } = setUp();
   const relays = open();
   const signer = { pubkey: ROOM, signEvent: async () => Promise.reject(new Error('not asked')) };
-  expect(() => relays.authenticate('profiles', A, signer)).toThrow('No room is selected');
-  expect(() => relays.authenticate('default', B, signer)).toThrow('Apply this relay before authenticating');
-  expect(() => relays.authenticate('default', A, { ...signer, pubkey: 'x' })).toThrow('Choose a signing account first');
+  expect(() => relays.grants.set('profiles', A, signer)).toThrow('No room is selected');
+  expect(() => relays.grants.set('default', B, signer)).toThrow('Apply this relay before authenticating');
+  expect(() => relays.grants.set('default', A, { ...signer, pubkey: 'x' })).toThrow('Choose a signing account first');
 
   relays.pool('default').subscribe([{ kinds: [1] }], () => {});
-  relays.authenticate('default', 'wss://A.example', signer);
-  expect(relays.authenticationIdentity('default', A)).toBe(ROOM);
+  relays.grants.set('default', 'wss://A.example', signer);
+  expect(relays.grants.knownAs('default', A)).toBe(ROOM);
   expect(relays.health('default')).toMatchObject([{ url: A, state: 'connecting', authentication: 'allowed' }]);
-  relays.clearAuthentication();
+  relays.grants.withdrawAll();
   expect(relays.health('default')).toMatchObject([
     { authentication: 'withdrawn', lastError: 'Relay authentication permission withdrawn' },
   ]);
   const before = dialled.length;
   await clock.pass(120_000);
   expect(dialled).toHaveLength(before);
-  expect(relays.authenticationIdentity('default', A)).toBeNull();
+  expect(relays.grants.knownAs('default', A)).toBeNull();
 
-  relays.save('default', [B]);
-  relays.save('default', [A]);
+  relays.choices.save('default', [B]);
+  relays.choices.save('default', [A]);
   expect(relays.health('default')).toMatchObject([{ url: A, state: 'connecting' }]);
 });
 
 test('a marked relay is a box of the circle in every window', () => {
   const { open } = setUp();
   const [first, second] = [open(), open()];
-  first.markCircle('wss://A.example', true);
-  second.markCircle(B, true);
+  first.circle.mark('wss://A.example', true);
+  second.circle.mark(B, true);
   expect(first.configuration('default')).toEqual([{ ...both(A), circle: true }]);
-  expect(first.isCircle(B)).toBe(true);
-  first.markCircle(A, false);
+  expect(first.circle.has(B)).toBe(true);
+  first.circle.mark(A, false);
   expect(second.configuration('default')).toEqual([both(A)]);
 });
 

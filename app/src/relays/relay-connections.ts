@@ -1,27 +1,19 @@
-import { isHexKey } from '../../../lib/nostr/event.ts';
 import { RelayBackoff } from '../../../lib/nostr/relay-backoff.ts';
 import type { OpenSocket } from '../../../lib/nostr/relay-client.ts';
 import type { RelayHealth } from '../../../lib/nostr/relay-health.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
 import { RelayPool } from '../../../lib/nostr/relay-pool.ts';
-import { checkRelayList, cleanRelayUrls } from '../../../lib/nostr/relay-url.ts';
+import { cleanRelayUrls } from '../../../lib/nostr/relay-url.ts';
 import { SocketMultiplexer } from '../../../lib/nostr/shared-sockets.ts';
 import { guardSends } from '../../../lib/nostr/socket-wrappers.ts';
 import type { RelayDescription } from '../../../lib/nostr/transport.ts';
 import type { DeviceStore } from '../records/stores.ts';
 import { CircleMarks } from './circle-marks.ts';
-import { type GrantedIdentity, IdentityGrants } from './identity-grants.ts';
+import { IdentityGrants } from './identity-grants.ts';
 import { mergeHealth } from './merged-health.ts';
 import { guardPool, type PoolView } from './pool-view.ts';
 import { createProbeRounds, probeRegularly } from './probing.ts';
-import {
-  checkSavedScope,
-  RelayChoices,
-  type RelayHint,
-  type RelayScope,
-  type RoomRelays,
-  roomOf,
-} from './relay-choices.ts';
+import { RelayChoices, type RelayHint, type RelayScope } from './relay-choices.ts';
 
 /** Whether the account may use public relays at all. */
 export type PublicNetwork = {
@@ -51,12 +43,14 @@ type SharedPool = {
 /** Rooms, and the way into them. Many may be open at a time, most of them on the same relays. */
 const ROOM_SCOPE = /^(?:room|lookup|link)(?::([0-9a-f]{64}))?$/;
 
-/** Knows which relays are for what, and hands out connections to them. There is one for the page. */
+/** Hands out connections to relays. There is one for the page. */
 export class RelayConnections {
+  /** Which relays are for what. Open connections follow its changes. */
+  readonly choices: RelayChoices;
+  readonly circle: CircleMarks;
+  /** Which relays may know who the person is. */
+  readonly grants: IdentityGrants;
   readonly #needs: RelayConnectionsNeeds;
-  readonly #choices: RelayChoices;
-  readonly #marks: CircleMarks;
-  readonly #grants = new IdentityGrants();
   readonly #sharedSockets: SocketMultiplexer;
   readonly #pools = new Map<string, SharedPool>();
   #stopProbing: (() => void) | null = null;
@@ -67,80 +61,18 @@ export class RelayConnections {
   constructor(store: DeviceStore, builtIn: readonly string[], needs: RelayConnectionsNeeds) {
     // one memory for all: a relay that fails for one pool is spared by the others
     this.#needs = { backoff: new RelayBackoff(needs.clock), ...needs };
-    this.#choices = new RelayChoices(store, builtIn);
-    this.#marks = new CircleMarks(store);
+    this.choices = new RelayChoices(store, builtIn, (scope) => this.#applyChoices(scope));
+    this.circle = new CircleMarks(store, (url) => needs.isVerifiedBox?.(url) === true);
+    this.grants = new IdentityGrants({ choices: this.choices, onChange: (scope) => this.#applyGrants(scope) });
     this.#sharedSockets = new SocketMultiplexer(needs);
     this.probeAll = createProbeRounds(this.#probeNeeds(), () => this.#probe([...this.#pools.values()]));
   }
 
   /** The relays that a pool of this scope uses. Throws what is wrong with the hints. */
   configuration(scope: RelayScope, hints: readonly RelayHint[] = []): readonly RelayDescription[] {
-    return this.#choices
+    return this.choices
       .effective(scope, hints)
-      .map((relay) => ({ ...relay, ...(this.isCircle(relay.url) && { circle: true }) }));
-  }
-
-  /** The same without those that the room brings along: what the person can change. */
-  personal(scope: RelayScope, hints: readonly RelayHint[] = []): readonly RelayDescription[] {
-    return this.#choices.personal(scope, hints);
-  }
-
-  /** Keeps the person's choice and moves open connections to it. Throws the sentence that is shown. */
-  save(scope: RelayScope, entries: readonly unknown[]): void {
-    this.#choices.save(scope, entries);
-    this.#grants.prune((each, hints) => this.#choices.effective(each, hints));
-    this.#applyChoices([...this.#pools.values()]);
-  }
-
-  /** For a room that is made here: it stays on the defaults of this moment when they change later. */
-  inheritDefaults(scope: RelayScope): void {
-    this.#choices.inheritDefaults(scope);
-    this.#applyChoices(this.#poolsOf(scope));
-  }
-
-  roomRelays(roomId: string): RoomRelays | null {
-    return this.#choices.roomRelays(roomId);
-  }
-
-  /** All relays that the scope's room shares with everybody in it. */
-  roomRelaysFor(scope: RelayScope): readonly string[] {
-    return this.#choices.sharedRelays(roomOf(scope));
-  }
-
-  /**
-   * Takes the relays on which everybody in a room meets: `fixed` from its link or its owner, `added` as the room announces
-   * them. True when they are others now.
-   */
-  setRoomRelays(
-    roomId: string,
-    { fixed, signed = false, added }: { fixed?: readonly string[]; signed?: boolean; added?: readonly unknown[] },
-  ): boolean {
-    if (!isHexKey(roomId)) return false;
-    const before = this.#choices.sharedRelays(roomId).join();
-    const isFixedAnew = fixed !== undefined && this.#choices.fix(roomId, fixed, signed);
-    if (added) this.#choices.add(roomId, added);
-    const isChanged = this.#choices.sharedRelays(roomId).join() !== before;
-    if (isChanged) this.#applyChoices(this.#poolsOf(`room:${roomId}`));
-    return isChanged || isFixedAnew;
-  }
-
-  /** Open connections stay as they are. */
-  forgetRoom(roomId: string): void {
-    this.#choices.forgetRoom(roomId);
-  }
-
-  /** A message that reaches only boxes of the person's circle has not gone out into the world. */
-  isCircle(url: string): boolean {
-    return this.isMarked(url) || this.#needs.isVerifiedBox?.(url) === true;
-  }
-
-  isMarked(url: string): boolean {
-    return this.#marks.has(url);
-  }
-
-  /** Throws when the address is none, or the mark cannot be kept. */
-  markCircle(url: string, on: boolean): void {
-    this.#marks.set(checkUrl(url), on);
+      .map((relay) => ({ ...relay, ...(this.circle.has(relay.url) && { circle: true }) }));
   }
 
   /** Callers with the same scope and hints share one pool. Whoever asks closes the view again. */
@@ -157,7 +89,7 @@ export class RelayConnections {
   /** For connections that somebody gives up on, or a network that changed under all of them. */
   reconnect(scope?: RelayScope): void {
     if (scope === undefined) this.#sharedSockets.closeAll();
-    for (const each of this.#pools.values()) if (scope === undefined || each.scope === scope) each.pool.reconnect();
+    for (const { pool } of this.#poolsOf(scope)) pool.reconnect();
   }
 
   /** How each relay of the scope does, over all its connections. */
@@ -167,7 +99,7 @@ export class RelayConnections {
       mergeHealth(
         relay,
         reports.filter(({ url }) => url === relay.url),
-        this.#grants.get(scope, relay.url) === null,
+        this.grants.get(scope, relay.url) === null,
       ),
     );
   }
@@ -179,36 +111,9 @@ export class RelayConnections {
     return new Set(relays.filter(({ state }) => state === 'connected').map(({ url }) => url));
   }
 
-  /**
-   * Lets one relay know who the person is, in this window and for this scope, or takes that back with null. Throws the
-   * sentence that is shown.
-   */
-  authenticate(scope: RelayScope, address: string, identity: GrantedIdentity, hints: readonly RelayHint[] = []): void {
-    checkSavedScope(scope);
-    const url = checkUrl(address);
-    if (!this.#choices.effective(scope, hints).some((relay) => relay.url === url)) {
-      throw new Error('Apply this relay before authenticating');
-    }
-    if (identity && !(isHexKey(identity.pubkey) && typeof identity.signEvent === 'function')) {
-      throw new Error('Choose a signing account first');
-    }
-    this.#grants.set(scope, url, identity, hints);
-    this.#applyGrants(this.#poolsOf(scope));
-  }
-
-  /** The public key that the relay may know, or null. */
-  authenticationIdentity(scope: RelayScope, url: string): string | null {
-    return this.#grants.get(scope, url)?.pubkey ?? null;
-  }
-
-  /** For another account, or none. Relays that knew the one before are left alone until the person decides anew. */
-  clearAuthentication(): void {
-    this.#grants.withdrawAll();
-    this.#applyGrants([...this.#pools.values()]);
-  }
-
-  #poolsOf(scope: RelayScope): readonly SharedPool[] {
-    return [...this.#pools.values()].filter((each) => each.scope === scope);
+  /** All pools without a scope. */
+  #poolsOf(scope?: RelayScope): readonly SharedPool[] {
+    return [...this.#pools.values()].filter((each) => scope === undefined || each.scope === scope);
   }
 
   #openView(scope: RelayScope, hints: readonly RelayHint[], isCurrent?: () => boolean): PoolView {
@@ -226,12 +131,12 @@ export class RelayConnections {
   #openPool(scope: RelayScope, hints: readonly RelayHint[], isCurrent?: () => boolean): SharedPool {
     const guarded = (openSocket: OpenSocket) => (isCurrent ? guardSends(openSocket, isCurrent) : openSocket);
     const shared = this.#sharedSockets;
-    const relays = this.#choices.effective(scope, hints);
+    const relays = this.choices.effective(scope, hints);
     const pool = new RelayPool(relays, {
       ...this.#needs,
       openSocket: guarded(this.#needs.openSocket),
-      isCircle: (url) => this.isCircle(url),
-      authentication: this.#grants.entries(scope, relays),
+      isCircle: (url) => this.circle.has(url),
+      authentication: this.grants.entries(scope, relays),
       ...(ROOM_SCOPE.test(scope) && {
         sharedSockets: {
           openSocket: guarded(shared.openSocket),
@@ -263,20 +168,20 @@ export class RelayConnections {
     this.#stopProbing = null;
   }
 
-  /**
-   * A pool whose relays stay the same keeps its connections. Given are only those that the change can concern: each of them
-   * reads the sealed choices anew.
-   */
-  #applyChoices(pools: readonly SharedPool[]): void {
-    for (const { pool, scope, hints } of pools) {
-      const relays = this.#choices.effective(scope, hints);
+  /** A pool whose relays stay the same keeps its connections. */
+  #applyChoices(changed?: RelayScope): void {
+    // a relay that nobody chose any more has to be allowed anew when it comes back
+    if (changed === undefined) this.grants.prune();
+    // only those that the change can concern: each of them reads the sealed choices anew
+    for (const { pool, scope, hints } of this.#poolsOf(changed)) {
+      const relays = this.choices.effective(scope, hints);
       if (JSON.stringify(relays) !== JSON.stringify(pool.describe().map(plain))) pool.setRelays(relays);
     }
   }
 
-  #applyGrants(pools: readonly SharedPool[]): void {
-    for (const { pool, scope } of pools) {
-      const entries = this.#grants.entries(scope, pool.describe());
+  #applyGrants(changed?: RelayScope): void {
+    for (const { pool, scope } of this.#poolsOf(changed)) {
+      const entries = this.grants.entries(scope, pool.describe());
       if (entries.length > 0) pool.setAuthentication(entries);
     }
   }
@@ -285,12 +190,6 @@ export class RelayConnections {
     const { clock, random, isVisible = () => true } = this.#needs;
     return { clock, random, isVisible };
   }
-}
-
-/** The one spelling of a single address. Throws the sentence that is shown. */
-function checkUrl(address: string): string {
-  const [relay] = checkRelayList([address]);
-  return relay?.url ?? address;
 }
 
 const plain = ({ url, read, write }: RelayDescription): RelayDescription => ({ url, read, write });

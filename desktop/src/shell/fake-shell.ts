@@ -1,4 +1,5 @@
-import type { MainOptions, MainRules, MainWindow, Notice, Off, Question, Shell } from './shell.ts';
+import { createEvents } from './chromium/events.ts';
+import type { MainOptions, MainRules, MainWindow, Notice, Question, Shell } from './shell.ts';
 
 type Event = Parameters<MainWindow['on']>[0];
 
@@ -23,7 +24,7 @@ export function createFakeShell(platform = 'linux'): FakeShell {
   const log: string[] = [];
   const asked: Question[] = [];
   const answers: number[] = [];
-  const listeners = new Map<Event, Set<() => void>>();
+  const events = createEvents<Event>();
   let power: { sleep(): Promise<unknown>; wake(): void } | undefined;
   let second: ((args: readonly string[]) => void) | undefined;
   let mayQuit = async () => true;
@@ -31,10 +32,6 @@ export function createFakeShell(platform = 'linux'): FakeShell {
   let quitting = false;
 
   const note = (line: string) => void log.push(line);
-  const on = (event: Event, listener: () => void): Off => {
-    listeners.set(event, (listeners.get(event) ?? new Set()).add(listener));
-    return () => listeners.get(event)?.delete(listener);
-  };
   const notice: Notice = { close: () => note('notice closed'), on: () => () => {} };
 
   const window: MainWindow = {
@@ -55,7 +52,7 @@ export function createFakeShell(platform = 'linux'): FakeShell {
     },
     menu: () => note('menu'),
     notify: () => notice,
-    on,
+    on: events.on,
   };
 
   const shell: FakeShell = {
@@ -108,9 +105,7 @@ export function createFakeShell(platform = 'linux'): FakeShell {
       });
     },
     relaunch: (args) => note(`relaunch ${args.join(' ')}`),
-    happens: (event) => {
-      for (const listener of [...(listeners.get(event) ?? [])]) listener();
-    },
+    happens: events.emit,
     sleep: async () => power?.sleep(),
     wake: () => power?.wake(),
     secondLaunch: (args) => second?.(args),

@@ -1,7 +1,7 @@
-import { isRecord } from '../../check.ts';
+import { isHexKeyInAnyCase, isRecord } from '../../check.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { verifyDigest } from '../../crypto/nostr-keys.ts';
-import { hexEquals, isHex32 } from '../hex.ts';
+import { hexEquals } from '../hex.ts';
 import { LABELS } from '../labels.ts';
 
 /** How well a person is vouched for, in rising order. */
@@ -113,4 +113,4 @@ const lowerCase = (text: string) => text.toLowerCase();
 const isTier = (value: unknown): value is Tier => TIERS.some((tier) => tier === value);
 const includesKey = (keys: readonly string[], key: string) => keys.some((each) => hexEquals(each, key));
 const isKeyList = (value: unknown): value is string[] =>
-  Array.isArray(value) && value.length <= MAX_LISTED_KEYS && value.every(isHex32);
+  Array.isArray(value) && value.length <= MAX_LISTED_KEYS && value.every(isHexKeyInAnyCase);

@@ -1,6 +1,6 @@
+import { isHexKeyInAnyCase } from '../../check.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { signDigest, verifyDigest } from '../../crypto/nostr-keys.ts';
-import { isHex32 } from '../hex.ts';
 import { LABELS } from '../labels.ts';
 import { isEpoch } from '../room-keys.ts';
 
@@ -19,7 +19,7 @@ const SIGNATURE = /^[0-9a-f]{128}$/i;
 
 /** In lower case, each once, in order. Throws what is wrong. */
 export function canonicalAdmins(admins: readonly unknown[]): readonly string[] {
-  if (!admins.every(isHex32)) throw new Error('admin pubkey must be 32-byte hex');
+  if (!admins.every(isHexKeyInAnyCase)) throw new Error('admin pubkey must be 32-byte hex');
   return inOrder(admins.map((admin) => admin.toLowerCase()));
 }
 
@@ -60,7 +60,7 @@ function verify(label: string, { sig, authority, ...list }: Signed, readEntries:
 }
 
 function digestOf(label: string, { roomId, epoch }: List, entries: readonly string[]): Uint8Array {
-  if (!isHex32(roomId)) throw new Error('room id must be 32-byte hex');
+  if (!isHexKeyInAnyCase(roomId)) throw new Error('room id must be 32-byte hex');
   if (!isEpoch(epoch)) throw new Error('epoch must be a small non-negative integer');
   return sha256(`${label}:${roomId.toLowerCase()}:${epoch}:${entries.join(',')}`);
 }

@@ -41,8 +41,8 @@ test('asks again after failures, until it is too late', async () => {
   const undone: string[] = [];
   const publish = vi.fn(() => Promise.reject(new Error('offline')));
   const { answer, clock } = start((wait) => {
-    wait.onEnd(() => undone.push('first'));
-    wait.onEnd(() => undone.push('second'));
+    wait.onClose(() => undone.push('first'));
+    wait.onClose(() => undone.push('second'));
     wait.send(publish, 3000);
   });
   await clock.pass(60_000);

@@ -1,4 +1,5 @@
 import { type Clock, every } from '../../flow/clock.ts';
+import { createLife, type Life } from '../../flow/life.ts';
 import type { Filter, NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 
@@ -10,8 +11,11 @@ export type Patience = {
   readonly cancel?: { readonly signal: AbortSignal; readonly error: () => Error } | undefined;
 };
 
-/** The wait for the answer. Its first end counts: whatever comes later changes nothing. */
-export type Wait<Answer> = {
+/**
+ * The wait for the answer. Its first end counts: whatever comes later changes nothing, and what was registered with `onClose`
+ * is undone.
+ */
+export type Wait<Answer> = Pick<Life, 'signal' | 'onClose'> & {
   answer(value: Answer): void;
   fail(error: unknown): void;
   /** Listens until the end. Events may come before this returns. */
@@ -26,8 +30,6 @@ export type Wait<Answer> = {
    * a missing answer counts. What is thrown instead of a promise means that there can be no question, and ends the wait.
    */
   send(publish: () => Promise<unknown>, everyMs: number, times?: number): void;
-  /** Says what to undo at the end. Undone at once when that has come already. */
-  onEnd(undo: () => void): void;
 };
 
 /** Waits for one answer. `begin` listens and sends; everything that it begins ends with the wait. */
@@ -38,10 +40,9 @@ export function ask<Answer>(patience: Patience, begin: (wait: Wait<Answer>) => v
     if (cancel) {
       const stop = () => wait.fail(cancel.error());
       if (cancel.signal.aborted) return stop();
-      cancel.signal.addEventListener('abort', stop);
-      wait.onEnd(() => cancel.signal.removeEventListener('abort', stop));
+      cancel.signal.addEventListener('abort', stop, { signal: wait.signal });
     }
-    wait.onEnd(clock.later(() => wait.fail(tooLate()), timeoutMs));
+    wait.onClose(clock.later(() => wait.fail(tooLate()), timeoutMs));
     try {
       begin(wait);
     } catch (error) {
@@ -55,32 +56,32 @@ function openWait<Answer>(
   resolve: (answer: Answer) => void,
   reject: (error: unknown) => void,
 ): Wait<Answer> {
-  let over = false;
-  const undos: (() => void)[] = [];
+  const life = createLife();
+  const { signal, onClose } = life;
   const end = (settle: () => void) => {
-    if (over) return;
-    over = true;
-    for (const undo of undos.splice(0).reverse()) undo();
+    if (signal.aborted) return;
+    void life.close();
     settle();
   };
 
   const wait: Wait<Answer> = {
     answer: (value) => end(() => resolve(value)),
     fail: (error) => end(() => reject(error)),
-    onEnd: (undo) => (over ? undo() : void undos.push(undo)),
+    signal,
+    onClose,
     subscribe(transport, filters, onEvent, onStoredEnd) {
-      if (over) return;
+      if (signal.aborted) return;
       const unsubscribe = transport.subscribe(
         filters,
-        (event) => over || onEvent(event),
-        () => over || onStoredEnd?.(),
+        (event) => signal.aborted || onEvent(event),
+        () => signal.aborted || onStoredEnd?.(),
       );
-      wait.onEnd(unsubscribe);
+      onClose(unsubscribe);
     },
     send(publish, everyMs, times = Number.POSITIVE_INFINITY) {
       let sent = 0;
       const sendOnce = () => {
-        if (over || sent >= times) return;
+        if (signal.aborted || sent >= times) return;
         sent++;
         try {
           publish().catch(() => {});
@@ -89,7 +90,7 @@ function openWait<Answer>(
         }
       };
       sendOnce();
-      wait.onEnd(every(clock, everyMs, sendOnce));
+      onClose(every(clock, everyMs, sendOnce));
     },
   };
   return wait;

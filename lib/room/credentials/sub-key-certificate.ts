@@ -1,6 +1,7 @@
+import { isHexKeyInAnyCase } from '../../check.ts';
 import { type EventSigner, type NostrEvent, tagValue } from '../../nostr/event.ts';
 import { signatureMemory } from '../../nostr/event-verifier.ts';
-import { hexEquals, isHex32 } from '../hex.ts';
+import { hexEquals } from '../hex.ts';
 import { KINDS } from '../kinds.ts';
 import { signTerms } from './sign-terms.ts';
 
@@ -42,8 +43,8 @@ const CANONICAL_DECIMAL = /^(?:0|[1-9][0-9]*)$/;
 
 export async function createSubKeyCertificate(terms: SubKeyTerms): Promise<NostrEvent> {
   const { identity, signerId, subKeyPubkey, expiresAt, now } = terms;
-  if (!isHex32(signerId)) throw new Error('signerId must be 32-byte hex');
-  if (!isHex32(subKeyPubkey)) throw new Error('subKeyPubkey must be 32-byte hex');
+  if (!isHexKeyInAnyCase(signerId)) throw new Error('signerId must be 32-byte hex');
+  if (!isHexKeyInAnyCase(subKeyPubkey)) throw new Error('subKeyPubkey must be 32-byte hex');
   if (!Number.isSafeInteger(expiresAt) || expiresAt <= now) {
     throw new Error('expiresAt must be a safe integer unix timestamp in the future');
   }

@@ -1,7 +1,6 @@
-import { isRecord } from '../../check.ts';
+import { isHexKeyInAnyCase, isRecord } from '../../check.ts';
 import { fromBase64url } from '../../crypto/bytes.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
-import { isHex32 } from '../hex.ts';
 
 /** What rekeys, requests and grants have in common. Writers throw, readers give null. */
 
@@ -14,7 +13,7 @@ export function requireSecret(bytes: Uint8Array, what: string): void {
 }
 
 export function requireKey(key: string, what: string): string {
-  if (!isHex32(key)) throw new Error(`${what} must be 32-byte hex`);
+  if (!isHexKeyInAnyCase(key)) throw new Error(`${what} must be 32-byte hex`);
   return key.toLowerCase();
 }
 
@@ -23,7 +22,7 @@ export const requireKeys = (keys: Iterable<string>, what: string): string[] =>
   sortKeys([...keys].map((key) => requireKey(key, what)));
 
 export const readKeys = (value: unknown): string[] | null =>
-  Array.isArray(value) && value.every(isHex32) ? sortKeys(value.map((key) => key.toLowerCase())) : null;
+  Array.isArray(value) && value.every(isHexKeyInAnyCase) ? sortKeys(value.map((key) => key.toLowerCase())) : null;
 
 export const sortKeys = (keys: Iterable<string>): string[] => [...new Set(keys)].sort();
 

@@ -1,8 +1,8 @@
-import { isHexKey, type NostrEvent, tagValue } from '../../nostr/event.ts';
+import { isHexKey, isHexKeyInAnyCase } from '../../check.ts';
+import { type NostrEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import type { Transport } from '../../nostr/transport.ts';
 import { assertCompleteStoredQuery, type StoredQuery, type StoredQueryOutcome } from '../events/stored-query.ts';
-import { isHex32 } from '../hex.ts';
 import { KINDS } from '../kinds.ts';
 import { type EpochKey, isEpoch } from '../room-keys.ts';
 import { RekeyCandidates } from './rekey-candidates.ts';
@@ -68,7 +68,7 @@ export class EpochFollower {
   constructor(needs: EpochFollowerNeeds) {
     const { roomId, authority, initial } = needs;
     const { epoch, winningRekeyId = null } = initial;
-    if (!isEpoch(epoch) || ![roomId, authority, winningRekeyId ?? roomId].every(isHex32)) {
+    if (!isEpoch(epoch) || ![roomId, authority, winningRekeyId ?? roomId].every(isHexKeyInAnyCase)) {
       throw new TypeError('invalid epoch follower context');
     }
     this.#needs = needs;

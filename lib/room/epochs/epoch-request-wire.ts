@@ -1,3 +1,4 @@
+import { isHexKeyInAnyCase } from '../../check.ts';
 import { toBase64url } from '../../crypto/bytes.ts';
 import { conversationKey, decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
@@ -6,7 +7,7 @@ import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { decryptFromSender, encryptToDevice, eventSender } from '../credentials/seal-keys.ts';
 import type { EpochRefusal } from '../errors.ts';
 import { capExpirationTag, type Expiry } from '../events/expiration.ts';
-import { hexEquals, isHex32 } from '../hex.ts';
+import { hexEquals } from '../hex.ts';
 import { KINDS } from '../kinds.ts';
 import { isEpoch } from '../room-keys.ts';
 import {
@@ -166,7 +167,7 @@ export function decodeEpochGrant(
 
 /** One malformed name must not hide that the others were removed. */
 const readListed = (value: unknown): string[] =>
-  Array.isArray(value) ? sortKeys(value.filter(isHex32).map((key) => key.toLowerCase())) : [];
+  Array.isArray(value) ? sortKeys(value.filter(isHexKeyInAnyCase).map((key) => key.toLowerCase())) : [];
 
 /** All or none: what follows a damaged entry could stand for another epoch than it says. */
 function readPassed(value: unknown, granted: number): PastEpoch[] {

@@ -72,6 +72,6 @@ export function requestMemberEpochs(options: MemberEpochAskerOptions): OtherWay 
       newest = Math.max(newest, epoch ?? 0);
     };
     wait.subscribe(transport, [rekeys], (event) => note(peekRekeyEvent(event, { roomId, authority })), begin);
-    wait.onEnd(clock.later(begin, STORED_REKEYS_WAIT_MS));
+    wait.onClose(clock.later(begin, STORED_REKEYS_WAIT_MS));
   };
 }

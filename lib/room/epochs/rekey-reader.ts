@@ -1,9 +1,10 @@
+import { isHexKeyInAnyCase } from '../../check.ts';
 import { decryptNip44 } from '../../crypto/nip44.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, tagValue } from '../../nostr/event.ts';
 import { type EventCheck, verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { decryptFromSender, eventSender } from '../credentials/seal-keys.ts';
-import { hexEquals, isHex32 } from '../hex.ts';
+import { hexEquals } from '../hex.ts';
 import { KINDS } from '../kinds.ts';
 import { type EpochKey, MAX_EPOCH } from '../room-keys.ts';
 import { openBody, readKeys, readSecret } from './epoch-fields.ts';
@@ -98,10 +99,10 @@ function readNotice(event: NostrEvent, body: Body): RekeyNotice | null {
     at: event.created_at,
     removed,
     closed,
-    ...(isHex32(body.by) && { by: body.by.toLowerCase() }),
+    ...(isHexKeyInAnyCase(body.by) && { by: body.by.toLowerCase() }),
     ...(closed && body.destruct === true && { destruct: true }),
     ...(!closed && removed.length === 0 && body.scheduled === true && { scheduled: true }),
-    ...(isHex32(body.commit) && { commit: body.commit.toLowerCase() }),
+    ...(isHexKeyInAnyCase(body.commit) && { commit: body.commit.toLowerCase() }),
     ...(members && { members }),
   };
 }

@@ -1,7 +1,6 @@
-import { isRecord } from '../../check.ts';
+import { isHexKeyInAnyCase, isRecord } from '../../check.ts';
 import { type NostrEvent, tagValue } from '../../nostr/event.ts';
 import { RekeySignerError } from '../errors.ts';
-import { isHex32 } from '../hex.ts';
 import { KINDS } from '../kinds.ts';
 import type { EpochKey } from '../room-keys.ts';
 import { openBody, readKeys, readSecret } from './epoch-fields.ts';
@@ -42,7 +41,7 @@ export function decodeRekeyEnvelope(
   const removed = readKeys(body.removed);
   const sealedKeys = readCopies(body.keys);
   if (!removed || !sealedKeys) return null;
-  if ((by !== undefined && !isHex32(by)) || (closed !== undefined && closed !== true)) return null;
+  if ((by !== undefined && !isHexKeyInAnyCase(by)) || (closed !== undefined && closed !== true)) return null;
   if (closed && sealedKeys.size > 0) return null;
   const notice = { epoch: current.epoch + 1, at: event.created_at, removed, closed: closed === true };
   return { notice: by === undefined ? notice : { ...notice, by: by.toLowerCase() }, sealedKeys };
@@ -57,7 +56,7 @@ export async function decodeRekeyEventWithSigner(
 ): Promise<(StrictRekey['notice'] & { readonly secret?: Uint8Array }) | null> {
   const rekey = decodeRekeyEnvelope(event, source, current);
   if (!rekey) return null;
-  if (!isHex32(signer.pubkey)) throw new TypeError('Signer pubkey must be 32-byte hex');
+  if (!isHexKeyInAnyCase(signer.pubkey)) throw new TypeError('Signer pubkey must be 32-byte hex');
   const copy = rekey.sealedKeys.get(signer.pubkey.toLowerCase());
   if (copy === undefined) return rekey.notice;
 
@@ -86,7 +85,7 @@ function readCopies(value: unknown): ReadonlyMap<string, string> | null {
   const copies = new Map<string, string>();
   for (const [key, copy] of Object.entries(value)) {
     // one key in capitals and again in small letters: nobody could say which copy is meant
-    if (!isHex32(key) || typeof copy !== 'string' || !copy || copies.has(key.toLowerCase())) return null;
+    if (!isHexKeyInAnyCase(key) || typeof copy !== 'string' || !copy || copies.has(key.toLowerCase())) return null;
     copies.set(key.toLowerCase(), copy);
   }
   return copies;

@@ -1,3 +1,5 @@
+import { isPositiveInteger } from '../../check.ts';
+
 type Tags = readonly (readonly string[])[];
 
 /** Whole seconds after which an event is worth nothing, or what gives them when the event is made. */
@@ -12,24 +14,22 @@ const LONGEST_ROOM_SECONDS = 30 * 24 * 60 * 60;
 export function capExpirationTag(tags: Tags, expiresAt?: Expiry): Tags {
   const end = typeof expiresAt === 'function' ? expiresAt() : expiresAt;
   if (end === undefined) return tags;
-  if (!isPositiveWhole(end)) throw new Error('an expiration must be a positive whole number of seconds');
+  if (!isPositiveInteger(end)) throw new Error('an expiration must be a positive whole number of seconds');
 
   const isExpiration = ([name]: readonly string[]) => name === 'expiration';
   const standing = tags
     .filter(isExpiration)
     .map((tag) => Number(tag[1]))
-    .filter(isPositiveWhole);
+    .filter(isPositiveInteger);
   const capped = ['expiration', String(Math.min(end, ...standing))];
-  const place = tags.findIndex(isExpiration);
-  if (place < 0) return [...tags, capped];
-  return tags.flatMap((tag, index) => (index === place ? [capped] : isExpiration(tag) ? [] : [tag]));
+  const first = tags.findIndex(isExpiration);
+  if (first < 0) return [...tags, capped];
+  return tags.flatMap((tag, index) => (index === first ? [capped] : isExpiration(tag) ? [] : [tag]));
 }
 
 /** Throws with the sentence for the person when a room may not end then. */
 export function checkRoomEnd(endsAt: number, now: number): void {
-  if (!isPositiveWhole(endsAt)) throw new Error('a room end must be a positive whole number of seconds');
+  if (!isPositiveInteger(endsAt)) throw new Error('a room end must be a positive whole number of seconds');
   if (endsAt <= now) throw new Error('a room cannot end in the past');
   if (endsAt > now + LONGEST_ROOM_SECONDS) throw new Error('a room cannot end more than 30 days from now');
 }
-
-const isPositiveWhole = (value: number): boolean => Number.isSafeInteger(value) && value > 0;

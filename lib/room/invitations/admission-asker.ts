@@ -74,12 +74,10 @@ async function requestAdmission<Grant>(options: AdmissionOptions, readGrant: Rea
   let request: NostrEvent | null = null;
 
   async function prepare(wait: Wait<Grant>, requesterSk: Uint8Array): Promise<void> {
-    const signing = new AbortController();
-    wait.onEnd(() => signing.abort());
     const now = nowSeconds(clock);
-    const proved = { invitation, device: publicKeyOf(requesterSk), now, signal: signing.signal };
+    const proved = { invitation, device: publicKeyOf(requesterSk), now, signal: wait.signal };
     const proof = identity && (await createInvitationAccountProof({ ...proved, identity }));
-    if (signing.signal.aborted) return;
+    if (wait.signal.aborted) return;
     if (proof && !isTimely(proof, nowSeconds(clock))) {
       throw new Error('the invitation request expired while signing');
     }
@@ -103,7 +101,7 @@ async function requestAdmission<Grant>(options: AdmissionOptions, readGrant: Rea
   };
   return ask<Grant>(patience, (wait) => {
     const requesterSk = newSecretKey();
-    wait.onEnd(() => wipe(requesterSk));
+    wait.onClose(() => wipe(requesterSk));
     const filters = [
       { kinds: [KINDS.INVITATION_GRANT], '#d': [id], '#p': [publicKeyOf(requesterSk)] },
       { kinds: [KINDS.INVITATION_RETIREMENT], '#d': [id], authors: [invitation.inviter] },

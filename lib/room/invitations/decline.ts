@@ -1,6 +1,6 @@
+import { isHexKeyInAnyCase } from '../../check.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
-import { isHex32 } from '../hex.ts';
 import { type AnswerParts, type AskedRequest, openAnswer, sealAnswer } from './answer.ts';
 import { type DelegationChain, notDelegated, readDelegationChain, verifyInvitationDelegation } from './delegation.ts';
 
@@ -14,7 +14,7 @@ const VERSION = 3;
 
 export function encodeInvitationDecline(parts: DeclineParts): NostrEvent {
   const { invitation, responderSk, now, delegation = [] } = parts;
-  if (!isHex32(parts.requester) || !isHex32(parts.request)) {
+  if (!isHexKeyInAnyCase(parts.requester) || !isHexKeyInAnyCase(parts.request)) {
     throw new Error('request and requester must be 32-byte hex');
   }
   if (verifyInvitationDelegation(invitation, delegation, now) !== publicKeyOf(responderSk)) throw notDelegated();

@@ -1,7 +1,6 @@
-import { isRecord } from '../../check.ts';
+import { isHexKeyInAnyCase, isRecord } from '../../check.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { publicKeyOf, signDigest, verifyDigest } from '../../crypto/nostr-keys.ts';
-import { isHex32 } from '../hex.ts';
 import { LABELS } from '../labels.ts';
 import type { RoomInvitation } from './invitation.ts';
 import { deriveInvitationId } from './invitation-keys.ts';
@@ -90,7 +89,13 @@ export function readDelegationChain(value: unknown): DelegationChain | null {
 function readLink(value: unknown): InvitationDelegation | null {
   if (!isRecord(value)) return null;
   const { invitation, room, issuer, delegate, expiresAt, sig } = value;
-  if (!isHex32(invitation) || !isHex32(room) || !isHex32(issuer) || !isHex32(delegate)) return null;
+  if (
+    !isHexKeyInAnyCase(invitation) ||
+    !isHexKeyInAnyCase(room) ||
+    !isHexKeyInAnyCase(issuer) ||
+    !isHexKeyInAnyCase(delegate)
+  )
+    return null;
   if (!Number.isSafeInteger(expiresAt) || typeof sig !== 'string') return null;
   return {
     invitation: invitation.toLowerCase(),

@@ -1,9 +1,9 @@
-import { hasOnly, isRecord } from '../../check.ts';
+import { hasOnly, isHexKey, isRecord } from '../../check.ts';
 import { randomBytes, toBase64url } from '../../crypto/bytes.ts';
 import { hkdfSha256 } from '../../crypto/hash.ts';
 import { decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
-import { isHexKey, type NostrEvent, readEvent, signEvent } from '../../nostr/event.ts';
+import { type NostrEvent, readEvent, signEvent } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { readSecret } from '../epochs/epoch-fields.ts';
 import { KINDS } from '../kinds.ts';

@@ -1,4 +1,4 @@
-import { isRecord } from '../../check.ts';
+import { isPositiveInteger, isRecord } from '../../check.ts';
 import { fromBase64url, toBase64url, utf8 } from '../../crypto/bytes.ts';
 import { decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
@@ -79,7 +79,7 @@ function readBody(body: unknown, event: NostrEvent): GroupInvitation | null {
   const { ends, destruct, relays, storage } = body;
   const secret = fromBase64url(body.secret);
   if (deriveRoom(secret).roomId !== body.room) return null;
-  if (ends !== undefined && !isPositiveWhole(ends)) return null;
+  if (ends !== undefined && !isPositiveInteger(ends)) return null;
   // relays forget the event at the time of the tag: it must be the room's own
   const expirations = tagValues(event, 'expiration');
   if (expirations.length > 1 || expirations.some((value) => value !== String(ends))) return null;
@@ -96,5 +96,3 @@ function readBody(body: unknown, event: NostrEvent): GroupInvitation | null {
 }
 
 const tagValues = ({ tags }: NostrEvent, name: string) => tags.filter((tag) => tag[0] === name).map((tag) => tag[1]);
-
-const isPositiveWhole = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;

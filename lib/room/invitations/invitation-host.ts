@@ -1,5 +1,6 @@
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type Clock, nowSeconds, pause } from '../../flow/clock.ts';
+import { runGuarded } from '../../flow/listeners.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 import type { RoomPolicy } from '../access/room-policy.ts';
@@ -41,6 +42,9 @@ export type InvitationHostOptions = {
 
 const MOST_GUESTS = 256;
 const SEND_AGAIN_MS = 5000;
+
+/** What others do with the news must not stop the host. */
+const tell = (listener: () => void) => runGuarded(listener, 'room invitation');
 
 /** Answers those who ask to join with an invitation. Throws when this device may not. */
 export function hostRoomInvitation(options: InvitationHostOptions): { close(): void } {
@@ -152,13 +156,4 @@ function checkHost(options: InvitationHostOptions, responder: string): void {
     }
   }
   requireResponder(invitation, { responder, roomId, chain }, nowSeconds(clock));
-}
-
-/** What others do with the news must not stop the host. */
-function tell(listener: () => void): void {
-  try {
-    listener();
-  } catch (error) {
-    console.warn('room invitation: a listener failed:', error);
-  }
 }

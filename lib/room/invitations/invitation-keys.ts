@@ -1,6 +1,6 @@
+import { isHexKeyInAnyCase } from '../../check.ts';
 import { fromHex, toHex } from '../../crypto/bytes.ts';
 import { hkdfSha256 } from '../../crypto/hash.ts';
-import { isHex32 } from '../hex.ts';
 import { LABELS } from '../labels.ts';
 import { BEARER_BYTES, type RoomInvitation } from './invitation.ts';
 
@@ -12,7 +12,7 @@ export function deriveInvitationId(invitation: RoomInvitation): string {
   if (persistent || authority !== undefined) {
     throw new Error('an owner-approved invitation must name its own room authority');
   }
-  if (!isHex32(ownerApprovedRoom)) throw new Error('room id must be 32-byte hex');
+  if (!isHexKeyInAnyCase(ownerApprovedRoom)) throw new Error('room id must be 32-byte hex');
   return toHex(hkdfSha256(bearer, LABELS.ownerApprovedInvitationId, fromHex(ownerApprovedRoom)));
 }
 

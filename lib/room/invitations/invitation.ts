@@ -1,6 +1,6 @@
+import { isHexKeyInAnyCase } from '../../check.ts';
 import { randomBytes } from '../../crypto/bytes.ts';
 import { newSecretKey, publicKeyOf } from '../../crypto/nostr-keys.ts';
-import { isHex32 } from '../hex.ts';
 
 /** What a link carries in place of the room's secret. It can be replaced, and the room stays as it is. */
 export type RoomInvitation = {
@@ -31,7 +31,7 @@ export function createRoomInvitation(persistent = false): {
 /** Throws when the parts of a link are no invitation. */
 export function roomInvitation(bearer: Uint8Array, inviter: string, persistent = false): RoomInvitation {
   if (bearer.length !== BEARER_BYTES) throw new Error('invitation bearer must be 32 bytes');
-  if (!isHex32(inviter)) throw new Error('inviter pubkey must be 32-byte hex');
+  if (!isHexKeyInAnyCase(inviter)) throw new Error('inviter pubkey must be 32-byte hex');
   return { bearer, inviter: inviter.toLowerCase(), persistent };
 }
 

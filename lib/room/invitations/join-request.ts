@@ -1,9 +1,10 @@
+import { isHexKeyInAnyCase } from '../../check.ts';
 import { decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, readEvent, signEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { isTimely, openBody } from '../epochs/epoch-fields.ts';
-import { hexEquals, isHex32 } from '../hex.ts';
+import { hexEquals } from '../hex.ts';
 import { KINDS } from '../kinds.ts';
 import { sanitiseDisplayName } from '../names.ts';
 import { verifyInvitationAccountProof } from './account-proof.ts';
@@ -62,7 +63,7 @@ export function decodeInvitationRequest(
   const body = openBody(() => decryptNip44(event.content, deriveInvitationRequestKey(invitation)));
   if (typeof body?.device !== 'string' || !hexEquals(body.device, event.pubkey)) return null;
   const device = event.pubkey;
-  const participant = isHex32(body.participant) ? body.participant.toLowerCase() : null;
+  const participant = isHexKeyInAnyCase(body.participant) ? body.participant.toLowerCase() : null;
   const proof = readEvent(body.accountProof);
   const isVerified =
     participant &&

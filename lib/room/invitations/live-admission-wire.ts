@@ -1,9 +1,9 @@
-import { isRecord } from '../../check.ts';
+import { isHexKey, isRecord } from '../../check.ts';
 import { fromBase64url, fromUtf8 } from '../../crypto/bytes.ts';
 import { hkdfSha256 } from '../../crypto/hash.ts';
 import { conversationKey, decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
-import { isHexKey, type NostrEvent, readEvent, signEvent } from '../../nostr/event.ts';
+import { type NostrEvent, readEvent, signEvent } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { isWithinBounds } from '../asking/event-bounds.ts';
 import { KINDS } from '../kinds.ts';

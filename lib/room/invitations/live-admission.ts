@@ -1,7 +1,7 @@
+import { isHexKey } from '../../check.ts';
 import { wipe } from '../../crypto/bytes.ts';
 import { newSecretKey, publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type Clock, every, nowSeconds } from '../../flow/clock.ts';
-import { isHexKey } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 import { ask, oneAtATime } from '../asking/ask.ts';
 import { isWithinBounds } from '../asking/event-bounds.ts';
@@ -66,7 +66,7 @@ async function requestLiveAdmission(options: LiveAdmissionOptions, clock: Clock)
   };
   return ask<LiveAdmission>(patience, (wait) => {
     const requesterSk = newSecretKey();
-    wait.onEnd(() => wipe(requesterSk));
+    wait.onClose(() => wipe(requesterSk));
     const request = encodeLiveRequest(invitation, { roomId, requesterSk, now: nowSeconds(clock) });
 
     // a clock that was set back could make an old answer look fresh
@@ -78,7 +78,7 @@ async function requestLiveAdmission(options: LiveAdmissionOptions, clock: Clock)
       latest = now;
       return holds;
     };
-    wait.onEnd(every(clock, CHECK_EVERY_MS, clockHolds));
+    wait.onClose(every(clock, CHECK_EVERY_MS, clockHolds));
 
     const { inviter } = invitation;
     const id = deriveInvitationId(invitation);

@@ -1,7 +1,7 @@
-import { isRecord } from '../../check.ts';
+import { isHexKeyInAnyCase, isRecord } from '../../check.ts';
 import { fromBase64url, fromHex, fromUtf8, toBase64url, toHex, utf8 } from '../../crypto/bytes.ts';
 import { parseRoomPolicy, type RoomPolicy } from '../access/room-policy.ts';
-import { hexEquals, isHex32 } from '../hex.ts';
+import { hexEquals } from '../hex.ts';
 import { type RoomInvitation, roomInvitation } from '../invitations/invitation.ts';
 import { sanitiseDisplayName } from '../names.ts';
 import { assertNetworkHintBounds, safeIceUrls, safeRelayUrls } from './network-hints.ts';
@@ -96,23 +96,25 @@ function readFragment(link: string): Fields {
 }
 
 const isOwnerApproved = ({ m, s, o, c }: Fields): boolean =>
-  isHex32(m) && s === undefined && o === undefined && c === undefined;
+  isHexKeyInAnyCase(m) && s === undefined && o === undefined && c === undefined;
 
 function readInvitation({ v, j, h, o, m }: Fields): RoomInvitation {
   if (typeof j !== 'string' || typeof h !== 'string') throw new Error(MALFORMED_INVITATION);
   const invitation = roomInvitation(decoded(fromBase64url, j, MALFORMED_INVITATION), h, v === VERSION.group);
   if (v === VERSION.otherAuthority) {
-    if (!isHex32(o) || hexEquals(o, h)) throw new Error(MALFORMED_INVITATION);
+    if (!isHexKeyInAnyCase(o) || hexEquals(o, h)) throw new Error(MALFORMED_INVITATION);
     return { ...invitation, authority: o.toLowerCase() };
   }
-  return v === VERSION.ownerApproved && isHex32(m) ? { ...invitation, ownerApprovedRoom: m.toLowerCase() } : invitation;
+  return v === VERSION.ownerApproved && isHexKeyInAnyCase(m)
+    ? { ...invitation, ownerApprovedRoom: m.toLowerCase() }
+    : invitation;
 }
 
 function readPairing({ c, u }: Fields): Pick<RoomLink, 'pairingCode' | 'pairingPerson'> {
   if (typeof c !== 'string') return { pairingCode: null, pairingPerson: null };
   const malformed = 'join URL carries a malformed pairing code';
   // links of older versions name nobody; a damaged name must not pass for one of them
-  if (u !== undefined && !isHex32(u)) throw new Error(malformed);
+  if (u !== undefined && !isHexKeyInAnyCase(u)) throw new Error(malformed);
   return { pairingCode: decoded(fromHex, c, malformed), pairingPerson: u?.toLowerCase() ?? null };
 }
 
@@ -127,10 +129,13 @@ function readSecret(s: unknown): Uint8Array {
 function invitationFields({ bearer, inviter, persistent, authority, ownerApprovedRoom }: RoomInvitation) {
   const other = authority !== undefined && !hexEquals(authority, inviter) ? authority : undefined;
   if (other !== undefined) {
-    if (!isHex32(other)) throw new Error('room authority must be 32-byte hex');
+    if (!isHexKeyInAnyCase(other)) throw new Error('room authority must be 32-byte hex');
     if (persistent) throw new Error('a group link cannot name another authority');
   }
-  if (ownerApprovedRoom !== undefined && (!isHex32(ownerApprovedRoom) || authority !== undefined || persistent)) {
+  if (
+    ownerApprovedRoom !== undefined &&
+    (!isHexKeyInAnyCase(ownerApprovedRoom) || authority !== undefined || persistent)
+  ) {
     throw new Error(MALFORMED_OWNER_APPROVED);
   }
   const version =

@@ -1,8 +1,7 @@
-import { isRecord } from '../../check.ts';
+import { isHexKeyInAnyCase, isRecord } from '../../check.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { verifyDigest } from '../../crypto/nostr-keys.ts';
 import { RecentMap } from '../../recent-map.ts';
-import { isHex32 } from '../hex.ts';
 import { LABELS } from '../labels.ts';
 import { sanitiseDisplayName } from '../names.ts';
 
@@ -32,7 +31,7 @@ const LONGEST_PROOF_SECONDS = 30 * 24 * 60 * 60;
 const verified = new RecentMap<string, true>(32);
 
 export function readAgentOwner(value: unknown): AgentOwnerAttestation | null {
-  if (!isRecord(value) || !isHex32(value.agent) || !isHex32(value.principal)) return null;
+  if (!isRecord(value) || !isHexKeyInAnyCase(value.agent) || !isHexKeyInAnyCase(value.principal)) return null;
   const { issuedAt, expiresAt, label, sig } = value;
   if (!isTime(issuedAt) || !(expiresAt === undefined || isTime(expiresAt))) return null;
   if (!(label === undefined || typeof label === 'string')) return null;

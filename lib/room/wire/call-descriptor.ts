@@ -1,11 +1,11 @@
-import { isRecord } from '../../check.ts';
+import { isHexKeyInAnyCase, isRecord } from '../../check.ts';
 import { encryptNip44, openNip44Object } from '../../crypto/nip44.ts';
 import { type NostrEvent, readEvent, signEvent, tagValue } from '../../nostr/event.ts';
 import { type EventCheck, verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { evaluateAccess, type RoomPolicy } from '../access/room-policy.ts';
 import { verifyDeviceCredential } from '../credentials/device-credential.ts';
 import { capExpirationTag, type Expiry } from '../events/expiration.ts';
-import { hexEquals, isHex32 } from '../hex.ts';
+import { hexEquals } from '../hex.ts';
 import { ROOM_EVENT_KINDS } from '../kinds.ts';
 import type { ScopeKey } from '../room-keys.ts';
 
@@ -73,7 +73,7 @@ export function openCallDescriptor(event: NostrEvent, opening: DescriptorOpening
 
 function readDescriptor(event: NostrEvent, key: Uint8Array): CallDescriptor | null {
   const value = openNip44Object(event.content, key);
-  if (!value || !isHex32(value.device) || !isHex32(value.participant)) return null;
+  if (!value || !isHexKeyInAnyCase(value.device) || !isHexKeyInAnyCase(value.participant)) return null;
   const credential = readEvent(value.credential);
   if (!credential || typeof value.updatedAt !== 'number') return null;
   return {

@@ -1,7 +1,6 @@
-import { isRecord } from '../../check.ts';
+import { isHexKeyInAnyCase, isRecord } from '../../check.ts';
 import { isXOnlyPubkey } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
-import { isHex32 } from '../hex.ts';
 import { sanitiseDisplayName } from '../names.ts';
 import { type AgentOwnerAttestation, readAgentOwner, weighOwnership } from './agent-owner.ts';
 import { parseRosterProfile, type ReadStillImage, type RosterProfile } from './roster-profile.ts';
@@ -67,7 +66,7 @@ export function readRosterEntry(value: unknown, { now, readImage }: EntryReading
   if (!isRecord(value)) return null;
   const { updatedAt, sid } = value;
   const credential = readEvent(value.credential);
-  if (!isHex32(value.participant) || !isHex32(value.device) || !credential) return null;
+  if (!isHexKeyInAnyCase(value.participant) || !isHexKeyInAnyCase(value.device) || !credential) return null;
   if (!isTime(updatedAt) || updatedAt > now + AHEAD_SECONDS) return null;
 
   const participant = value.participant.toLowerCase();
@@ -94,7 +93,8 @@ export function readRosterEntry(value: unknown, { now, readImage }: EntryReading
     recordingProfile: [2, 3, 4].includes(value.recordingProfile as number)
       ? (value.recordingProfile as RosterEntry['recordingProfile'])
       : undefined,
-    wirrelKey: isHex32(value.wirrelKey) && isXOnlyPubkey(value.wirrelKey) ? value.wirrelKey.toLowerCase() : undefined,
+    wirrelKey:
+      isHexKeyInAnyCase(value.wirrelKey) && isXOnlyPubkey(value.wirrelKey) ? value.wirrelKey.toLowerCase() : undefined,
     left: flag(value.left),
     reply: flag(value.reply),
     agent: flag(value.agent),

@@ -1,10 +1,10 @@
+import { isHexKeyInAnyCase } from '../../check.ts';
 import { utf8 } from '../../crypto/bytes.ts';
 import { encryptNip44 } from '../../crypto/nip44.ts';
 import { type NostrEvent, signEvent } from '../../nostr/event.ts';
 import { type EventCheck, verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { verifyDeviceCredential } from '../credentials/device-credential.ts';
 import { capExpirationTag, type Expiry } from '../events/expiration.ts';
-import { isHex32 } from '../hex.ts';
 import { ROOM_EVENT_KINDS } from '../kinds.ts';
 import { LABELS } from '../labels.ts';
 import type { ScopeKey } from '../room-keys.ts';
@@ -58,5 +58,5 @@ function epochOf({ tags, content, ...rest }: NostrEvent): string | null {
 
   const [epochId, ...more] = named.get('d') ?? [];
   const isTimely = (named.get('expiration') ?? ['0']).every((end) => /^(0|[1-9]\d{0,14})$/.test(end));
-  return isHex32(epochId) && more.length === 0 && isTimely ? epochId.toLowerCase() : null;
+  return isHexKeyInAnyCase(epochId) && more.length === 0 && isTimely ? epochId.toLowerCase() : null;
 }

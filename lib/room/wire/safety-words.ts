@@ -1,7 +1,7 @@
+import { isHexKeyInAnyCase } from '../../check.ts';
 import { concatBytes, utf8 } from '../../crypto/bytes.ts';
 import { hmacSha256 } from '../../crypto/hash.ts';
 import { PASSWORD_WORD_LIST } from '../../words/word-list.ts';
-import { isHex32 } from '../hex.ts';
 import { LABELS } from '../labels.ts';
 
 /** A person whose words were compared with what this device showed. */
@@ -28,14 +28,15 @@ const COUNTER = new Uint8Array(4);
  */
 export function safetyWords(roomKey: Uint8Array, one: string, other: string): ReadonlyMap<string, string> {
   if (roomKey.length !== 32) throw new Error('verification needs the 32-byte room key');
-  if (!isHex32(one) || !isHex32(other)) throw new Error('verification needs two 64-hex participant keys');
+  if (!isHexKeyInAnyCase(one) || !isHexKeyInAnyCase(other))
+    throw new Error('verification needs two 64-hex participant keys');
   const pair = [one.toLowerCase(), other.toLowerCase()].sort();
   if (pair[0] === pair[1]) throw new Error('a participant cannot verify against itself');
 
-  const place = ['pair', [LABELS.verify, ...pair].join(':')];
+  const context = ['pair', [LABELS.verify, ...pair].join(':')];
   return new Map(
     pair.map((participant) => {
-      const code = hmacSha256(roomKey, concatBytes(utf8([...place, participant].join('\0')), COUNTER));
+      const code = hmacSha256(roomKey, concatBytes(utf8([...context, participant].join('\0')), COUNTER));
       return [participant, wordsOf(code)];
     }),
   );

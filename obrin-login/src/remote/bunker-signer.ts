@@ -1,6 +1,6 @@
+import { isHexKey } from '../../../lib/check.ts';
 import { pause } from '../../../lib/flow/clock.ts';
 import { inTime, untilAborted } from '../../../lib/flow/until-aborted.ts';
-import { isHexKey } from '../../../lib/nostr/event.ts';
 import type { Signer } from '../signer.ts';
 import { Nip46Client } from './nip46-client.ts';
 import { pairByLink } from './nostrconnect-pairing.ts';

@@ -2,6 +2,7 @@ import { wipe } from '../../../lib/crypto/bytes.ts';
 import { conversationKey } from '../../../lib/crypto/nip44.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { every, nowSeconds } from '../../../lib/flow/clock.ts';
+import { runGuarded } from '../../../lib/flow/listeners.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import { isCurrent, publishWhileCurrent } from './nip46-guarded-publish.ts';
 import { NIP46_KIND, openAnswer, SIGNER_REFUSAL, type SignerKeys, sealMessage } from './nip46-messages.ts';
@@ -220,10 +221,6 @@ export class Nip46Client {
   }
 
   #tell(status: NostrConnectStatus): void {
-    try {
-      this.#options.onStatus?.(status);
-    } catch (error) {
-      console.warn('[obrin-login] A step of the connection could not be shown:', error);
-    }
+    runGuarded(() => this.#options.onStatus?.(status), 'obrin-login');
   }
 }

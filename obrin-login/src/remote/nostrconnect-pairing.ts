@@ -1,6 +1,7 @@
 import { conversationKey, openNip44Object } from '../../../lib/crypto/nip44.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { runGuarded } from '../../../lib/flow/listeners.ts';
 import { inTime } from '../../../lib/flow/until-aborted.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import { NIP46_KIND } from './nip46-messages.ts';
@@ -16,7 +17,7 @@ const CLOCK_TOLERANCE_SECONDS = 60;
 /** Waits for the signer that read our link. Anybody may answer, but only that one knows the link's secret. */
 export async function pairByLink(link: string, options: RemoteSignerOptions): Promise<SignerPointer> {
   const { clientSecretKey, relays, timeoutMs, signal } = options;
-  const tell = (status: NostrConnectStatus) => options.onStatus?.(status);
+  const tell = (status: NostrConnectStatus) => runGuarded(() => options.onStatus?.(status), 'obrin-login');
   const clientPubkey = publicKeyOf(clientSecretKey);
   const { secret, relays: urls } = parseNostrConnectLink(link, clientPubkey);
   tell({ type: 'uri-created' });

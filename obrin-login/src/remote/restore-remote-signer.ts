@@ -1,6 +1,6 @@
+import { isHexKeyInAnyCase } from '../../../lib/check.ts';
 import { fromHex, wipe } from '../../../lib/crypto/bytes.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
-import { isHex32 } from '../../../lib/room/hex.ts';
 import type { LoginStorage } from '../login-storage.ts';
 import type { SignerSession } from '../login-types.ts';
 import { clearSessionStorage, type StoredSession, updateStoredBunkerUri } from '../stored-session.ts';
@@ -21,7 +21,7 @@ export async function restoreRemoteSigner(
   { relays, signInRelay, onStatus, onauth }: RemoteRestoreNeeds,
 ): Promise<SignerSession | null> {
   const { pubkey, authEvent, bunkerUri, bunkerClientSk, expiresAt, displayName } = stored;
-  if (!bunkerUri || !isHex32(bunkerClientSk)) {
+  if (!bunkerUri || !isHexKeyInAnyCase(bunkerClientSk)) {
     console.warn('[obrin-login] restore: the stored connection to the remote signer is incomplete — clearing.');
     await clearSessionStorage(storage);
     return null;

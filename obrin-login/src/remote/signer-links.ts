@@ -1,5 +1,5 @@
+import { isHexKeyInAnyCase } from '../../../lib/check.ts';
 import { normalizeRelayUrlOrText } from '../../../lib/nostr/relay-url.ts';
-import { isHex32 } from '../../../lib/room/hex.ts';
 
 /** Where a remote signer listens, as a `bunker:` link says it. */
 export type SignerPointer = {
@@ -24,7 +24,7 @@ function readLink(text: string, scheme: string): { readonly host: string; readon
 /** Null for a text that is no such link. */
 export function parseBunkerLink(text: string): SignerPointer | null {
   const link = readLink(text, 'bunker');
-  if (!link || !isHex32(link.host)) return null;
+  if (!link || !isHexKeyInAnyCase(link.host)) return null;
   const relays = relaysIn(link.query);
   if (relays.length === 0 || !relays.every((relay) => RELAY.test(relay))) return null;
   return { pubkey: link.host.toLowerCase(), relays, secret: link.query.get('secret') || undefined };
@@ -43,7 +43,7 @@ export type PairingInvitation = {
 /** Our own link, which the person lets their signer read. */
 export function buildNostrConnectUri(invitation: PairingInvitation): string {
   const { clientPubkey, secret, perms = [], appName, appUrl } = invitation;
-  if (!isHex32(clientPubkey)) throw new Error('invalid-client-pubkey');
+  if (!isHexKeyInAnyCase(clientPubkey)) throw new Error('invalid-client-pubkey');
   const relays = checkRelays(withoutBlanks(invitation.relays));
   if (!secret) throw new Error('nostrconnect-secret-required');
   const query = relayQuery(relays);
@@ -70,7 +70,7 @@ export function parseNostrConnectLink(
 
 /** The link by which a signer that answered our own link is found again. */
 export function buildBunkerUriFromNostrConnectUri(link: string, signerPubkey: string): string {
-  if (!isHex32(signerPubkey)) throw new Error('invalid-signer-pubkey');
+  if (!isHexKeyInAnyCase(signerPubkey)) throw new Error('invalid-signer-pubkey');
   const { query } = readLink(link, 'nostrconnect') ?? {};
   if (!query) throw new Error('invalid-nostrconnect-uri');
   return bunkerLink({ pubkey: signerPubkey, relays: checkRelays(relaysIn(query)), secret: query.get('secret') ?? '' });

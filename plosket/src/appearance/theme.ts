@@ -1,3 +1,4 @@
+import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { keptChoice } from '../../../lib/ui/kept-choice.ts';
 
@@ -17,7 +18,7 @@ const KEY = 'plosket-theme';
 export function createTheme(root: HTMLElement, store: KeyValueStore): ThemeSetting {
   const window = root.ownerDocument.defaultView;
   const prefersDark = window?.matchMedia('(prefers-color-scheme: dark)');
-  const listeners = new Set<() => void>();
+  const listeners = createListeners('theme');
   const kept = keptChoice(store, KEY, THEME_PREFERENCES);
   let preference = kept.read();
 
@@ -33,7 +34,7 @@ export function createTheme(root: HTMLElement, store: KeyValueStore): ThemeSetti
   function take(next: ThemePreference): void {
     preference = next;
     apply();
-    for (const listener of listeners) listener();
+    listeners.tell();
   }
 
   apply();
@@ -51,9 +52,6 @@ export function createTheme(root: HTMLElement, store: KeyValueStore): ThemeSetti
       take(next);
       kept.keep(next);
     },
-    onChange(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    onChange: listeners.add,
   };
 }

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../lib/check.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import type { DeviceStore } from '../../records/stores.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
@@ -50,7 +51,7 @@ const NOT_SAVED =
   'Account network choice could not be saved. Private mode remains held in this tab; retry saving before closing it.';
 
 export function createAccountNetwork({ store, load }: AccountNetworkNeeds): AccountNetwork {
-  const listeners = new Set<() => void>();
+  const listeners = createListeners('account network');
   const views = new Set<PoolView>();
   let isHeld = false;
   let choice = read();
@@ -75,7 +76,7 @@ export function createAccountNetwork({ store, load }: AccountNetworkNeeds): Acco
     end = new AbortController();
     for (const view of views) view.close();
     views.clear();
-    tellAll(listeners);
+    listeners.tell();
   }
 
   const mode = () => {
@@ -121,10 +122,7 @@ export function createAccountNetwork({ store, load }: AccountNetworkNeeds): Acco
       refresh();
       if (isHeld) throw new Error(NOT_SAVED);
     },
-    listen(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    listen: listeners.add,
     current,
     requireNostr,
     async fetch(url, options = {}) {
@@ -159,16 +157,3 @@ function readChoice(text: string | null): Choice {
 }
 
 const isMode = (value: unknown): value is NetworkMode => MODES.includes(value);
-
-/** One listener's fault keeps the news from none of the others. */
-function tellAll(listeners: ReadonlySet<() => void>): void {
-  const failures: unknown[] = [];
-  for (const listener of listeners) {
-    try {
-      listener();
-    } catch (error) {
-      failures.push(error);
-    }
-  }
-  if (failures.length > 0) throw failures[0];
-}

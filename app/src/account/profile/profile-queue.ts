@@ -37,9 +37,9 @@ export class ProfileQueue {
 
   /** Those of the people who were not asked for before. From now on they were. */
   claim(pubkeys: readonly string[]): readonly string[] {
-    const those = [...new Set(pubkeys)].filter((pubkey) => !this.#asked.has(pubkey));
-    for (const pubkey of those) this.#asked.add(pubkey);
-    return those;
+    const unasked = [...new Set(pubkeys)].filter((pubkey) => !this.#asked.has(pubkey));
+    for (const pubkey of unasked) this.#asked.add(pubkey);
+    return unasked;
   }
 
   add(pubkeys: Iterable<string>, attempt = 0): void {
@@ -49,9 +49,9 @@ export class ProfileQueue {
 
   /** For those about whom no relay has said a word, three times over. */
   askAgain(): void {
-    const those = [...this.#unanswered];
+    const unanswered = [...this.#unanswered];
     this.#unanswered.clear();
-    this.add(those);
+    this.add(unanswered);
   }
 
   /** Forgets who was asked for. */

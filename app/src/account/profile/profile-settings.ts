@@ -1,3 +1,4 @@
+import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { DeviceStore } from '../../records/stores.ts';
 
 /** What the person lets this device ask about people in public. */
@@ -15,7 +16,7 @@ const PROFILES = 'quendle.profiles.enabled';
 const ADDRESSES = 'quendle.nip05.verify';
 
 export function createLookupSettings(store: DeviceStore): LookupSettings {
-  const listeners = new Set<() => void>();
+  const listeners = createListeners('lookup settings');
 
   function read(key: string, absent: string): boolean {
     try {
@@ -27,7 +28,7 @@ export function createLookupSettings(store: DeviceStore): LookupSettings {
 
   const choose = (key: string) => (on: boolean) => {
     store.set(key, String(on));
-    for (const listener of listeners) listener();
+    listeners.tell();
   };
 
   return {

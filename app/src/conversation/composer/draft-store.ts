@@ -1,6 +1,6 @@
 import { fromBase64 } from '../../../../lib/chat/base64.ts';
-import { type ChatMessage, parseMessageRef, readHexKey } from '../../../../lib/chat/message.ts';
-import { isRecord } from '../../../../lib/check.ts';
+import { type ChatMessage, parseMessageRef } from '../../../../lib/chat/message.ts';
+import { isRecord, readHexKey } from '../../../../lib/check.ts';
 import { fromUtf8, toBase64, toHex, utf8 } from '../../../../lib/crypto/bytes.ts';
 import { hkdfSha256 } from '../../../../lib/crypto/hash.ts';
 import { openBytes, sealBytes } from '../../../../lib/crypto/secret-box.ts';

@@ -1,10 +1,9 @@
 import { type DeliveryReceipt, RECEIPT_LIFE_SECONDS, receiptIdHash } from '../../../../lib/chat/delivery-receipt.ts';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
-import { isRecord } from '../../../../lib/check.ts';
+import { isFiniteNumber, isHexKey, isRecord } from '../../../../lib/check.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
-import { isHexKey } from '../../../../lib/nostr/event.ts';
-import { isFiniteNumber, readRecord, writeRecord } from '../../records/records.ts';
+import { readRecord, writeRecord } from '../../records/records.ts';
 import type { PersonStore } from '../../records/stores.ts';
 
 /** Somebody has a message on one of their devices. */

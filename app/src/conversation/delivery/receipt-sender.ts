@@ -1,9 +1,9 @@
 import { MAX_RECEIPT_IDS, RECEIPT_LIFE_SECONDS, receiptIdHash } from '../../../../lib/chat/delivery-receipt.ts';
 import { type ChatMessage, isPlainMessage } from '../../../../lib/chat/message.ts';
 import type { ReceiptExchange } from '../../../../lib/chat/receipt-exchange.ts';
-import { isRecord } from '../../../../lib/check.ts';
+import { isFiniteNumber, isRecord } from '../../../../lib/check.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
-import { isFiniteNumber, readRecord, writeRecord } from '../../records/records.ts';
+import { readRecord, writeRecord } from '../../records/records.ts';
 import type { DeviceStore, PersonStore } from '../../records/stores.ts';
 
 /** Tells the others in a room that their messages have reached this device. */

@@ -47,8 +47,9 @@ async function start(world: ReturnType<typeof createWorld>) {
 
   const network = { connected: true };
   const session = createRoomSession({
-    ...{ secret: SECRET.slice(), identity: person, transport: relay.connect(), clock, deviceSk, name: 'Ann' },
-    random: Math.random,
+    room: { secret: SECRET.slice() },
+    device: { transport: relay.connect(), clock, deviceSk, random: Math.random },
+    person: { identity: person, name: 'Ann' },
   });
   await session.join();
   const conversation = conversationIn(session);

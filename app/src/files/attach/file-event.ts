@@ -1,11 +1,11 @@
 import { decode } from 'nostr-tools/nip19';
 import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
-import { readHexKey } from '../../../../lib/chat/message.ts';
+import { isHexKey, readHexKey } from '../../../../lib/check.ts';
 import { FILE_METADATA_KIND } from '../../../../lib/files/file-metadata-event.ts';
 import { normaliseRecoveryKey } from '../../../../lib/files/recovery-key.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { inTime } from '../../../../lib/flow/until-aborted.ts';
-import { isHexKey, type NostrEvent, readEvent, tagValue } from '../../../../lib/nostr/event.ts';
+import { type NostrEvent, readEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import { verifyEventUncached } from '../../../../lib/nostr/event-verifier.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';

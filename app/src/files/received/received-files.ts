@@ -1,4 +1,5 @@
 import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
+import { createListeners, type Listeners } from '../../../../lib/flow/listeners.ts';
 import type { ReceivedFile } from './received-file.ts';
 
 export type SentFile = { readonly attachment: AttachmentRef; readonly sender: string };
@@ -8,7 +9,7 @@ export type ReceiveFile = (sent: SentFile, onChange: () => void) => ShownFile;
 
 export type ShownFile = { readonly file: ReceivedFile; leave(): void };
 
-type KeptFile = { readonly file: ReceivedFile; readonly listeners: Set<() => void> };
+type KeptFile = { readonly file: ReceivedFile; readonly listeners: Listeners };
 
 /** The files of a room. What somebody has begun to open stays open while they read elsewhere in the conversation. */
 export function createReceivedFiles(create: (sent: SentFile, onChange: () => void) => ReceivedFile) {
@@ -17,22 +18,20 @@ export function createReceivedFiles(create: (sent: SentFile, onChange: () => voi
   function take(name: string, sent: SentFile): KeptFile {
     const known = files.get(name);
     if (known) return known;
-    const listeners = new Set<() => void>();
-    const file = create(sent, () => {
-      for (const listener of listeners) listener();
-    });
-    files.set(name, { file, listeners });
-    return { file, listeners };
+    const listeners = createListeners('received file');
+    const kept = { file: create(sent, listeners.tell), listeners };
+    files.set(name, kept);
+    return kept;
   }
 
   const receive: ReceiveFile = (sent, onChange) => {
     const name = JSON.stringify([sent.sender, sent.attachment]);
     const { file, listeners } = take(name, sent);
-    listeners.add(onChange);
+    const stopListening = listeners.add(onChange);
     return {
       file,
       leave() {
-        listeners.delete(onChange);
+        stopListening();
         if (listeners.size === 0 && file.state.at === 'closed') files.delete(name);
       },
     };

@@ -55,7 +55,7 @@ test('a new room opens by its link, for others at once and for its maker without
   expect(listRoomRecords(maker.store)).toMatchObject([
     { link, roomId: access.roomId, name: 'Saturday workshop', keep: true },
   ]);
-  expect(maker.relays.roomRelays(access.roomId)).toEqual({ c: RELAYS, signed: true });
+  expect(maker.relays.choices.roomRelays(access.roomId)).toEqual({ c: RELAYS, signed: true });
 
   const { roomId, secret, relays, name } = access;
   expect(await guest.load(link)).toMatchObject({ roomId, secret, relays, name, startedHere: false });

@@ -16,7 +16,7 @@ import { publishGroupInvitation } from '../link/publish-group-invitation.ts';
 export type CreateRoomNeeds = {
   readonly store: PersonStore;
   readonly clock: Clock;
-  readonly relays: Pick<RelayConnections, 'configuration' | 'inheritDefaults' | 'setRoomRelays'> & {
+  readonly relays: Pick<RelayConnections, 'choices'> & {
     pool(scope: RelayScope, hints: readonly string[]): Transport;
   };
   /** What stands before the "#" of a link. */
@@ -37,8 +37,8 @@ export function createRoomFlow({ store, clock, relays, base }: CreateRoomNeeds) 
     const scope = `room:${roomId}`;
     const now = nowSeconds(clock);
     // everybody must be able to do both where the room meets
-    const shared = relays
-      .configuration('default')
+    const shared = relays.choices
+      .effective('default')
       .filter(({ read, write }) => read && write)
       .map(({ url }) => url);
     const access: RoomAccess = {
@@ -62,8 +62,8 @@ export function createRoomFlow({ store, clock, relays, base }: CreateRoomNeeds) 
       writeInvitationOwner(store, invitation, { roomSecret: secret, inviterSk }, now);
       await publishGroupInvitation({ invitation, inviterSk, secret, relays: shared }, { transport, clock });
       signal?.throwIfAborted();
-      relays.inheritDefaults(scope);
-      relays.setRoomRelays(roomId, { fixed: shared, signed: true });
+      relays.choices.inheritDefaults(scope);
+      relays.choices.setRoomRelays(roomId, { fixed: shared, signed: true });
       rememberRoom(store, { roomId, link, openedAt: now, startsAt: now });
       return { access, link };
     } catch (error) {

@@ -22,7 +22,7 @@ test('a room that was ended leaves the screen, also when nothing can be written 
   const room = createRoomContext('link', 'Choir');
   stage.show(room);
 
-  follow(room, roomId).onClosed?.({ reason: 'closed', epoch: 1 });
+  follow(room, roomId).on.closed?.({ reason: 'closed', epoch: 1 });
   expect(stage.shown).toBeNull();
   expect(showStatus).toHaveBeenLastCalledWith({
     kind: 'problem',

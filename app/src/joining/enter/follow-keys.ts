@@ -1,5 +1,5 @@
 import { everybodyIn } from '../../../../lib/session/people-view.ts';
-import type { EpochWaiting, RoomSessionOptions } from '../../../../lib/session/session-options.ts';
+import type { EpochWaiting, SessionEvents, SessionRoom } from '../../../../lib/session/session-options.ts';
 import type { RoomContext } from '../../open/room-context.ts';
 import type { RoomStage } from '../../open/room-stage.ts';
 import { ASK_HOST_AGAIN } from '../../records/approved-rooms.ts';
@@ -11,10 +11,7 @@ export type FollowKeysNeeds = KeptKeysNeeds & {
   showStatus(status: Status): void;
 };
 
-type KeyOptions = Pick<
-  RoomSessionOptions,
-  'keysByHand' | 'epoch' | 'onEpoch' | 'onEpochWaiting' | 'onRemoved' | 'onClosed'
->;
+type KeyOptions = Pick<SessionRoom, 'keysByHand' | 'epoch'> & { readonly on: SessionEvents };
 
 const WAITING: Readonly<Record<EpochWaiting, string>> = {
   unanswered: 'This room has moved to a new key. Waiting for a member to bring this device up to date.',
@@ -45,23 +42,25 @@ export const createKeyFollower =
     return {
       keysByHand: approval !== undefined,
       epoch: keys.epoch,
-      onEpoch: (kept) => orSay(keys.moved(kept)),
-      onEpochWaiting(waiting, why) {
-        if (approval && waiting) {
-          orSay(needs.approved.missed(roomId, approval.participant));
-          end(ASK_HOST_AGAIN);
-        } else {
-          say(waiting ? { kind: 'problem', text: WAITING[why] } : { kind: 'done', text: '' });
-        }
-      },
-      onRemoved({ by }) {
-        const name = by && nameOf(room, by);
-        orSay(keys.removed());
-        end(name ? `You were removed from this room by ${name}.` : 'You were removed from this room.');
-      },
-      onClosed(exit) {
-        orSay(keys.closed(exit));
-        end('This room was ended by the person who started it.');
+      on: {
+        epoch: (kept) => orSay(keys.moved(kept)),
+        waiting(isWaiting, why) {
+          if (approval && isWaiting) {
+            orSay(needs.approved.missed(roomId, approval.participant));
+            end(ASK_HOST_AGAIN);
+          } else {
+            say(isWaiting ? { kind: 'problem', text: WAITING[why] } : { kind: 'done', text: '' });
+          }
+        },
+        removed({ by }) {
+          const name = by && nameOf(room, by);
+          orSay(keys.removed());
+          end(name ? `You were removed from this room by ${name}.` : 'You were removed from this room.');
+        },
+        closed(exit) {
+          orSay(keys.closed(exit));
+          end('This room was ended by the person who started it.');
+        },
       },
     };
   };

@@ -70,22 +70,19 @@ export function createJoinFlow(needs: JoinNeeds) {
     attempt.opened(() => transport.close());
     const deviceSk = roomDeviceKey(store, roomId, now);
     attempt.opened(() => wipe(deviceSk));
+    const { epoch, keysByHand, on } = needs.followKeys(room, roomId);
+    const name = needs.ownName() ?? undefined;
     const session = createRoomSession({
-      ...(who.credential ? who : { ...who, ...renewal(roomId, now) }),
-      secret,
-      transport,
-      clock,
-      archive: needs.archives.of(roomId),
-      random: Math.random,
-      deviceSk,
-      authority,
-      authoritySk: inviterSk && publicKeyOf(inviterSk) === authority ? inviterSk : undefined,
-      policy: policy ?? undefined,
-      endsAt: endsAt ?? undefined,
-      expectedEpoch: access.reached,
-      name: needs.ownName() ?? undefined,
-      onUnknownAsking: room.unknownGuests.tell,
-      ...needs.followKeys(room, roomId),
+      room: {
+        ...{ secret, authority, epoch, keysByHand },
+        authoritySk: inviterSk && publicKeyOf(inviterSk) === authority ? inviterSk : undefined,
+        policy: policy ?? undefined,
+        endsAt: endsAt ?? undefined,
+        expectedEpoch: access.reached,
+      },
+      device: { deviceSk, transport, clock, random: Math.random, archive: needs.archives.of(roomId) },
+      person: who.credential ? { ...who, name } : { ...who, ...renewal(roomId, now), name },
+      on: { ...on, unknownAsking: room.unknownGuests.tell },
     });
     attempt.opened(() => session.leave());
     await attempt.step(session.join());

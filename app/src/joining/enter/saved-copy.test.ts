@@ -2,18 +2,18 @@ import { expect, test } from 'vitest';
 import type { ArchivePort } from '../../../../lib/chat/archive-port.ts';
 import { createConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import { offlineTransport } from '../../../../lib/nostr/offline-transport.ts';
 import { authority, openEpochs, roomId, roomKey } from '../../../../lib/room/epochs/epochs-fixture.ts';
 import { createWorld, openSession } from '../../../../lib/session/session-fixture.ts';
 import { createMemoryArchive } from '../../../../testing/memory-archive.ts';
 import { archiveHasNoLaterEpoch } from './later-epoch.ts';
-import { offlineRoomTransport } from './offline-transport.ts';
 
 const [first, second] = openEpochs(1_767_225_600, [{}, {}]).links.map(({ rekey }) => rekey) as [NostrEvent, NostrEvent];
 
 test('without relays, a conversation shows what this device has kept', async () => {
   const world = createWorld();
   const archive = createMemoryArchive();
-  const ann = openSession(world, 'Ann', { archive });
+  const ann = openSession(world, 'Ann', { device: { archive } });
   await ann.join();
   for (const text of ['one', 'two', 'three']) {
     await ann.chat.send(text);
@@ -23,11 +23,11 @@ test('without relays, a conversation shows what this device has kept', async () 
 
   const epoch = { id: roomId, key: roomKey };
   const { clock } = world;
-  const saved = createConversationLog({ transport: offlineRoomTransport, clock, archive, roomId, epoch });
+  const saved = createConversationLog({ transport: offlineTransport, clock, archive, roomId, epoch });
   await world.clock.pass(100);
   expect(saved.messages().map(({ text }) => text)).toEqual(['one', 'two', 'three']);
   expect(await saved.loadOlder()).toBe(0);
-  await expect(offlineRoomTransport.publish(first)).rejects.toThrow('Reconnect before sending to this room.');
+  await expect(offlineTransport.publish(first)).rejects.toThrow('Reconnect before sending to this room.');
 });
 
 const ANSWERS: readonly (readonly [string, ArchivePort['read'], boolean])[] = [

@@ -1,12 +1,11 @@
-import { isRecord } from '../../../../lib/check.ts';
+import { isFiniteNumber, isHexKey, isRecord } from '../../../../lib/check.ts';
 import { fromHex, toHex } from '../../../../lib/crypto/bytes.ts';
-import { isHexKey } from '../../../../lib/nostr/event.ts';
 import { readDelegationChain } from '../../../../lib/room/invitations/delegation.ts';
 import type { DelegatedAdmission } from '../../../../lib/room/invitations/grant.ts';
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import { isEpoch } from '../../../../lib/room/room-keys.ts';
-import { isFiniteNumber, readOrRemove, writeRecord } from '../../records/records.ts';
+import { readOrRemove, writeRecord } from '../../records/records.ts';
 import type { PersonStore } from '../../records/stores.ts';
 
 /** Where the admissions of group links stand, too: whoever forgets a room forgets them all. */

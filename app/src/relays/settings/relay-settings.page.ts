@@ -65,7 +65,7 @@ test('relays are edited on a list that counts once it is applied', () => {
   add(C);
   expect(status()).toBe('that relay is already in the list');
   expect(find<HTMLInputElement>('#relayUrl').value).toBe(C);
-  expect(relays.personal('default')).toHaveLength(2);
+  expect(relays.choices.personal('default')).toHaveLength(2);
 
   const access = find<HTMLSelectElement>(`[aria-label="Access for ${C}"]`);
   access.value = 'read';
@@ -75,7 +75,7 @@ test('relays are edited on a list that counts once it is applied', () => {
   expect(document.activeElement).toBe(named(`Remove ${B}`));
   find('#relaySave').click();
   expect(status()).toBe('Saved on this device. Connections updated.');
-  expect(relays.personal('default')).toEqual([
+  expect(relays.choices.personal('default')).toEqual([
     { url: B, read: true, write: true },
     { url: C, read: true, write: false },
   ]);
@@ -108,7 +108,7 @@ test('closing gives the focus back, and what was not applied is gone', () => {
 
 test('with a room on screen its relays can be chosen apart, and its own cannot be taken away', () => {
   const { open, relays, find, dialog, urls } = setUp({ room: () => ROOM });
-  relays.setRoomRelays('ab'.repeat(32), { fixed: [C] });
+  relays.choices.setRoomRelays('ab'.repeat(32), { fixed: [C] });
   open('default');
   const scope = find<HTMLSelectElement>('#relayScope');
   expect([...scope.options].map(({ text }) => text)).toEqual(['This room', 'Defaults for new rooms and account sync']);
@@ -126,10 +126,10 @@ test('boxes of the circle are marked at once; what a box has proved stays', () =
   const box = (url: string) => find<HTMLInputElement>(`[aria-label="${url} is a box of my circle"]`);
   expect([box(B).checked, box(B).disabled]).toEqual([true, true]);
   box(A).click();
-  expect(relays.isMarked(A)).toBe(true);
+  expect(relays.circle.isMarked(A)).toBe(true);
   expect(status()).toMatch(/^Marked as a box of your circle\./);
   box(A).click();
-  expect(relays.isMarked(A)).toBe(false);
+  expect(relays.circle.isMarked(A)).toBe(false);
   expect(status()).toBe('No longer a box of your circle.');
 });
 
@@ -155,7 +155,7 @@ test('a relay may know who the person is until they take that back', async () =>
   const { open, relays, named, status } = setUp({
     canIdentify: () => true,
     async identify(scope, url) {
-      relays.authenticate(scope, url, signer);
+      relays.grants.set(scope, url, signer);
       return true;
     },
   });

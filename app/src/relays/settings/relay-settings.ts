@@ -2,7 +2,7 @@ import { type Clock, every } from '../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import { checkRelayList } from '../../../../lib/nostr/relay-url.ts';
 import type { RelayDescription } from '../../../../lib/nostr/transport.ts';
-import type { RelayHint, RelayScope } from '../relay-choices.ts';
+import { type RelayHint, type RelayScope, roomOf } from '../relay-choices.ts';
 import type { RelayConnections } from '../relay-connections.ts';
 import { type RelayAccess, readsAndWrites, type ShownRelay } from './relay-row.tsx';
 import { drawRelaySettings, focusRow } from './relay-settings-view.tsx';
@@ -43,7 +43,7 @@ export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelaySc
   const hints = () => (room?.scope === scope ? room.hints : []);
 
   function load(): void {
-    list = relays.personal(scope, hints());
+    list = relays.choices.personal(scope, hints());
     status = '';
     watch();
     draw();
@@ -122,7 +122,7 @@ export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelaySc
     },
     markCircle: (url: string, on: boolean) =>
       orSayWhyNot(() => {
-        relays.markCircle(url, on);
+        relays.circle.mark(url, on);
         say(
           on
             ? 'Marked as a box of your circle. A message to it alone shows as sheltered.'
@@ -131,8 +131,8 @@ export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelaySc
       }),
     identify: (url: string) =>
       ask(url, async () => {
-        if (relays.authenticationIdentity(scope, url) !== null) {
-          relays.authenticate(scope, url, null, hints());
+        if (relays.grants.knownAs(scope, url) !== null) {
+          relays.grants.set(scope, url, null, hints());
           return 'Identity permission withdrawn. This relay stays disconnected here until you approve it again or remove it.';
         }
         const permitted = await needs.identify(scope, url);
@@ -155,7 +155,7 @@ export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelaySc
     },
     apply: () =>
       orSayWhyNot(() => {
-        relays.save(scope, list);
+        relays.choices.save(scope, list);
         load();
         say('Saved on this device. Connections updated.');
       }),
@@ -164,7 +164,7 @@ export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelaySc
       say('Retrying the saved relay connections.');
     },
     share() {
-      const saved = relays.personal(scope, hints());
+      const saved = relays.choices.personal(scope, hints());
       if (!share) return;
       if (JSON.stringify(saved) !== JSON.stringify(list)) return say('Apply changes first, then share them.');
       void ask('share', () => share.run(saved.map(({ url }) => url)));
@@ -176,19 +176,19 @@ export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelaySc
     const connectedElsewhere = relays.connectedElsewhere(scope);
     const show = (relay: RelayDescription): ShownRelay => {
       const { url } = relay;
-      const isIdentified = relays.authenticationIdentity(scope, url) !== null;
+      const isIdentified = relays.grants.knownAs(scope, url) !== null;
       return {
         ...relay,
         health: health.get(url),
         isConnectedElsewhere: connectedElsewhere.has(url),
-        circle: !relays.isCircle(url) ? 'no' : relays.isMarked(url) ? 'marked' : 'verified',
+        circle: !relays.circle.has(url) ? 'no' : relays.circle.isMarked(url) ? 'marked' : 'verified',
         isIdentified,
         identifyProblem: identifyProblem(health.has(url), isIdentified || needs.canIdentify()),
         isAsking: asking === url,
       };
     };
     const listed = new Set(list.map(({ url }) => url));
-    const shared = relays.roomRelaysFor(scope).filter((url) => !listed.has(url));
+    const shared = relays.choices.sharedRelays(roomOf(scope)).filter((url) => !listed.has(url));
     drawRelaySettings(
       dialog,
       {

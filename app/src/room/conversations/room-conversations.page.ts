@@ -63,15 +63,8 @@ function openWindow() {
     const join = async (name: string, person = localIdentity(generateDeviceKeys().secretKey)) => {
       const transport = relay.connect();
       const { secretKey: deviceSk } = generateDeviceKeys();
-      const session = createRoomSession({
-        secret,
-        transport,
-        clock,
-        deviceSk,
-        identity: person,
-        name,
-        random: () => 0,
-      });
+      const device = { deviceSk, transport, clock, random: () => 0 };
+      const session = createRoomSession({ room: { secret }, device, person: { identity: person, name } });
       await session.join();
       return { session, transport };
     };

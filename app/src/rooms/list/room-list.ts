@@ -6,6 +6,7 @@ import type { Page } from '../../open/page.ts';
 import { keptParticipantKey } from '../../records/participant-key.ts';
 import { loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import { followAccount } from '../of-account/follow-account.ts';
+import { followOpenRoomAppearance } from '../room-appearance.ts';
 import { noteWhatIsRead } from './read-marks.ts';
 import { createRoomSummaries } from './room-summaries.ts';
 import { createRoomListScreen } from './show-room-list.ts';
@@ -133,10 +134,8 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
         readSoon();
       });
       savedRooms.entered(room);
-      summaries.ask(
-        roomId,
-        summaryOfShownRoom(room, { store: records, clock, random, name: person.name(), changed: drawSoon }),
-      );
+      const appearance = followOpenRoomAppearance(room, drawSoon);
+      summaries.ask(roomId, summaryOfShownRoom(room, { appearance, name: person.name(), changed: drawSoon }));
       room.on('title', readSoon);
       const onRead = (at: number, ids: readonly string[]) => {
         savedRooms.read(roomId, at, ids);

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { NO_ARCHIVE } from '../../../../lib/chat/archive-port.ts';
 import { createConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import { watchRoomName } from '../../../../lib/chat/room-name.ts';
-import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { createDeviceCredential } from '../../../../lib/room/credentials/device-credential.ts';
@@ -23,15 +23,19 @@ async function createRoom() {
   const seals: Uint8Array[] = [];
   const device = { deviceSk, sealSks: () => seals, credential: null as NostrEvent | null };
   let epoch: KeptEpoch | undefined;
-  const ann = createPerson(world, 'Ann', { authoritySk });
+  const ann = createPerson(world, 'Ann', { room: { authoritySk } });
   const ben = createPerson(world, 'Ben', {
-    deviceSk,
-    async retainCredential(credential, sealSk) {
-      device.credential = credential;
-      seals.push(sealSk.slice());
+    device: { deviceSk },
+    person: {
+      async retainCredential(credential: NostrEvent, sealSk: Uint8Array) {
+        device.credential = credential;
+        seals.push(sealSk.slice());
+      },
     },
-    onEpoch(kept) {
-      epoch = kept;
+    on: {
+      epoch(kept) {
+        epoch = kept;
+      },
     },
   });
   await ann.comes();
@@ -58,14 +62,18 @@ function inOneGo(transport: Transport): Transport {
   };
 }
 
-function openWatch({ relay, clock }: World, needs: Partial<RoomWatchNeeds> = {}) {
+function openWatch({ relay, clock }: World, needs: Partial<RoomWatchNeeds> = {}, epoch?: KeptEpoch) {
   const told = {
-    ...{ onChange: vi.fn(), onName: vi.fn(), onLogo: vi.fn(), onEpoch: vi.fn() },
-    ...{ onUnreachable: vi.fn(), onClosed: vi.fn(), onRemoved: vi.fn() },
+    ...{ onChange: vi.fn(), onName: vi.fn() },
+    ...{ epoch: vi.fn(), unreachable: vi.fn(), closed: vi.fn(), removed: vi.fn() },
   };
   const watch = createRoomWatch({
-    ...{ secret, clock, archive: NO_ARCHIVE, transport: relay.connect(), device: null, kept: {}, ...told },
-    ...{ authority: localIdentity(authoritySk).pubkey, participant: 'b'.repeat(64), selfName: 'Ben', readAt: 0 },
+    room: { secret, authority: localIdentity(authoritySk).pubkey, epoch },
+    ...{ clock, random: () => 0, archive: NO_ARCHIVE, transport: relay.connect(), device: null },
+    ...{ participant: 'b'.repeat(64), selfName: 'Ben', readAt: 0 },
+    kept: { keepName: told.onName, keepLogo() {} },
+    onChange: told.onChange,
+    on: told,
     ...needs,
   });
   onTestFinished(watch.close);
@@ -102,6 +110,26 @@ test('a watch shows what is new in a room with one subscription, and says nothin
   watch.close();
   await ann.says('Unheard');
   expect(count.open).toBe(0);
+});
+
+test('once relays have answered, nothing in a watch wakes up by itself', async () => {
+  const { world, ann, ben, device } = await createRoom();
+  await ann.says('Hello');
+  const waiting = new Set<() => void>();
+  const clock: Clock = {
+    nowMs: world.clock.nowMs,
+    later(run, milliseconds) {
+      waiting.add(run);
+      const stop = world.clock.later(() => waiting.delete(run) && run(), milliseconds);
+      return () => {
+        waiting.delete(run);
+        stop();
+      };
+    },
+  };
+  const { names } = openWatch(world, { clock, device, participant: ben.pubkey });
+  await world.clock.pass(30_000);
+  expect([names(), waiting.size]).toEqual([['Ann', 'Ben'], 0]);
 });
 
 test('whoever was heard of within 100 seconds is there, once for all their devices, until they say goodbye', async () => {
@@ -158,16 +186,16 @@ test('a watch follows the room to its newest key, in whichever order relays tell
   }
   const { transport, count } = countSubscriptions(world.relay.connect());
   expect(kept()?.epoch).toBe(1);
-  const needs = { transport: inOneGo(transport), device, epoch: kept(), participant: ben.pubkey };
-  const { told, texts, names } = openWatch(world, needs);
+  const needs = { transport: inOneGo(transport), device, participant: ben.pubkey };
+  const { told, texts, names } = openWatch(world, needs, kept());
   await world.clock.pass(30_000);
   expect([texts(), names(), count]).toEqual([['In 2', 'In 3'], ['Ann'], { opened: 2, open: 1 }]);
-  expect(told.onEpoch.mock.calls).toEqual([[expect.objectContaining({ epoch: 3 })]]);
-  expect(told.onUnreachable).not.toHaveBeenCalled();
+  expect(told.epoch.mock.calls).toEqual([[expect.objectContaining({ epoch: 3 })]]);
+  expect(told.unreachable).not.toHaveBeenCalled();
 
   await ann.here().rekey({ closed: true });
   await world.clock.pass(1000);
-  expect(told.onClosed.mock.calls).toEqual([[expect.objectContaining({ epoch: 4 })]]);
+  expect(told.closed.mock.calls).toEqual([[expect.objectContaining({ epoch: 4 })]]);
 });
 
 test('a key that is not for this device leaves the watch where it was, and nobody is asked', async () => {
@@ -180,7 +208,7 @@ test('a key that is not for this device leaves the watch where it was, and nobod
   await ann.says('Only for others');
   const said = world.relay.events.filter(({ kind }) => kind !== KINDS.ROSTER).length;
   await world.clock.pass(30_000);
-  expect([told.onUnreachable.mock.calls.length, texts()]).toEqual([1, ['Hello']]);
+  expect([told.unreachable.mock.calls.length, texts()]).toEqual([1, ['Hello']]);
   expect(world.relay.events.filter(({ kind }) => kind !== KINDS.ROSTER)).toHaveLength(said);
 });
 
@@ -205,7 +233,7 @@ test('whoever was removed has no say in the name of the room, also where both ar
   const transport = inOneGo(relay.connect());
   const { watch, told } = openWatch(world, { transport, device, participant: ben.pubkey });
   await clock.pass(30_000);
-  expect(told.onEpoch).toHaveBeenCalledWith(expect.objectContaining({ epoch: 1, removed: [cat.identity.pubkey] }));
+  expect(told.epoch).toHaveBeenCalledWith(expect.objectContaining({ epoch: 1, removed: [cat.identity.pubkey] }));
   expect([watch.name, told.onName.mock.calls]).toEqual([null, []]);
 });
 

@@ -1,28 +1,19 @@
 import type { ArchivePort } from '../../../../lib/chat/archive-port.ts';
-import {
-  type ConversationLog,
-  type ConversationLogOptions,
-  createConversationLog,
-  type Writer,
-} from '../../../../lib/chat/conversation-log.ts';
-import { CONTROL_CHANNEL } from '../../../../lib/chat/logo-image.ts';
+import type { ConversationLog, Writer } from '../../../../lib/chat/conversation-log.ts';
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { guardCalls } from '../../../../lib/flow/listeners.ts';
 import { bundleSubscriptions, type Line } from '../../../../lib/nostr/bundled-subscriptions.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
-import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
+import { offlineTransport } from '../../../../lib/nostr/offline-transport.ts';
 import { credentialExpiry, verifyDeviceCredential } from '../../../../lib/room/credentials/device-credential.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
-import { createMembership } from '../../../../lib/session/membership.ts';
+import { followRoom } from '../../../../lib/session/follow-room.ts';
 import { type Participant, peopleHere } from '../../../../lib/session/people-view.ts';
-import { watchPresence } from '../../../../lib/session/presence-watch.ts';
-import { createPresentDevices } from '../../../../lib/session/present-devices.ts';
-import { tell } from '../../../../lib/session/session-context.ts';
-import type { KeptEpoch, RoomExit } from '../../../../lib/session/session-options.ts';
+import type { KnownRoom, SessionEvents } from '../../../../lib/session/session-options.ts';
+import { type AppearanceNeeds, followAppearance } from '../room-appearance.ts';
 import { createUnreadCount } from './unread.ts';
-import { type AppearanceNeeds, watchAppearance } from './watch-appearance.ts';
-import { watchKeys } from './watch-keys.ts';
 
 /** A saved room as the room list sees it: nobody in the room is told that anybody looks. */
 export interface RoomWatch {
@@ -52,14 +43,9 @@ export type UnreadCounts = {
   readonly agents: number;
 };
 
+/** `onChange`: there may be something else to show. */
 export type RoomWatchNeeds = AppearanceNeeds & {
-  readonly secret: Uint8Array;
-  readonly policy?: RoomPolicy | undefined;
-  readonly authority?: string | undefined;
-  /** Whole seconds. */
-  readonly endsAt?: number | undefined;
-  /** What `onEpoch` gave last, here or to a session. */
-  readonly epoch?: KeptEpoch | undefined;
+  readonly room: KnownRoom;
   /** As others in the room know it. Null for a room in which this device never was: its keys are not followed then. */
   readonly device: WatchingDevice | null;
   readonly transport: Line;
@@ -69,11 +55,12 @@ export type RoomWatchNeeds = AppearanceNeeds & {
   readonly selfName: string | null;
   /** Nothing older is asked for. Whole seconds, 0 for never. */
   readonly readAt: number;
-  onEpoch(kept: KeptEpoch): void;
+  readonly on: WatchEvents;
+};
+
+export type WatchEvents = Pick<SessionEvents, 'epoch' | 'removed' | 'closed'> & {
   /** The room has moved to a key that this device does not hold. */
-  onUnreachable(): void;
-  onClosed(exit: RoomExit): void;
-  onRemoved(exit: RoomExit): void;
+  readonly unreachable?: (() => void) | undefined;
 };
 
 export type WatchingDevice = {
@@ -83,110 +70,79 @@ export type WatchingDevice = {
   readonly credential: NostrEvent | null;
 };
 
-/** In the room, whoever only looks is nobody. */
-const NOBODY = { participant: '', device: '' };
-const SILENCE: Line = { publish: async () => {}, subscribe: () => () => {}, connected: false };
-
 export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
-  const { policy, clock, archive, participant, readAt } = needs;
-  const { roomId } = deriveRoom(needs.secret);
+  const { room, device, clock, random, archive, participant, kept, readAt } = needs;
+  const { policy } = room;
+  const { roomId } = deriveRoom(room.secret);
   const life = new AbortController();
-  const context = { roomId, clock, signal: life.signal };
-  // a hundred rooms are watched at once: nothing in them wakes up by itself
-  const timeless = { nowMs: () => clock.nowMs(), later: () => () => {} };
+  const { onChange, ...on } = guardCalls({ ...needs.on, onChange: needs.onChange }, 'room watch');
   const line = bundleSubscriptions(needs.transport);
-  const membership = createMembership(participant);
-  const keys = watchKeys({
-    ...needs,
-    ...{ context, membership, subscribe: line.subscribe, onMoved, onStanding: changed },
-  });
-
-  const devices = createPresentDevices();
   let present: readonly Participant[] = [];
-  const presence = watchPresence(
-    { roomId, clock: timeless },
+
+  const followed = followRoom(
+    { roomId, clock, signal: life.signal },
     {
-      ...{ transport: line, policy, membership, devices, own: NOBODY, directory: { saw() {} } },
-      readImage: () => null,
-      onNewcomer() {},
-      onChange: presenceChanged,
+      ...{ room, participant, device, archive, on },
+      transport: line,
+      // what was said under keys that the room left before the read mark has been read
+      since: readAt,
+      presence: { onChange: presenceChanged },
+      onMoved: changed,
+      onStanding(standing) {
+        if (standing === 'behind') on.unreachable?.();
+        changed();
+      },
     },
   );
 
-  /** What was said under keys that the room left before the read mark has been read. */
-  const past = () => keys.state.past().filter(({ leftAt }) => leftAt >= readAt);
-  const isRemoved = (person: string) => membership.removed.has(person);
-  const openLog = (options: Partial<ConversationLogOptions>) =>
-    createConversationLog({
-      ...{ clock, archive, roomId, policy, epoch: keys.state.current, past: past(), expiresAt: needs.endsAt },
-      transport: policy?.quiet ? SILENCE : line,
-      isRemoved,
-      ...options,
-    });
-  const { credential, deviceSk } = needs.device ?? {};
-  const writer = credential && deviceSk ? { credential, deviceSk } : undefined;
+  const writer = device?.credential ? { credential: device.credential, deviceSk: device.deviceSk } : undefined;
   /** Most rooms have nothing to confirm, and this check takes longer than all else that opens a watch. */
   let isOwn: boolean | null = null;
   function canSend(): boolean {
-    if (!writer || keys.standing !== 'current') return false;
+    if (!writer || followed.standing !== 'current') return false;
     isOwn ??= isOwnPass(writer, needs, roomId);
     return isOwn && credentialExpiry(writer.credential) > nowSeconds(clock);
   }
-  const chat = policy?.quiet ? null : openLog({ since: readAt || undefined, writer, canSend });
-  const control = openLog({ channel: CONTROL_CHANNEL });
+  const logs = followed.openLogs({ transport: policy?.quiet ? offlineTransport : line });
+  const chat = policy?.quiet ? null : logs.open(undefined, { since: readAt || undefined, writer, canSend });
   const countUnread = createUnreadCount({ participant, name: needs.selfName }, policy);
-
-  const room = {
-    get epoch() {
-      return keys.state.current.epoch;
-    },
-    leftAt: (epoch: number) => keys.state.at(epoch)[0]?.leftAt ?? null,
-    channel: () => control,
-    isRemoved,
-  };
-  const looks = watchAppearance(room, { ...needs, clock: timeless, onChange: changed });
+  const appearance = followAppearance(followed, { clock, random, kept, onChange: changed });
 
   function changed(): void {
     if (life.signal.aborted) return;
     // before that, somebody who was removed may seem to have had the last word
-    if (keys.standing !== 'unknown') looks.settle();
-    tell(needs.onChange);
+    if (followed.standing !== 'unknown') appearance.keep();
+    onChange();
   }
 
   function presenceChanged(): void {
-    const now = peopleHere(devices.present());
+    const now = peopleHere(followed.devices.present());
     // most say only that they are still there
     if (JSON.stringify(now) === JSON.stringify(present)) return;
     present = now;
     changed();
   }
 
-  function onMoved(): void {
-    for (const log of [chat, control]) log?.rekey(keys.state.current, past());
-    presence.follow(keys.state.current);
-    presence.sweep();
-    changed();
-  }
-
   chat?.onChange(changed);
-  presence.follow(keys.state.current);
-  keys.follow();
+  followed.listen();
+  followed.follow();
 
   return {
     roomId,
     get name() {
-      return looks.name()?.name ?? null;
+      return appearance.name;
     },
     get logo() {
-      return looks.logo()?.image;
+      return appearance.logo;
     },
     chat,
     present: () => present,
     unread: (read) => countUnread(chat?.messages() ?? [], present, read),
-    sweep: presence.sweep,
+    sweep: followed.sweep,
     close() {
       life.abort();
-      for (const part of [looks, presence, chat, control, keys]) part?.close();
+      appearance.close();
+      followed.close();
     },
   };
 }

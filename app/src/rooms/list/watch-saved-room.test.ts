@@ -33,8 +33,8 @@ async function setUp() {
   const deviceSk = roomDeviceKey(store, roomId, now);
   const retainCredential = async (credential: NostrEvent, sealSk: Uint8Array) =>
     keepOwnCredential(store, roomId, credential, sealSk);
-  const ann = createPerson(world, 'Ann', { authoritySk });
-  const ben = createPerson(world, 'Ben', { deviceSk, retainCredential });
+  const ann = createPerson(world, 'Ann', { room: { authoritySk } });
+  const ben = createPerson(world, 'Ben', { device: { deviceSk }, person: { retainCredential } });
   await ann.comes();
   await ben.comes();
   await ben.goes();

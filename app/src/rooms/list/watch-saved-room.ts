@@ -9,11 +9,11 @@ import { createKeptKeys } from '../../joining/enter/kept-keys.ts';
 import { createKnownAdmissions } from '../../joining/link/known-admission.ts';
 import { createApprovedRooms } from '../../records/approved-rooms.ts';
 import { keptDeviceKey, ownCredential, ownSealKeys, pairedCredential } from '../../records/device-records.ts';
-import { keepRoomLogo, keepRoomName, keptRoomLogo, keptRoomName } from '../../records/kept-appearance.ts';
 import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { DeviceStore, PersonStore } from '../../records/stores.ts';
 import type { RelayConnections } from '../../relays/relay-connections.ts';
+import { keptAppearance } from '../room-appearance.ts';
 import { confirmArrivals } from './confirm-arrivals.ts';
 import { createRoomWatch, type RoomWatch, type WatchingDevice } from './room-watch.ts';
 
@@ -51,29 +51,31 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
   const admission = invitation ? known(invitation) : { roomSecret: secret };
   if (!admission || (!admission.approved && hasRotatedRoom(store, roomId))) return null;
 
-  const { roomSecret, approved: place } = admission;
-  const keys = createKeptKeys({ store, clock, approved, archives }, roomId, place);
+  const { roomSecret } = admission;
+  const keys = createKeptKeys({ store, clock, approved, archives }, roomId, admission.approved);
   const device = deviceIn(needs, roomId, participant);
   const transport = needs.relays.pool(`room:${roomId}`, cleanRelayUrls(relays));
   const watch = createRoomWatch({
-    ...{ secret: roomSecret, transport, clock, device, participant, readAt },
-    policy: policy ?? undefined,
-    authority: invitation ? invitationAuthority(invitation) : undefined,
-    endsAt: saved.endsAt,
-    epoch: keys.epoch,
+    room: {
+      secret: roomSecret,
+      policy: policy ?? undefined,
+      authority: invitation ? invitationAuthority(invitation) : undefined,
+      endsAt: saved.endsAt,
+      epoch: keys.epoch,
+    },
+    ...{ transport, clock, random: needs.random, device, participant, readAt },
     archive: archives.of(roomId),
     selfName: needs.name,
-    kept: { name: keptRoomName(store, roomId), logo: keptRoomLogo(store, roomId) },
+    kept: keptAppearance(store, roomId),
     onChange: needs.changed,
-    onName: (name) => keepRoomName(store, roomId, name),
-    onLogo: (logo) => keepRoomLogo(store, roomId, logo),
-    onEpoch: (kept) => orWarn(keys.moved(kept)),
-    // whoever opens the room hears of it, and asks for the key
-    onUnreachable() {},
-    onRemoved: () => orWarn(keys.removed()),
-    onClosed(exit) {
-      orWarn(keys.closed(exit));
-      needs.ended();
+    // of a key that this device lacks hears whoever opens the room, and asks for it
+    on: {
+      epoch: (kept) => orWarn(keys.moved(kept)),
+      removed: () => orWarn(keys.removed()),
+      closed(exit) {
+        orWarn(keys.closed(exit));
+        needs.ended();
+      },
     },
   });
   const stopConfirming = watch.chat && confirmArrivals(watch.chat, { ...needs, roomId, participant, readAt });

@@ -62,11 +62,11 @@ export function createAccountRooms({ store, records, pubkey, clock, archives }: 
       writeSavedRoom(records, room);
     },
     put(roomId, room, secret) {
-      const place = loadSavedRoom(records, roomId)?.joinedAs === pubkey ? records : own;
-      const openedAt = Math.max(room.openedAt, loadSavedRoom(place, roomId)?.openedAt ?? 0);
+      const keptIn = loadSavedRoom(records, roomId)?.joinedAs === pubkey ? records : own;
+      const openedAt = Math.max(room.openedAt, loadSavedRoom(keptIn, roomId)?.openedAt ?? 0);
       const { link, name = null, chatLabel = '', endsAt = null, destruct = false, startsAt } = room;
       const opened = { roomId, link, openedAt, name, chatLabel, endsAt, destruct };
-      rememberRoom(place, startsAt === undefined ? opened : { ...opened, startsAt });
+      rememberRoom(keptIn, startsAt === undefined ? opened : { ...opened, startsAt });
       const invitation = groupInvitationOf(room.link);
       if (!invitation || secret === null || secretBy(invitation) !== null) return;
       const admission = { roomSecret: fromHex(secret), ends: room.endsAt, destruct: room.destruct };

@@ -1,11 +1,10 @@
-import { isRecord } from '../../../../lib/check.ts';
+import { isFiniteNumber, isHexKey, isPositiveInteger, isRecord } from '../../../../lib/check.ts';
 import { fromHex } from '../../../../lib/crypto/bytes.ts';
-import { isHexKey, type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
+import { type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
-import { isFiniteNumber, isPositiveInteger } from '../../records/records.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 
 /** A room as it follows its person from device to device: sealed to their own key, on the relays of their account. */

@@ -65,7 +65,7 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
         changed();
       },
     });
-    account.onEnd(stop);
+    account.life.onClose(stop);
     for (const room of entered) follow(room);
   }
 

@@ -1,11 +1,10 @@
-import { isRecord } from '../../../../lib/check.ts';
+import { isMessageId, isRecord } from '../../../../lib/check.ts';
 import { toHex } from '../../../../lib/crypto/bytes.ts';
 import { hkdfSha256 } from '../../../../lib/crypto/hash.ts';
 import { type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import { LABELS } from '../../../../lib/room/labels.ts';
 import type { PeerEncryption } from '../../../../obrin-login/src/signer.ts';
-import { isMessageId } from '../../records/saved-room.ts';
 
 /** How far somebody has read: the newest message that they saw. */
 export type ReadMark = {
@@ -67,6 +66,6 @@ export function mergePositions(
   positions: ReadPositions,
   others: ReadPositions,
 ): { readonly merged: ReadPositions; readonly ahead: boolean } {
-  const news = [...others].filter(([channel, mark]) => isAhead(mark, positions.get(channel)));
-  return { merged: new Map([...positions, ...news]), ahead: news.length > 0 };
+  const newer = [...others].filter(([channel, mark]) => isAhead(mark, positions.get(channel)));
+  return { merged: new Map([...positions, ...newer]), ahead: newer.length > 0 };
 }

@@ -1,5 +1,6 @@
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
+import { createListeners, type Listeners } from '../../../../lib/flow/listeners.ts';
 import type { Off } from '../shell.ts';
 
 type Commands = ProtocolMapping.Commands;
@@ -25,7 +26,8 @@ export class Connection {
   #next = 1;
   #open = true;
   readonly #waiting = new Map<number, Waiting>();
-  readonly #listeners = new Map<string, Set<(params: unknown) => void>>();
+  /** By `<session> <event>`. */
+  readonly #listeners = new Map<string, Listeners<[params: unknown]>>();
 
   constructor(
     private readonly toEngine: Writable,
@@ -65,15 +67,15 @@ export class Connection {
   }
 
   #on(key: string, listener: (params: unknown) => void): Off {
-    const listeners = this.#listeners.get(key) ?? new Set();
-    this.#listeners.set(key, listeners.add(listener));
-    return () => void listeners.delete(listener);
+    const listeners = this.#listeners.get(key) ?? createListeners('browser engine');
+    this.#listeners.set(key, listeners);
+    return listeners.add(listener);
   }
 
   #receive(text: string): void {
     const { id, method, params, sessionId, result, error } = JSON.parse(text);
     if (method !== undefined) {
-      for (const listener of [...(this.#listeners.get(`${sessionId ?? ''} ${method}`) ?? [])]) listener(params);
+      this.#listeners.get(`${sessionId ?? ''} ${method}`)?.tell(params);
       return;
     }
     if (error) {

@@ -1,16 +1,15 @@
+import { createListeners, type Listeners } from '../../../../lib/flow/listeners.ts';
 import type { Off } from '../shell.ts';
 
 /** The listeners of one object, by event. */
 export function createEvents<Event extends string>() {
-  const listeners = new Map<Event, Set<() => void>>();
+  const byEvent = new Map<Event, Listeners>();
   return {
     on(event: Event, listener: () => void): Off {
-      const own = () => listener(); // so that the same function can listen twice
-      listeners.set(event, (listeners.get(event) ?? new Set()).add(own));
-      return () => void listeners.get(event)?.delete(own);
+      const listeners = byEvent.get(event) ?? createListeners('shell');
+      byEvent.set(event, listeners);
+      return listeners.add(listener);
     },
-    emit(event: Event): void {
-      for (const listener of [...(listeners.get(event) ?? [])]) listener();
-    },
+    emit: (event: Event): void => byEvent.get(event)?.tell(),
   };
 }

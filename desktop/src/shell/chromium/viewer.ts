@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
+import { createLife } from '../../../../lib/flow/life.ts';
 import { logFailure } from '../../log-failure.ts';
-import type { Off, Reply, Viewer, ViewerOptions } from '../shell.ts';
+import type { Reply, Viewer, ViewerOptions } from '../shell.ts';
 import { type Connection, EngineError, type Session } from './connection.ts';
 import { createEvents } from './events.ts';
 
@@ -14,18 +15,11 @@ export async function openViewer(connection: Connection, options: ViewerOptions)
   const { browser } = connection;
   const { browserContextId } = await browser.send('Target.createBrowserContext', { proxyServer: NO_NETWORK });
   const events = createEvents<'closed' | 'gone'>();
-  const offs: Off[] = [];
-  let open = true;
-
-  const close = () => {
-    if (!open) return;
-    open = false;
-    for (const off of offs) off();
-    browser.send('Target.disposeBrowserContext', { browserContextId }).catch(ignoreGone);
-  };
+  const life = createLife();
+  life.onClose(() => browser.send('Target.disposeBrowserContext', { browserContextId }).catch(ignoreGone));
   const wasClosed = () => {
-    if (!open) return;
-    close();
+    if (!life.current()) return;
+    void life.close();
     events.emit('closed');
   };
 
@@ -36,7 +30,7 @@ export async function openViewer(connection: Connection, options: ViewerOptions)
     ]);
     const targetId = await openPlainWindow(connection, browserContextId);
     const session = await attach(connection, targetId);
-    offs.push(
+    const listening = [
       session.on('Fetch.requestPaused', (paused) => void answer(session, options, paused).catch(ignoreGone)),
       session.on('Inspector.targetCrashed', () => events.emit('gone')),
       browser.on('Target.detachedFromTarget', ({ sessionId }) => sessionId === session.id && wasClosed()),
@@ -44,17 +38,18 @@ export async function openViewer(connection: Connection, options: ViewerOptions)
         if (other.browserContextId !== browserContextId || other.targetId === targetId) return;
         refuse(connection, sessionId, other.targetId).catch(ignoreGone);
       }),
-    );
+    ];
+    listening.forEach(life.onClose);
     void connection.closed.then(wasClosed);
     await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
     await session.send('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(options.title)}` });
     const { errorText } = await session.send('Page.navigate', { url: options.url });
     if (errorText) throw new Error(`The viewer's page did not load: ${errorText}`);
   } catch (error) {
-    close();
+    void life.close();
     throw error;
   }
-  return { close, on: events.on };
+  return { close: () => void life.close(), on: events.on };
 }
 
 /** Only a page can open a window without tabs and address field, so one is there for a moment, minimised. */

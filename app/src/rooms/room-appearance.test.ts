@@ -2,9 +2,10 @@ import { expect, test } from 'vitest';
 import { watchRoomName } from '../../../lib/chat/room-name.ts';
 import { createWorld, openSession, roomId } from '../../../lib/session/session-fixture.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import type { OpenRoom } from '../open/open-room.ts';
 import { createRoomContext } from '../open/room-context.ts';
 import { loadSavedRoom, writeSavedRoom } from '../records/saved-room.ts';
-import { followRoomName } from './follow-room-name.ts';
+import { followOpenRoomAppearance } from './room-appearance.ts';
 
 test('a room is called what its people call it, on screen, in the list and on the next visit', async () => {
   const { clock, relay } = createWorld();
@@ -12,17 +13,25 @@ test('a room is called what its people call it, on screen, in the list and on th
   for (const session of [ann, ben]) await session.join();
   const records = createMemoryStore();
   writeSavedRoom(records, { roomId, link: 'link', name: 'Old', openedAt: 1, readAt: 0, readIds: [] });
-  const needs = { session: ben, records, clock, random: () => 0 };
+  const around = { session: ben, person: { records }, page: { clock, random: () => 0 } };
   const visit = () => {
-    const room = createRoomContext('link', 'Old');
-    room.onClose(followRoomName({ ...needs, room }));
+    const room = Object.assign(createRoomContext('link', 'Old'), around) as unknown as OpenRoom;
+    followOpenRoomAppearance(room, () => {});
     return room;
   };
 
   const room = visit();
-  await watchRoomName(ann, { clock, random: () => 0, onChange() {} }).rename('Choir');
+  const names = watchRoomName(ann, { clock, random: () => 0, onChange() {} });
+  await names.rename('Choir');
   await clock.pass(5);
   expect([room.title, loadSavedRoom(records, roomId)?.name]).toEqual(['Choir', 'Choir']);
   await room.close();
-  expect(visit().title).toBe('Choir');
+  const again = visit();
+  expect(again.title).toBe('Choir');
+
+  // the session has heard of it before anybody follows the name
+  await again.close();
+  await names.rename('Altos');
+  await clock.pass(5);
+  expect([visit().title, loadSavedRoom(records, roomId)?.name]).toEqual(['Altos', 'Altos']);
 });

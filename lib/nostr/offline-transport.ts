@@ -1,7 +1,7 @@
-import type { Transport } from '../../../../lib/nostr/transport.ts';
+import type { Transport } from './transport.ts';
 
 /** Reaches nobody, so that a conversation shows what this device has kept and waits for nothing else. */
-export const offlineRoomTransport: Transport = {
+export const offlineTransport: Transport = {
   connected: false,
   async publish() {
     throw new Error('Reconnect before sending to this room.');

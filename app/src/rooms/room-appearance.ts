@@ -1,0 +1,106 @@
+import type { RoomChange } from '../../../lib/chat/change-history.ts';
+import { type RoomLogo, watchRoomLogo } from '../../../lib/chat/room-logo.ts';
+import { type RoomName, watchRoomName } from '../../../lib/chat/room-name.ts';
+import type { ChangingRoom } from '../../../lib/chat/watch-room-changes.ts';
+import { isRecord } from '../../../lib/check.ts';
+import type { Clock } from '../../../lib/flow/clock.ts';
+import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
+import type { OpenRoom } from '../open/open-room.ts';
+import { keepRoomLogo, keepRoomName, keptRoomLogo, keptRoomName } from '../records/kept-appearance.ts';
+import type { PersonStore } from '../records/stores.ts';
+
+/** What the people of a room call it, and the picture that they gave it. */
+export interface RoomAppearance {
+  /** Null while only the link names it. */
+  readonly name: string | null;
+  /** Null for none, undefined while this device does not know. */
+  readonly logo: StillImage | null | undefined;
+  /** Keeps what is new for the next visit. */
+  keep(): void;
+  close(): void;
+}
+
+export type AppearanceNeeds = {
+  readonly clock: Clock;
+  readonly random: () => number;
+  readonly kept: KeptAppearance;
+  /** Not told of what is known already when `followAppearance` returns. */
+  onChange(): void;
+};
+
+/** What this device remembers of it. Checked anew by whoever follows it. */
+export type KeptAppearance = {
+  readonly name?: unknown;
+  readonly logo?: unknown;
+  keepName(name: RoomName): void;
+  keepLogo(logo: RoomLogo): void;
+};
+
+/** For a room that somebody is in, or that is only watched. */
+export function followAppearance(
+  room: ChangingRoom,
+  { clock, random, kept, onChange }: AppearanceNeeds,
+): RoomAppearance {
+  let isKnown = false;
+  const options = { clock, random, onChange: () => isKnown && onChange() };
+  const name = watchRoomName(room, { ...options, kept: kept.name });
+  const logo = watchRoomLogo(room, { ...options, kept: kept.logo });
+  const keepName = whenNew(kept.name, name.current, kept.keepName);
+  const keepLogo = whenNew(kept.logo, logo.current, kept.keepLogo);
+  isKnown = true;
+  return {
+    get name() {
+      return name.current()?.name ?? null;
+    },
+    get logo() {
+      return logo.current()?.image;
+    },
+    keep() {
+      keepName();
+      keepLogo();
+    },
+    close() {
+      name.close();
+      logo.close();
+    },
+  };
+}
+
+/** Also calls the room so on screen: its link keeps the name that it had when it was made. Ends with the room. */
+export function followOpenRoomAppearance(room: OpenRoom, onChange: () => void): RoomAppearance {
+  const { session, person, page } = room;
+  const kept = keptAppearance(person.records, session.roomId);
+  const appearance = followAppearance(session, { ...page, kept, onChange: show });
+  room.onClose(appearance.close);
+
+  function show(): void {
+    appearance.keep();
+    if (appearance.name !== null) room.rename(appearance.name);
+    onChange();
+  }
+
+  show();
+  return appearance;
+}
+
+export const keptAppearance = (store: PersonStore, roomId: string): KeptAppearance => ({
+  name: keptRoomName(store, roomId),
+  logo: keptRoomLogo(store, roomId),
+  keepName: (name) => keepRoomName(store, roomId, name),
+  keepLogo: (logo) => keepRoomLogo(store, roomId, logo),
+});
+
+/** Others repeat a change from time to time, which makes it no other. */
+function whenNew<Change extends RoomChange>(
+  before: unknown,
+  current: () => Change | null,
+  keep: (change: Change) => void,
+): () => void {
+  let keptId = isRecord(before) ? before.id : null;
+  return () => {
+    const change = current();
+    if (!change || change.id === keptId) return;
+    keptId = change.id;
+    keep(change);
+  };
+}

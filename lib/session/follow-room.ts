@@ -1,0 +1,161 @@
+import { type ArchivePort, NO_ARCHIVE } from '../chat/archive-port.ts';
+import type { ConversationLogOptions } from '../chat/conversation-log.ts';
+import type { ChangingRoom } from '../chat/watch-room-changes.ts';
+import { nowSeconds } from '../flow/clock.ts';
+import type { Line } from '../nostr/bundled-subscriptions.ts';
+import type { EpochState } from './epoch-state.ts';
+import { createEpochSync, type EpochStanding, type EpochSync, type EpochSyncNeeds } from './epoch-sync.ts';
+import { epochToKeep, resumeEpochs } from './kept-epochs.ts';
+import { createMembership, type Membership } from './membership.ts';
+import { type PresenceNeeds, watchPresence } from './presence-watch.ts';
+import { createPresentDevices, type PresentDevices } from './present-devices.ts';
+import { createRekeyLedger, type RekeyLedger } from './rekey-ledger.ts';
+import { createRoomLogs, type RoomLogs } from './room-logs.ts';
+import type { SessionContext } from './session-context.ts';
+import type { KnownRoom, SessionEvents } from './session-options.ts';
+
+export type FollowRoomNeeds = {
+  readonly room: KnownRoom;
+  /** As whom the room is followed. Once they are removed, it is over. */
+  readonly participant: string;
+  /** Opens the copies of new keys. Null for a device that the room does not know: it stays with the key that it has. */
+  readonly device: Pick<EpochSyncNeeds, 'deviceSk' | 'sealSks'> | null;
+  readonly transport: Line;
+  readonly archive?: ArchivePort | undefined;
+  /** What was said under keys that the room left before then is of no interest. Whole seconds. */
+  readonly since?: number | undefined;
+  readonly presence: Pick<PresenceNeeds, 'own' | 'directory' | 'readImage' | 'onNewcomer' | 'onChange'>;
+  readonly ask?: EpochSyncNeeds['ask'];
+  readonly on: Omit<SessionEvents, 'unknownAsking'>;
+  /** What was made for the key before must not be said any more. */
+  onKeyLeft?(): void;
+  /** There is another key, or somebody was removed. People and conversations are followed under it already. */
+  onMoved(): void;
+  onStanding(standing: EpochStanding): void;
+};
+
+/**
+ * A room as it is heard, without a word of this device: its keys, the people who are there and what they say. A session adds a
+ * voice to it, a watch a count of what is new. No timer runs in it once relays have answered, so that a hundred rooms can be
+ * followed at once.
+ */
+export interface FollowedRoom extends ChangingRoom {
+  readonly membership: Membership;
+  /** From one to the next, as far as this device has them. */
+  readonly keys: EpochState;
+  readonly ledger: RekeyLedger;
+  /** Null where nobody can move the room, or this device cannot go along. */
+  readonly sync: EpochSync | null;
+  /** `unknown` until relays have shown whether the room has moved. */
+  readonly standing: EpochStanding;
+  /** Null before `openLogs`. */
+  readonly logs: RoomLogs | null;
+  readonly devices: PresentDevices;
+
+  openLogs(options: Pick<ConversationLogOptions, 'transport' | 'writer' | 'canSend'>): RoomLogs;
+  /** Hears from now on who is there. */
+  listen(): void;
+  /** Notices who went without a word. To be called every few seconds. */
+  sweep(): void;
+  /** Goes from now on where the room goes, beginning with where this device was last. */
+  follow(): void;
+  close(): void;
+}
+
+export function followRoom(
+  context: Pick<SessionContext, 'roomId' | 'clock' | 'signal'>,
+  needs: FollowRoomNeeds,
+): FollowedRoom {
+  const { clock, roomId } = context;
+  const { room, participant, device, transport, archive = NO_ARCHIVE, since = 0, on } = needs;
+  const { policy, authority, endsAt, expectedEpoch = 0 } = room;
+  const membership = createMembership(participant);
+  const keys = resumeEpochs(room.secret, room.epoch, membership);
+  const ledger = createRekeyLedger((conflict) => on.conflict?.(conflict));
+  const devices = createPresentDevices();
+  const presence = watchPresence(context, { ...needs.presence, transport, policy, membership, devices });
+  let logs: RoomLogs | null = null;
+  let isListening = false;
+
+  const sync =
+    authority !== undefined && device
+      ? createEpochSync(context, {
+          transport,
+          archive,
+          source: { roomId, authority },
+          participant,
+          deviceSk: device.deviceSk,
+          sealSks: device.sealSks,
+          state: keys,
+          ledger,
+          membership,
+          expected: expectedEpoch,
+          ask: needs.ask,
+          onMoved: moved,
+          onStanding: needs.onStanding,
+          onWaiting: (waiting, why) => on.waiting?.(waiting, why),
+          onGap: (gap) => on.gap?.(gap),
+          onOut: (exit) => on[exit.reason]?.(exit),
+        })
+      : null;
+
+  const past = () => keys.past().filter(({ leftAt }) => leftAt >= since);
+  const isRemoved = (person: string) => membership.removed.has(person);
+
+  function moved(): void {
+    needs.onKeyLeft?.();
+    logs?.rekey(keys.current, past());
+    if (isListening) presence.follow(keys.current);
+    presence.sweep();
+    needs.onMoved();
+    on.epoch?.(epochToKeep(keys, membership, nowSeconds(clock)));
+  }
+
+  return {
+    membership,
+    keys,
+    ledger,
+    sync,
+    devices,
+    get standing() {
+      return sync?.standing ?? 'current';
+    },
+    get logs() {
+      return logs;
+    },
+    get epoch() {
+      return keys.current.epoch;
+    },
+    leftAt: (epoch) => keys.at(epoch)[0]?.leftAt ?? null,
+    isRemoved,
+    channel(name) {
+      if (!logs) throw new Error('the conversations of this room are not open');
+      return logs.open(name);
+    },
+    openLogs(options) {
+      logs = createRoomLogs({
+        ...options,
+        ...{ clock, archive, roomId, policy, isRemoved },
+        epoch: keys.current,
+        past: past(),
+        expiresAt: endsAt,
+      });
+      return logs;
+    },
+    listen() {
+      isListening = true;
+      presence.follow(keys.current);
+    },
+    sweep: presence.sweep,
+    follow() {
+      if (sync) void sync.listen().then(() => sync.follow());
+      else needs.onStanding('current');
+    },
+    close() {
+      presence.close();
+      logs?.close();
+      sync?.close();
+      keys.wipe();
+    },
+  };
+}
