@@ -13,7 +13,7 @@ import { createOwnRecords } from './own-records.ts';
 import { createPageLogin } from './page-login.ts';
 import type { Persona } from './persona-connection.ts';
 import { createPersonas, type PersonaNeeds } from './personas.ts';
-import { createPersonasDialog } from './personas-dialog.ts';
+import { openPersonas } from './personas-dialog.tsx';
 import type { AccountProfile } from './profile/account-profile.ts';
 import { createAccountMemory } from './remembered-account.ts';
 import { restoreSavedSigner } from './restore-saved-signer.ts';
@@ -35,7 +35,6 @@ export type PersonNeeds = RelayNeeds & {
   readonly window: Window & ExtensionHost;
   /** Where the person sees who they are, and signs in and out. */
   readonly menu: HTMLElement;
-  readonly personasDialog: HTMLDialogElement;
   /** The room at whose door the person stands. */
   roomAtDoor(): string | null;
   /** Takes the room that the person is in off the screen, and resolves when it has closed. */
@@ -110,12 +109,8 @@ export function createPerson(needs: PersonNeeds): Person {
   });
   const signInAnew = createSignIn({ account, storage, login, say });
   const signOut = createSignOut({ account, storage, records, personas: saved, say });
-  const openPersonas = createPersonasDialog({
-    ...{ account, records, saved, personas },
-    dialog: needs.personasDialog,
-    roomAtDoor: needs.roomAtDoor,
-    opener: () => menu.querySelector('#homeSignIn, .account-button'),
-  });
+  const { roomAtDoor } = needs;
+  const switchPersona = () => openPersonas(window.document, { account, records, saved, personas, roomAtDoor });
 
   async function signIn(): Promise<Account | null> {
     needs.approval.allow();
@@ -135,9 +130,9 @@ export function createPerson(needs: PersonNeeds): Person {
   const orSayWhyNot = (work: () => Promise<unknown>) => () =>
     void work().catch((error) => say({ kind: 'problem', text: error.message }));
   const actions = {
-    signIn: () => (account.remembered === null && records.arePersonal ? openPersonas() : orSayWhyNot(signIn)()),
+    signIn: () => (account.remembered === null && records.arePersonal ? switchPersona() : orSayWhyNot(signIn)()),
     signOut: orSayWhyNot(signOut),
-    switchPersona: openPersonas,
+    switchPersona,
     openRelays: needs.openRelays,
     openNetwork: needs.openNetwork,
   };

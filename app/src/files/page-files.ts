@@ -4,11 +4,11 @@ import type { AccountContext } from '../account/account-context.ts';
 import type { DeviceStore, PersonStore } from '../records/stores.ts';
 import { type AttachToRoom, createAttachToRoom } from './attach/attach-to-room.ts';
 import { createDesktopViewer } from './received/desktop-viewer.ts';
-import { createFrameViewer } from './received/frame-viewer.ts';
+import { createFrameViewer } from './received/frame-viewer.tsx';
 import { createOwnServer } from './received/own-server.ts';
 import type { ReceivedFileNeeds } from './received/received-file.ts';
 import { saveFile } from './received/save-file.ts';
-import { createFileSettings } from './settings/open-file-settings.ts';
+import { openFileSettings } from './settings/open-file-settings.tsx';
 import { dropRetiredChoice } from './storage-plan.ts';
 
 export type PageFilesNeeds = {
@@ -21,8 +21,6 @@ export type PageFilesNeeds = {
   /** The program's own. */
   readonly fileServers: readonly string[];
   readonly window: Window;
-  /** `existingFile`, `fileSettings` and `attachmentViewer` of the page's own markup. */
-  readonly dialogs: Readonly<Record<'existingFile' | 'fileSettings' | 'viewer', HTMLDialogElement>>;
 };
 
 /** What the rooms of a page need for files that are sent and received. */
@@ -35,7 +33,7 @@ export type PageFiles = {
 const SWEEP_AFTER_MS = 10_000;
 
 export function createPageFiles(needs: PageFilesNeeds): PageFiles {
-  const { store, records, account, clock, fileServers, window, dialogs } = needs;
+  const { store, records, account, clock, fileServers, window } = needs;
   const { document, navigator, quendleDesktop: desktop } = window;
   const [defaultServer] = fileServers;
   const fetch: typeof globalThis.fetch = (...request) => window.fetch(...request);
@@ -44,14 +42,13 @@ export function createPageFiles(needs: PageFilesNeeds): PageFiles {
 
   return {
     attachToRoom: createAttachToRoom({
-      ...{ store, records, clock, defaultServer, navigator },
+      ...{ store, records, clock, defaultServer, window },
       lostServer: dropRetiredChoice(store),
-      existingFileDialog: dialogs.existingFile,
-      chooseServer: createFileSettings({ dialog: dialogs.fileSettings, store, defaultServer }),
+      chooseServer: () => openFileSettings(document, { store, defaultServer }),
     }),
     receivedFiles: {
       fetch,
-      viewer: desktop ? createDesktopViewer(desktop) : createFrameViewer(dialogs.viewer, viewerPage),
+      viewer: desktop ? createDesktopViewer(desktop) : createFrameViewer(document, viewerPage),
       save: (file, name) => saveFile(document, file, name),
       ownServer: createOwnServer({ store, defaultServer, clock, account, fetch }),
     },

@@ -7,11 +7,10 @@ import { createApprovedRooms } from '../records/approved-rooms.ts';
 import type { RelayConnections } from '../relays/relay-connections.ts';
 import type { Status } from '../shell/status-line.ts';
 import { type AskToJoin, createAskToJoin } from './asking/ask-to-join.ts';
-import { answerGuests, type GuestDesk } from './letting-in/answer-guests.ts';
+import { answerGuests, type GuestAnswers } from './letting-in/answer-guests.ts';
 
 export type GuestNeeds = {
-  /** `joinRequest` and `knocks` of the page's own markup. */
-  readonly dialog: HTMLDialogElement;
+  /** `knocks` of the page's own markup. */
   readonly knocks: HTMLElement;
   readonly person: Person;
   readonly relays: RelayConnections;
@@ -23,18 +22,18 @@ export type GuestNeeds = {
 };
 
 /** Both sides of a door that does not open by itself. */
-export interface Guests extends GuestDesk {
+export interface Guests extends GuestAnswers {
   /** This person asks to be let in. */
   readonly askToJoin: AskToJoin;
   /** They are in, and decide about others. */
   entered(room: RoomContext): void;
 }
 
-export function connectGuests({ dialog, knocks, person, relays, clock, lock, leave, showStatus }: GuestNeeds): Guests {
-  let desk: GuestDesk | null = null;
+export function connectGuests({ knocks, person, relays, clock, lock, leave, showStatus }: GuestNeeds): Guests {
+  let answers: GuestAnswers | null = null;
   return {
     askToJoin: createAskToJoin({
-      ...{ dialog, clock, leave },
+      ...{ document: knocks.ownerDocument, clock, leave },
       identity: () => signerAtDoor({ account: person.account, store: person.records(), clock }),
       name: person.name,
       rename: person.rename,
@@ -44,8 +43,8 @@ export function connectGuests({ dialog, knocks, person, relays, clock, lock, lea
       const { access, joined } = room;
       const approved = createApprovedRooms({ store: person.records(), clock, lock });
       const needs = { element: knocks, clock, approved, showStatus };
-      if (access && joined) desk = answerGuests({ room, access, joined }, needs);
+      if (access && joined) answers = answerGuests({ room, access, joined }, needs);
     },
-    unknownAsking: (asking) => desk?.unknownAsking(asking),
+    unknownAsking: (asking) => answers?.unknownAsking(asking),
   };
 }

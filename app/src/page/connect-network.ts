@@ -1,9 +1,10 @@
-import { createNetworkDialog, type NetworkDialogNeeds } from '../account/network/network-dialog.tsx';
+import { type NetworkDialogNeeds, openNetworkDialog } from '../account/network/network-dialog.tsx';
 import { roomClosed } from '../account/network/network-texts.ts';
 import type { RoomStage } from '../open/room-stage.ts';
 import type { Status } from '../shell/status-line.ts';
 
 export type NetworkPage = NetworkDialogNeeds & {
+  readonly document: Document;
   readonly stage: RoomStage;
   say(status: Status): void;
 };
@@ -12,7 +13,7 @@ export type NetworkPage = NetworkDialogNeeds & {
  * Joins the choice of what the account may reach to the room on screen. Gives what opens its dialog. What else goes over
  * public relays listens to the choice by itself.
  */
-export function connectNetwork({ stage, say, ...needs }: NetworkPage): () => void {
+export function connectNetwork({ document, stage, say, ...needs }: NetworkPage): () => void {
   const { network } = needs;
   network.listen(() => {
     const { shown } = stage;
@@ -29,5 +30,5 @@ export function connectNetwork({ stage, say, ...needs }: NetworkPage): () => voi
     }
   });
 
-  return createNetworkDialog(needs);
+  return () => openNetworkDialog(document, needs);
 }

@@ -41,7 +41,6 @@ export function connectPerson(world: PageWorld): ConnectedPerson {
     clock,
     window,
     menu,
-    personasDialog: byId('personasDialog'),
     roomAtDoor: () => (stage.shown?.joined ? null : (stage.shown?.access?.roomId ?? null)),
     async leaveRoom() {
       const at = stage.shown?.phase.at;
@@ -76,8 +75,7 @@ export function connectPerson(world: PageWorld): ConnectedPerson {
     lookups,
     stage,
     say: showStatus,
-    dialog: byId('accountNetworkDialog'),
-    opener: () => menu.querySelector('.account-button'),
+    document: window.document,
   });
   const openRelays = connectRelaySettings({
     relays,
@@ -85,7 +83,7 @@ export function connectPerson(world: PageWorld): ConnectedPerson {
     stage,
     dialogs,
     account: person.account,
-    dialog: byId('relaySettings'),
+    document: window.document,
   });
 
   window.addEventListener('online', () => relays.reconnect());

@@ -4,11 +4,10 @@ import type { AccountContext } from '../account/account-context.ts';
 import { createRelayAuthPrompt } from '../account/relay-auth-prompt.ts';
 import type { RoomStage } from '../open/room-stage.ts';
 import type { RelayConnections } from '../relays/relay-connections.ts';
-import { createRelaySettings } from '../relays/settings/relay-settings.ts';
+import { openRelaySettings } from '../relays/settings/relay-settings.tsx';
 
 export type RelaySettingsPage = {
-  /** `relaySettings` of the page's own markup. */
-  readonly dialog: HTMLDialogElement;
+  readonly document: Document;
   readonly relays: RelayConnections;
   readonly clock: Clock;
   readonly account: AccountContext;
@@ -18,7 +17,7 @@ export type RelaySettingsPage = {
 
 /** Joins the dialog to the account and the room on screen. Gives what opens it on the person's own relays. */
 export function connectRelaySettings({
-  dialog,
+  document,
   relays,
   clock,
   account,
@@ -40,10 +39,10 @@ export function connectRelaySettings({
     relays.clearAuthentication();
   });
 
-  const open = createRelaySettings({
-    ...{ dialog, relays, clock, room },
+  const needs = {
+    ...{ relays, clock, room },
     canIdentify: () => account.current?.signer.capabilities.canSignEvents === true,
     identify: createRelayAuthPrompt({ account, dialogs, relays, room }),
-  });
-  return () => open('default');
+  };
+  return () => openRelaySettings(document, needs, 'default');
 }

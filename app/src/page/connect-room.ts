@@ -5,7 +5,7 @@ import { createPendingMessageStore } from '../conversation/outbox/pending-messag
 import { createSearchDialog } from '../conversation/search/conversation-search-dialog.tsx';
 import { createPageFiles } from '../files/page-files.ts';
 import type { JoinedRoom, RoomContext } from '../open/room-context.ts';
-import { createRoomDetails } from '../room/details/show-details.ts';
+import { createRoomDetails } from '../room/details/show-details.tsx';
 import { createRoomScreen } from '../room/room-screen.ts';
 import type { ConnectedPerson } from './connect-person.ts';
 import type { ConnectedWaysIn } from './connect-ways-in.ts';
@@ -44,7 +44,7 @@ export function connectRoom(world: PageWorld, { person }: ConnectedPerson, waysI
     onAcknowledged: ({ id, event }) => checks.note(id, event),
     onStorageHold: () => showStatus({ kind: 'problem', text: STORAGE_HOLD }),
   });
-  const search = createSearchDialog(byId('chatSearch'), clock);
+  const search = createSearchDialog(window.document, clock);
   const composer = createComposer(byId('chatForm'));
   const showLog = createLogScreen({
     viewport: byId('chatViewport'),
@@ -54,7 +54,7 @@ export function connectRoom(world: PageWorld, { person }: ConnectedPerson, waysI
     invite,
   });
   const showDetails = createRoomDetails({
-    dialog: byId('roomDetails'),
+    document: window.document,
     person,
     clock,
     linkBase,
@@ -63,14 +63,7 @@ export function connectRoom(world: PageWorld, { person }: ConnectedPerson, waysI
     showStatus,
     replaceKey: (room) => waysIn.rooms().replaceKey(room),
   });
-  const files = createPageFiles({
-    ...{ store, clock, window, fileServers, records, account: person.account },
-    dialogs: {
-      existingFile: byId('existingFile'),
-      fileSettings: byId('fileSettings'),
-      viewer: byId('attachmentViewer'),
-    },
-  });
+  const files = createPageFiles({ store, clock, window, fileServers, records, account: person.account });
   const show = createRoomScreen({
     ...files,
     bar: byId('roomBar'),

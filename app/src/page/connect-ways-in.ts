@@ -1,8 +1,8 @@
 import { NEEDS_NOSTR } from '../account/network/account-network.ts';
 import { connectGuests, type Guests } from '../joining/connect-guests.ts';
 import { createNewRoomSheet } from '../joining/create/new-room-sheet.tsx';
-import { createInviteDialog } from '../joining/invite/invite-dialog.tsx';
-import { createOpenLinkSheet } from '../joining/link/open-link-sheet.tsx';
+import { openInvite } from '../joining/invite/invite-dialog.tsx';
+import { openLinkSheet } from '../joining/link/open-link-sheet.tsx';
 import { createWaysIn, type WaysIn } from '../joining/ways-in.ts';
 import { encodeShareFragment } from '../open/share-fragment.ts';
 import type { PersonStore } from '../records/stores.ts';
@@ -22,9 +22,8 @@ export type ConnectedWaysIn = {
 
 /** How rooms come on screen, and how others come into them. */
 export function connectWaysIn(world: PageWorld, { person, network, relays }: ConnectedPerson): ConnectedWaysIn {
-  const { stage, clock, lock, archives, linkBase, defaultRelays, leave, showStatus } = world;
+  const { stage, clock, lock, archives, window, linkBase, defaultRelays, leave, showStatus } = world;
   const guests = connectGuests({
-    dialog: byId('joinRequest'),
     knocks: byId('knocks'),
     person,
     relays,
@@ -58,7 +57,7 @@ export function connectWaysIn(world: PageWorld, { person, network, relays }: Con
   }
 
   const newRoom = createNewRoomSheet({
-    dialog: byId('newRoomDialog'),
+    document: window.document,
     needsName: () => person.name() === null,
     async start({ roomName, yourName }, signal) {
       if (!network.nostr) return NEEDS_NOSTR;
@@ -67,11 +66,7 @@ export function connectWaysIn(world: PageWorld, { person, network, relays }: Con
       return null;
     },
   });
-  const openLink = createOpenLinkSheet({
-    dialog: byId('openLink'),
-    open: (fragment) => rooms().open(`${linkBase}#${fragment}`),
-  });
-  const showInvitation = createInviteDialog(byId('inviteDialog'));
+  const openLink = () => openLinkSheet(window.document, (fragment) => rooms().open(`${linkBase}#${fragment}`));
 
   for (const id of ['newRoom', 'newMenuRoom'] as const) byId(id).addEventListener('click', newRoom);
   for (const id of ['homeOpenLink', 'newMenuLink'] as const) byId(id).addEventListener('click', openLink);
@@ -81,8 +76,11 @@ export function connectWaysIn(world: PageWorld, { person, network, relays }: Con
     newRoom,
     openLink,
     invite() {
-      const access = stage.shown?.access;
-      if (access) showInvitation({ link: `${linkBase}#${encodeShareFragment(access)}`, invitation: access.invitation });
+      const { shown } = stage;
+      if (!shown?.access) return;
+      const { access } = shown;
+      const link = `${linkBase}#${encodeShareFragment(access)}`;
+      openInvite(window.document, shown, { link, invitation: access.invitation });
     },
   };
 }

@@ -9,7 +9,6 @@ import { createRoomArchive } from '../archive/room-archive.ts';
 import { createRoomStage, type RoomStage } from '../open/room-stage.ts';
 import type { DeviceStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
-import { byId } from './page-elements.ts';
 
 export type ChatPageNeeds = {
   /** Shared by all windows of the program. */
@@ -59,7 +58,7 @@ export function createPageWorld(needs: ChatPageNeeds): PageWorld {
   return {
     ...needs,
     stage,
-    dialogs: createDialogQueue(byId('actionDialog')),
+    dialogs: createDialogQueue(needs.window.document),
     archives: createRoomArchives(archive, needs.store),
     lock: (name, work) => needs.window.navigator.locks.request(name, work) as ReturnType<typeof work>,
     leave: () => stage.show(null),

@@ -17,7 +17,7 @@ import {
 } from '../../records/device-records.ts';
 import { markRoomJoined } from '../../records/saved-rooms.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
-import type { GuestDesk } from '../letting-in/answer-guests.ts';
+import type { GuestAnswers } from '../letting-in/answer-guests.ts';
 import type { createKeyFollower } from './follow-keys.ts';
 import { joinFailure } from './join-failure.ts';
 
@@ -29,7 +29,7 @@ export type JoinNeeds = IdentityNeeds & {
   /** The name that people in the room will see, or null. */
   ownName(): string | null;
   /** Somebody has the room's secret whom nobody has let in. */
-  readonly onUnknownAsking: GuestDesk['unknownAsking'];
+  readonly onUnknownAsking: GuestAnswers['unknownAsking'];
   readonly followKeys: ReturnType<typeof createKeyFollower>;
 };
 

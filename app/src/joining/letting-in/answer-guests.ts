@@ -25,7 +25,7 @@ export type RoomWithGuests = {
   readonly joined: JoinedRoom;
 };
 
-export interface GuestDesk {
+export interface GuestAnswers {
   /** Somebody has the room's secret, but nobody has let them in: they ask for its newer keys. */
   unknownAsking(asking: Pick<AskingDevice, 'participant' | 'device'>): void;
 }
@@ -40,7 +40,7 @@ const ASK_AGAIN_SECONDS = 600;
 export function answerGuests(
   { room, access, joined: { session, transport } }: RoomWithGuests,
   { element, clock, approved, showStatus }: AnswerGuestsNeeds,
-): GuestDesk {
+): GuestAnswers {
   const { invitation, secret, policy, endsAt } = access;
   const responder = responderOf(access, nowSeconds(clock));
   const knocks = createKnocks({ clock, onChange: () => drawKnocks(element, knocks.cards, knocks.answer) });
