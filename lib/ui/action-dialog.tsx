@@ -1,4 +1,5 @@
-import { render } from 'preact';
+import type { Owner } from '../flow/attempt.ts';
+import { openSheet } from './sheet.ts';
 
 export type Question = {
   readonly title: string;
@@ -17,55 +18,59 @@ export type Choice = Question & {
 
 export type Answer = 'confirm' | 'alternative' | 'cancel';
 
-/** Escape, a press beside the dialog and the signal decline. */
-export const askInDialog = (
-  dialog: HTMLDialogElement,
-  question: Question | Choice,
-  signal?: AbortSignal,
-): Promise<Answer> =>
+/** Escape, a press beside the dialog and the end of what it is about decline. */
+export const askInDialog = (document: Document, question: Question | Choice, about: Owner): Promise<Answer> =>
   new Promise((resolve) => {
-    const withdraw = () => dialog.close();
-    // Escape leaves the value as it is, which would repeat the answer to the question before.
-    dialog.returnValue = '';
-    render(<ActionQuestion {...question} />, dialog);
-    signal?.addEventListener('abort', withdraw, { once: true });
-    dialog.addEventListener(
-      'close',
-      () => {
-        signal?.removeEventListener('abort', withdraw);
-        render(null, dialog);
-        const { returnValue } = dialog;
-        resolve(returnValue === 'confirm' || returnValue === 'alternative' ? returnValue : 'cancel');
+    const sheet = openSheet(document, {
+      id: 'actionDialog',
+      label: 'actionTitle',
+      alert: 'actionDescription',
+      life: about,
+      view({ close }) {
+        const answer = (chosen: Answer) => () => {
+          resolve(chosen);
+          close();
+        };
+        return <ActionQuestion question={question} answer={answer} />;
       },
-      { once: true },
-    );
-    dialog.showModal();
+    });
+    sheet.onClose(() => resolve('cancel'));
   });
 
+type ActionQuestionProps = {
+  readonly question: Question | Choice;
+  readonly answer: (chosen: Answer) => () => void;
+};
+
 /** The way back stands first and so has the focus: Enter alone confirms nothing. */
-const ActionQuestion = (question: Question | Choice) => (
-  <form method="dialog">
+const ActionQuestion = ({ question, answer }: ActionQuestionProps) => (
+  <div class="sheet-body">
     <h2 id="actionTitle">{question.title}</h2>
     <p id="actionDescription" class="question">
       {question.message}
     </p>
     <div class="sheet-buttons">
-      <button id="actionCancel" type="submit" value="cancel">
+      <button id="actionCancel" type="button" onClick={answer('cancel')}>
         {question.cancelLabel ?? 'Cancel'}
       </button>
       {'alternativeLabel' in question && (
         <button
           id="actionAlternative"
-          type="submit"
-          value="alternative"
+          type="button"
           class={question.alternativeDanger ? 'danger' : undefined}
+          onClick={answer('alternative')}
         >
           {question.alternativeLabel}
         </button>
       )}
-      <button id="actionConfirm" type="submit" value="confirm" class={question.danger ? 'danger' : 'primary'}>
+      <button
+        id="actionConfirm"
+        type="button"
+        class={question.danger ? 'danger' : 'primary'}
+        onClick={answer('confirm')}
+      >
         {question.confirmLabel}
       </button>
     </div>
-  </form>
+  </div>
 );

@@ -5,13 +5,13 @@ import { createDialogQueue } from './dialog-queue.ts';
 afterEach(() => document.body.replaceChildren());
 
 function open() {
-  const dialog = document.body.appendChild(document.createElement('dialog'));
   const question = (title: string) => ({ title, message: '', confirmLabel: 'Leave' });
-  return { ...createDialogQueue(dialog), dialog, question, title: () => dialog.querySelector('h2')?.textContent };
+  const title = () => document.querySelector('dialog h2')?.textContent;
+  return { ...createDialogQueue(document), question, title };
 }
 
 test('questions come one after the other, and only the confirming button says yes', async () => {
-  const { confirmAction, question, title, dialog } = open();
+  const { confirmAction, question, title } = open();
   const answers = ['first', 'second', 'third'].map((each) => confirmAction(question(each)));
 
   await expect.poll(title).toBe('first');
@@ -25,7 +25,7 @@ test('questions come one after the other, and only the confirming button says ye
   await expect.poll(title).toBe('third');
   await userEvent.keyboard('{Enter}');
   expect(await answers[2]).toBe(false);
-  expect(dialog.open).toBe(false);
+  expect(document.querySelector('dialog')).toBeNull();
 });
 
 test('a question goes with the room that it is about', async () => {

@@ -13,14 +13,13 @@ export type DialogQueue = {
 /** For questions about nothing that could go away. */
 const NOBODY: Owner = { current: () => true };
 
-/** Takes the dialog `actionDialog` of the page's own markup. */
-export function createDialogQueue(dialog: HTMLDialogElement): DialogQueue {
+export function createDialogQueue(document: Document): DialogQueue {
   let last: Promise<unknown> = Promise.resolve();
 
   function ask(question: Question | Choice, owner = NOBODY): Promise<Answer> {
     const answer = last.then(async () => {
-      const given = owner.current() ? await askInDialog(dialog, question, owner.signal) : 'cancel';
-      return owner.current() ? given : 'cancel';
+      const chosen = owner.current() ? await askInDialog(document, question, owner) : 'cancel';
+      return owner.current() ? chosen : 'cancel';
     });
     last = answer.catch(() => {});
     return answer;

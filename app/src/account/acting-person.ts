@@ -16,7 +16,7 @@ import { createPageLogin } from './page-login.ts';
 import type { Person } from './person.ts';
 import type { Persona } from './persona-connection.ts';
 import { createPersonas, type PersonaNeeds } from './personas.ts';
-import { createPersonasDialog } from './personas-dialog.ts';
+import { openPersonas } from './personas-dialog.tsx';
 import type { AccountProfile } from './profile/account-profile.ts';
 import { createAccountMemory } from './remembered-account.ts';
 import { restoreSavedSigner } from './restore-saved-signer.ts';
@@ -38,7 +38,6 @@ export type ActingPersonNeeds = RelayNeeds & {
   readonly window: Window & ExtensionHost;
   /** Where the person sees who they are, and signs in and out. */
   readonly menu: HTMLElement;
-  readonly personasDialog: HTMLDialogElement;
   /** The room at whose door the person stands. */
   roomAtDoor(): string | null;
   /** Takes the room that the person is in off the screen, and resolves when it has closed. */
@@ -96,12 +95,8 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
   });
   const signInAnew = createSignIn({ account, storage, login, say });
   const signOut = createSignOut({ account, storage, records, personas: saved, say });
-  const openPersonas = createPersonasDialog({
-    ...{ account, records, saved, personas },
-    dialog: needs.personasDialog,
-    roomAtDoor: needs.roomAtDoor,
-    opener: () => menu.querySelector('#homeSignIn, .account-button'),
-  });
+  const { roomAtDoor } = needs;
+  const switchPersona = () => openPersonas(window.document, { account, records, saved, personas, roomAtDoor });
 
   async function signIn(): Promise<Account | null> {
     needs.approval.allow();
@@ -121,9 +116,9 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
   const orSayWhyNot = (work: () => Promise<unknown>) => () =>
     void work().catch((error) => say({ kind: 'problem', text: error.message }));
   const actions = {
-    signIn: () => (account.remembered === null && records.arePersonal ? openPersonas() : orSayWhyNot(signIn)()),
+    signIn: () => (account.remembered === null && records.arePersonal ? switchPersona() : orSayWhyNot(signIn)()),
     signOut: orSayWhyNot(signOut),
-    switchPersona: openPersonas,
+    switchPersona,
     openRelays: needs.openRelays,
     openNetwork: needs.openNetwork,
   };

@@ -1,30 +1,33 @@
-import { render } from 'preact';
 import type { PersonaRow, PersonasModel } from './personas-model.ts';
 import { PersonAvatar } from './profile/person-avatar.tsx';
 
-export type PersonasScreen = PersonasModel & {
+type PersonasProps = PersonasModel & {
   /** Whose signer is being asked. */
-  readonly connecting: string | null;
+  readonly connecting: PersonaRow | null;
   /** The list cannot be changed for the moment. */
   readonly busy: boolean;
-  readonly status: string | null;
   readonly problem: string | null;
-};
-
-export type PersonasActions = {
   switchTo(persona: PersonaRow): void;
   add(label: string): void;
   close(): void;
 };
 
-/** Draws the dialog of the people that somebody can be on this device. */
-export function drawPersonas(dialog: HTMLDialogElement, screen: PersonasScreen, actions: PersonasActions): void {
-  const { current, note, canReconnect, others, connecting, busy, status, problem } = screen;
+/** The people that somebody can be on this device. */
+export function PersonasView({
+  current,
+  note,
+  canReconnect,
+  others,
+  connecting,
+  busy,
+  problem,
+  ...actions
+}: PersonasProps) {
   const add = (event: SubmitEvent) => {
     event.preventDefault();
     actions.add((event.currentTarget as HTMLFormElement).querySelector('input')?.value ?? '');
   };
-  render(
+  return (
     <div class="sheet-body">
       <h2 id="personasTitle">Personas</h2>
       <p class="hint">Each persona is a Nostr account with rooms and a name of its own.</p>
@@ -49,7 +52,7 @@ export function drawPersonas(dialog: HTMLDialogElement, screen: PersonasScreen, 
                 type="button"
                 class="persona"
                 data-persona={persona.pubkey}
-                aria-busy={connecting === persona.pubkey}
+                aria-busy={connecting?.pubkey === persona.pubkey}
                 aria-disabled={busy}
                 onClick={() => busy || actions.switchTo(persona)}
               >
@@ -65,7 +68,7 @@ export function drawPersonas(dialog: HTMLDialogElement, screen: PersonasScreen, 
           <input id="personaLabel" maxLength={64} readOnly={busy} />
         </div>
         <p id="personasStatus" class={problem ? 'error' : 'hint'} role="status">
-          {problem ?? status}
+          {problem ?? (connecting && `Connecting ${connecting.label}…`)}
         </p>
         <div class="sheet-buttons">
           <button id="personasClose" type="button" onClick={actions.close}>
@@ -76,8 +79,7 @@ export function drawPersonas(dialog: HTMLDialogElement, screen: PersonasScreen, 
           </button>
         </div>
       </form>
-    </div>,
-    dialog,
+    </div>
   );
 }
 

@@ -7,16 +7,13 @@ import { copyText } from '../shell/copy-text.ts';
 import type { AttachFlow, AttachNeeds } from './attach/attach-files.ts';
 import { createAttachToRoom } from './attach/attach-to-room.ts';
 import { createDesktopViewer } from './received/desktop-viewer.ts';
-import { createFrameViewer } from './received/frame-viewer.ts';
+import { createFrameViewer } from './received/frame-viewer.tsx';
 import { createOwnServer } from './received/own-server.ts';
 import { createReceivedFile } from './received/received-file.ts';
 import { createReceivedFiles, type ReceiveFile } from './received/received-files.ts';
 import { saveFile } from './received/save-file.ts';
-import { createFileSettings } from './settings/open-file-settings.ts';
+import { openFileSettings } from './settings/open-file-settings.tsx';
 import { dropRetiredChoice } from './storage-plan.ts';
-
-/** `existingFile`, `fileSettings` and `attachmentViewer` of the page's own markup. */
-export type FileDialogs = Readonly<Record<'existingFile' | 'fileSettings' | 'viewer', HTMLDialogElement>>;
 
 /** The files of one room, until it closes. */
 export type RoomFiles = {
@@ -33,7 +30,6 @@ const SWEEP_AFTER_MS = 10_000;
 export function createPageFiles(
   { store, clock, fileServers, window }: Page,
   account: AccountContext,
-  dialogs: FileDialogs,
 ): (room: OpenRoom) => RoomFiles {
   const { document, navigator, quendleDesktop: desktop } = window;
   const [defaultServer] = fileServers;
@@ -42,14 +38,13 @@ export function createPageFiles(
   clock.later(() => void sweepUploadSpool(() => navigator.storage.getDirectory(), clock.nowMs()), SWEEP_AFTER_MS);
 
   const attachToRoom = createAttachToRoom({
-    ...{ store, clock, defaultServer, navigator },
+    ...{ store, clock, defaultServer, window },
     lostServer: dropRetiredChoice(store),
-    existingFileDialog: dialogs.existingFile,
-    chooseServer: createFileSettings({ dialog: dialogs.fileSettings, store, defaultServer }),
+    chooseServer: () => openFileSettings(document, { store, defaultServer }),
   });
   const receivedFiles = {
     fetch,
-    viewer: desktop ? createDesktopViewer(desktop) : createFrameViewer(dialogs.viewer, viewerPage),
+    viewer: desktop ? createDesktopViewer(desktop) : createFrameViewer(document, viewerPage),
     save: (file: Blob, name: string) => saveFile(document, file, name),
     ownServer: createOwnServer({ store, defaultServer, clock, account, fetch }),
   };

@@ -2,7 +2,7 @@ import { NEEDS_NOSTR } from '../account/network/account-network.ts';
 import type { Person } from '../account/person.ts';
 import { createNewRoomSheet } from '../joining/create/new-room-sheet.tsx';
 import { createDoor } from '../joining/door/show-door.ts';
-import { createOpenLinkSheet } from '../joining/link/open-link-sheet.tsx';
+import { openLinkSheet } from '../joining/link/open-link-sheet.tsx';
 import { openRoom } from '../open/open-room.ts';
 import { createPage, type PageNeeds } from './create-page.ts';
 import { connectMainPane } from './main-pane.ts';
@@ -102,7 +102,7 @@ export function createChatPage(needs: ChatPageNeeds) {
   people.account.onChange(drawMainPane);
 
   const newRoom = createNewRoomSheet({
-    dialog: byId('newRoomDialog'),
+    document: window.document,
     needsName: () => here.person.name() === null,
     async start({ roomName, yourName }, signal) {
       if (!network.nostr) return NEEDS_NOSTR;
@@ -111,10 +111,7 @@ export function createChatPage(needs: ChatPageNeeds) {
       return null;
     },
   });
-  const openLink = createOpenLinkSheet({
-    dialog: byId('openLink'),
-    open: (fragment) => here.ways.open(`${linkBase}#${fragment}`),
-  });
+  const openLink = () => openLinkSheet(window.document, (fragment) => here.ways.open(`${linkBase}#${fragment}`));
   for (const id of ['newRoom', 'newMenuRoom'] as const) byId(id).addEventListener('click', newRoom);
   for (const id of ['homeOpenLink', 'newMenuLink'] as const) byId(id).addEventListener('click', openLink);
 

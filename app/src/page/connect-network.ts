@@ -1,15 +1,13 @@
-import { createNetworkDialog, type NetworkDialogNeeds } from '../account/network/network-dialog.tsx';
+import { openNetworkDialog } from '../account/network/network-dialog.tsx';
 import { roomClosed } from '../account/network/network-texts.ts';
+import type { LookupSettings } from '../account/profile/profile-settings.ts';
 import type { Page } from '../open/page.ts';
 
 /**
  * Joins the choice of what the account may reach to the open rooms. Gives what opens its dialog. What else goes over public
  * relays listens to the choice by itself.
  */
-export function connectNetwork(
-  { network, stage, showStatus }: Page,
-  needs: Omit<NetworkDialogNeeds, 'network'>,
-): () => void {
+export function connectNetwork({ network, stage, window, showStatus }: Page, lookups: LookupSettings): () => void {
   network.listen(() => {
     const { atDoor } = stage;
     // their connections have ended with the permission
@@ -21,5 +19,5 @@ export function connectNetwork(
     }
   });
 
-  return createNetworkDialog({ ...needs, network });
+  return () => openNetworkDialog(window.document, { network, lookups });
 }

@@ -1,13 +1,12 @@
 import type { AccountContext } from '../account/account-context.ts';
 import { createRelayAuthPrompt, type RelayAuthPromptNeeds } from '../account/relay-auth-prompt.ts';
 import type { Page } from '../open/page.ts';
-import { createRelaySettings } from '../relays/settings/relay-settings.ts';
+import { openRelaySettings } from '../relays/settings/relay-settings.tsx';
 
 /** Joins the dialog to the account and the room on screen. Gives what opens it on the person's own relays. */
 export function connectRelaySettings(
-  { relays, clock, stage, dialogs }: Page,
+  { relays, clock, stage, dialogs, window }: Page,
   account: AccountContext,
-  dialog: HTMLDialogElement,
 ): () => void {
   let shownRoom: ReturnType<RelayAuthPromptNeeds['room']> = null;
   const room = () => shownRoom;
@@ -29,10 +28,10 @@ export function connectRelaySettings(
     relays.grants.withdrawAll();
   });
 
-  const open = createRelaySettings({
-    ...{ dialog, relays, clock, room },
+  const needs = {
+    ...{ relays, clock, room },
     canIdentify: () => account.current?.signer.capabilities.canSignEvents === true,
     identify: createRelayAuthPrompt({ account, dialogs, grants: relays.grants, room }),
-  });
-  return () => open('default');
+  };
+  return () => openRelaySettings(window.document, needs, 'default');
 }

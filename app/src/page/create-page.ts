@@ -12,7 +12,6 @@ import { createRoomStage } from '../open/room-stage.ts';
 import type { DeviceStore } from '../records/stores.ts';
 import { RelayConnections } from '../relays/relay-connections.ts';
 import type { Status } from '../shell/status-line.ts';
-import { byId } from './page-elements.ts';
 
 export type PageNeeds = {
   /** Shared by all windows of the program. */
@@ -61,7 +60,7 @@ export function createPage(needs: PageNeeds): Page {
     ...{ window, clock, random, store, network, relays, defaultRelays, fileServers, linkBase, showStatus },
     archives: createRoomArchives(archive, store),
     stage: createRoomStage(),
-    dialogs: createDialogQueue(byId('actionDialog')),
+    dialogs: createDialogQueue(document),
     lock: (name, work) => window.navigator.locks.request(name, work) as ReturnType<typeof work>,
   };
 }

@@ -19,19 +19,6 @@ export const PAGE_ELEMENTS = {
   chatArrivals: 'p',
   outbox: 'div',
   chatForm: 'form',
-  newRoomDialog: 'dialog',
-  openLink: 'dialog',
-  joinRequest: 'dialog',
-  inviteDialog: 'dialog',
-  roomDetails: 'dialog',
-  chatSearch: 'dialog',
-  personasDialog: 'dialog',
-  accountNetworkDialog: 'dialog',
-  relaySettings: 'dialog',
-  attachmentViewer: 'dialog',
-  fileSettings: 'dialog',
-  existingFile: 'dialog',
-  actionDialog: 'dialog',
 } as const satisfies Readonly<Record<string, keyof HTMLElementTagNameMap>>;
 
 type PageElementId = keyof typeof PAGE_ELEMENTS;

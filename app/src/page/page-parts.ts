@@ -7,7 +7,6 @@ import { createConversationScreen } from '../conversation/conversation-screen.ts
 import { createLogScreen } from '../conversation/log/show-log.ts';
 import { createSearchDialog } from '../conversation/search/conversation-search-dialog.tsx';
 import { createPageFiles } from '../files/page-files.ts';
-import { createInviteDialog } from '../joining/invite/invite-dialog.tsx';
 import type { Page } from '../open/page.ts';
 import { connectNetwork } from './connect-network.ts';
 import { connectRelaySettings } from './connect-relay-settings.ts';
@@ -20,7 +19,7 @@ export type PageParts = ReturnType<typeof pageParts>;
 /** Everything that the window has once, whoever acts in it. A new subject adds a line. */
 export function pageParts(page: Page, needs: PageNeeds, invite: () => void) {
   const people = part('account', () => accountParts(page, needs));
-  const search = createSearchDialog(byId('chatSearch'), page.clock);
+  const search = createSearchDialog(page.window.document, page.clock);
   const composer = part('message box', () => createComposer(byId('chatForm')));
   const conversation = createConversationScreen({
     ...{ composer, search, clock: page.clock },
@@ -32,16 +31,9 @@ export function pageParts(page: Page, needs: PageNeeds, invite: () => void) {
       ...{ clock: page.clock, invite },
     }),
   });
-  const files = part('files', () => createPageFiles(page, people.account, fileDialogs()));
-  const showInvitation = createInviteDialog(byId('inviteDialog'));
-  return { people, composer, search, conversation, files, showInvitation };
+  const files = part('files', () => createPageFiles(page, people.account));
+  return { people, composer, search, conversation, files };
 }
-
-const fileDialogs = () => ({
-  existingFile: byId('existingFile'),
-  fileSettings: byId('fileSettings'),
-  viewer: byId('attachmentViewer'),
-});
 
 /** Who acts here, and what they can say about their connections. */
 function accountParts(page: Page, { tab, profileRelays }: PageNeeds): ActingPerson {
@@ -51,7 +43,6 @@ function accountParts(page: Page, { tab, profileRelays }: PageNeeds): ActingPers
   const people = createActingPerson({
     ...page,
     ...{ tab, menu },
-    personasDialog: byId('personasDialog'),
     roomAtDoor: () => stage.atDoor?.access?.roomId ?? null,
     async leaveRoom() {
       stage.closeWhile(['joining', 'joined']);
@@ -74,11 +65,7 @@ function accountParts(page: Page, { tab, profileRelays }: PageNeeds): ActingPers
       return profile;
     },
   });
-  const openNetwork = connectNetwork(page, {
-    lookups,
-    dialog: byId('accountNetworkDialog'),
-    opener: () => menu.querySelector('.account-button'),
-  });
-  const openRelays = connectRelaySettings(page, people.account, byId('relaySettings'));
+  const openNetwork = connectNetwork(page, lookups);
+  const openRelays = connectRelaySettings(page, people.account);
   return people;
 }

@@ -24,7 +24,7 @@ export type PersonPartsNeeds = {
 export function personParts(person: Person, page: Page, { unreadChanged }: PersonPartsNeeds): PersonParts {
   const { stage, clock, relays } = page;
   const askToJoin = createAskToJoin({
-    ...{ dialog: byId('joinRequest'), clock, name: person.name, rename: person.rename },
+    ...{ document: page.window.document, clock, name: person.name, rename: person.rename },
     identity: () => signerAtDoor({ account: person.account, store: person.records, clock }),
     openPool: (named) => relays.pool('lookup', named),
     leave: () => stage.show(null),

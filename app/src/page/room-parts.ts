@@ -1,3 +1,4 @@
+import { openInvite } from '../joining/invite/invite-dialog.tsx';
 import { answerGuests } from '../joining/letting-in/answer-guests.ts';
 import type { WaysIn } from '../joining/ways-in.ts';
 import type { OpenRoom } from '../open/open-room.ts';
@@ -5,7 +6,7 @@ import { encodeShareFragment } from '../open/share-fragment.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { roomBar } from '../room/bar/room-bar.ts';
 import { roomConversations } from '../room/conversations/room-conversations.ts';
-import { createRoomDetails } from '../room/details/show-details.ts';
+import { createRoomDetails } from '../room/details/show-details.tsx';
 import { byId } from './page-elements.ts';
 import type { PageParts } from './page-parts.ts';
 import type { PersonParts } from './person-parts.ts';
@@ -13,7 +14,7 @@ import type { PersonParts } from './person-parts.ts';
 /** What menus can do with the room on screen. Each opens its dialog. */
 export type RoomCommands = { search(): void; invite(): void };
 
-export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'search' | 'files' | 'showInvitation'> &
+export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'search' | 'files'> &
   Pick<PersonParts, 'list'> &
   Pick<WaysIn, 'replaceKey'> & {
     /** Invites into the room on screen. */
@@ -25,7 +26,7 @@ export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'sear
 export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const { person, page, access } = room;
   const { records } = person;
-  const { stage, clock, lock, dialogs, linkBase, showStatus } = page;
+  const { stage, clock, lock, dialogs, linkBase, showStatus, window } = page;
   const { composer, replaceKey } = needs;
 
   const conversations = roomConversations(room, { files: needs.files(room), composer });
@@ -34,7 +35,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
 
   const showDetails = createRoomDetails({
     ...{ person, clock, linkBase, showStatus, replaceKey },
-    dialog: byId('roomDetails'),
+    document: window.document,
     confirmInRoom: dialogs.confirmInRoom,
     invite: needs.invite,
   });
@@ -43,7 +44,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     invite() {
       if (!access) return;
       const { invitation } = access;
-      needs.showInvitation({ link: `${linkBase}#${encodeShareFragment(access)}`, invitation });
+      openInvite(window.document, room, { link: `${linkBase}#${encodeShareFragment(access)}`, invitation });
     },
   };
   stage.whileShown(room, (shown) => {

@@ -1,20 +1,25 @@
-import { render } from 'preact';
 import { messageOf } from '../../../../lib/message-of.ts';
+import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import type { LookupSettings } from '../profile/profile-settings.ts';
 import type { AccountNetwork, NetworkMode } from './account-network.ts';
 import { networkStatus } from './network-texts.ts';
 
 export type NetworkDialogNeeds = {
-  /** `accountNetworkDialog` of the page's own markup. */
-  readonly dialog: HTMLDialogElement;
   readonly network: AccountNetwork;
   readonly lookups: LookupSettings;
-  /** The button that the dialog belongs to, since the menu in between is gone. */
-  opener(): HTMLElement | null;
 };
 
-/** Gives what opens the dialog in which the person says what their account may reach. */
-export function createNetworkDialog({ dialog, network, lookups, opener }: NetworkDialogNeeds): () => void {
+/** Lets the person say what their account may reach. */
+export function openNetworkDialog(document: Document, needs: NetworkDialogNeeds): void {
+  openSheet(document, {
+    id: 'accountNetworkDialog',
+    label: 'accountNetworkTitle',
+    focus: '#accountNetworkClose',
+    view: (sheet) => networkIn(sheet, needs),
+  });
+}
+
+function networkIn({ dialog, onClose, redraw, close }: Sheet, { network, lookups }: NetworkDialogNeeds) {
   let problem: string | null = null;
 
   function orSayWhyNot(change: () => void): void {
@@ -24,7 +29,7 @@ export function createNetworkDialog({ dialog, network, lookups, opener }: Networ
     } catch (error) {
       problem = messageOf(error);
     }
-    draw();
+    redraw();
   }
 
   function choose(mode: NetworkMode): void {
@@ -33,10 +38,10 @@ export function createNetworkDialog({ dialog, network, lookups, opener }: Networ
     dialog.querySelector<HTMLElement>('#accountNetworkClose')?.focus();
   }
 
-  function draw(): void {
-    if (!dialog.open) return;
+  onClose(network.listen(redraw));
+  return () => {
     const { nostr, persisted } = network;
-    render(
+    return (
       <div class="sheet-body">
         <h2 id="accountNetworkTitle">Account network</h2>
         <p id="accountNetworkStatus" role="status">
@@ -61,7 +66,7 @@ export function createNetworkDialog({ dialog, network, lookups, opener }: Networ
           />
         </fieldset>
         <div class="sheet-buttons">
-          <button id="accountNetworkClose" type="button" onClick={() => dialog.close()}>
+          <button id="accountNetworkClose" type="button" onClick={() => close()}>
             Close
           </button>
           {(nostr || !persisted) && (
@@ -75,23 +80,8 @@ export function createNetworkDialog({ dialog, network, lookups, opener }: Networ
             </button>
           )}
         </div>
-      </div>,
-      dialog,
+      </div>
     );
-  }
-
-  network.listen(draw);
-  dialog.addEventListener('close', () => {
-    render(null, dialog);
-    opener()?.focus();
-  });
-
-  return () => {
-    if (dialog.open) return;
-    problem = null;
-    dialog.showModal();
-    draw();
-    dialog.querySelector<HTMLElement>('#accountNetworkClose')?.focus();
   };
 }
 

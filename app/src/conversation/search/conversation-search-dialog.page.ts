@@ -7,10 +7,10 @@ import { createSearchDialog } from './conversation-search-dialog.tsx';
 afterEach(() => document.body.replaceChildren());
 
 test('what is found is reached and opened with the keys alone, and the next search begins anew', async () => {
-  const dialog = document.body.appendChild(document.createElement('dialog'));
-  const { open, follow } = createSearchDialog(dialog, createFakeClock());
+  const dialog = () => document.querySelector('dialog');
+  const { open, follow } = createSearchDialog(document, createFakeClock());
   open();
-  expect(dialog.open).toBe(false);
+  expect(dialog()).toBeNull();
 
   const { session } = createSpokenRoom([said(ANN, 'Who brings the tea?', 1), said(MAX, 'Tea and biscuits', 2)]);
   const jumpTo = vi.fn();
@@ -18,14 +18,14 @@ test('what is found is reached and opened with the keys alone, and the next sear
   const leave = follow({ title: 'Garden', participant: MAX, chat: session.chat, labels: () => nameOf, jumpTo });
   open();
   await userEvent.keyboard('tea');
-  const hits = () => [...dialog.querySelectorAll('li')].map(({ textContent }) => textContent);
+  const hits = () => [...document.querySelectorAll('dialog li')].map(({ textContent }) => textContent);
   expect(hits()).toEqual([expect.stringMatching(/^Max \(you\).*Tea and/), expect.stringMatching(/^Ann.*the tea/)]);
   await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
   expect(jumpTo).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(ANN));
-  await expect.poll(() => dialog.innerHTML).toBe('');
+  await expect.poll(dialog).toBeNull();
 
   open();
-  expect([dialog.querySelector('input')?.value, hits()]).toEqual(['', []]);
+  expect([dialog()?.querySelector('input')?.value, hits()]).toEqual(['', []]);
   leave();
-  expect(dialog.open).toBe(false);
+  expect(dialog()).toBeNull();
 });

@@ -1,6 +1,6 @@
-import { render } from 'preact';
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
+import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { formatExactTime, formatFullTime } from '../log/message-time.ts';
 import type { PersonLabel } from '../log/person-label.ts';
 import {
@@ -28,60 +28,55 @@ export interface SearchDialog {
   open(): void;
 }
 
-/** Takes the dialog `chatSearch` of the page's own markup. */
-export function createSearchDialog(dialog: HTMLDialogElement, clock: Clock): SearchDialog {
+export function createSearchDialog(document: Document, clock: Clock): SearchDialog {
   let room: SearchedRoom | null = null;
-  let search: ConversationSearch | null = null;
-
-  dialog.addEventListener('close', () => {
-    search?.close();
-    search = null;
-    render(null, dialog);
-  });
-  dialog.addEventListener('keydown', moveAmongHits);
-
-  function draw(): void {
-    if (!room || !search) return;
-    const { jumpTo } = room;
-    const choose = (key: string) => {
-      // it gives the focus back, and the message wants it
-      dialog.close();
-      jumpTo(key);
-    };
-    render(<Search room={room} search={search} nowMs={clock.nowMs()} choose={choose} />, dialog);
-  }
+  let shown: Sheet | null = null;
 
   return {
     follow(next) {
-      dialog.close();
+      shown?.close();
       room = next;
       return () => {
         if (room !== next) return;
         room = null;
-        dialog.close();
+        shown?.close();
       };
     },
     open() {
-      if (!room || dialog.open) return;
-      search = searchConversation(room.chat, draw);
-      draw();
-      dialog.showModal();
+      if (room) shown = openSearch(document, room, clock);
     },
   };
 }
+
+const openSearch = (document: Document, room: SearchedRoom, clock: Clock): Sheet =>
+  openSheet(document, {
+    id: 'chatSearch',
+    label: 'chatSearchTitle',
+    view(sheet) {
+      const search = searchConversation(room.chat, sheet.redraw);
+      sheet.onClose(search.close);
+      sheet.dialog.addEventListener('keydown', moveAmongHits);
+      const choose = (key: string) => {
+        sheet.close({ returnFocus: false });
+        room.jumpTo(key);
+      };
+      return () => <Search room={room} search={search} nowMs={clock.nowMs()} choose={choose} close={sheet.close} />;
+    },
+  });
 
 type SearchProps = {
   readonly room: SearchedRoom;
   readonly search: ConversationSearch;
   readonly nowMs: number;
   choose(key: string): void;
+  close(): void;
 };
 
-function Search({ room, search, nowMs, choose }: SearchProps) {
+function Search({ room, search, nowMs, choose, close }: SearchProps) {
   const { hits, state } = search.picture;
   const label = room.labels();
   return (
-    <form method="dialog" class="search">
+    <div class="search">
       <h2 id="chatSearchTitle">Search in room</h2>
       <input
         type="search"
@@ -90,8 +85,6 @@ function Search({ room, search, nowMs, choose }: SearchProps) {
         autocomplete="off"
         dir="auto"
         onInput={({ currentTarget }) => search.ask(currentTarget.value)}
-        // nothing is sent by it: what is found stands below already
-        onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
       />
       <ol class="search-hits">
         {hits.map((hit) => (
@@ -109,9 +102,11 @@ function Search({ room, search, nowMs, choose }: SearchProps) {
             {state === 'failed' ? 'Try again' : 'Search further back'}
           </button>
         )}
-        <button type="submit">Close</button>
+        <button type="button" onClick={close}>
+          Close
+        </button>
       </div>
-    </form>
+    </div>
   );
 }
 
@@ -154,9 +149,9 @@ function statusText({ hits, state }: SearchPicture): string {
 function moveAmongHits(event: KeyboardEvent): void {
   const { key, target, currentTarget } = event;
   if (key !== 'ArrowDown' && key !== 'ArrowUp') return;
-  const places = [...(currentTarget as HTMLElement).querySelectorAll<HTMLElement>('input, .search-hits button')];
-  const at = places.indexOf(target as HTMLElement);
-  const next = at < 0 ? undefined : places[at + (key === 'ArrowDown' ? 1 : -1)];
+  const stops = [...(currentTarget as HTMLElement).querySelectorAll<HTMLElement>('input, .search-hits button')];
+  const at = stops.indexOf(target as HTMLElement);
+  const next = at < 0 ? undefined : stops[at + (key === 'ArrowDown' ? 1 : -1)];
   if (!next) return;
   event.preventDefault();
   next.focus();

@@ -22,20 +22,13 @@ export type AttachToRoomNeeds = {
   chooseServer(): Promise<void>;
   /** The server that the person had chosen keeps no files any more. */
   readonly lostServer: boolean;
-  readonly existingFileDialog: HTMLDialogElement;
-  readonly navigator: Navigator;
+  readonly window: Window;
 };
 
 export type AttachToRoom = (room: OpenRoom, draft: AttachNeeds['draft']) => AttachFlow;
 
 /** Joins up what the files of a room's messages need of the page. */
-export function createAttachToRoom({
-  store,
-  clock,
-  defaultServer,
-  navigator,
-  ...needs
-}: AttachToRoomNeeds): AttachToRoom {
+export function createAttachToRoom({ store, clock, defaultServer, window, ...needs }: AttachToRoomNeeds): AttachToRoom {
   const destination = (): FileDestination =>
     fileStoragePlan({ store, roomUsesYarnel: false, deployerDefault: defaultServer });
 
@@ -70,11 +63,11 @@ export function createAttachToRoom({
       lostServer: needs.lostServer,
       chooseServer: needs.chooseServer,
       askForExisting: () =>
-        askForExistingFile(needs.existingFileDialog, (named, signal) =>
-          findExistingFile(named, { transport, clock }, signal),
+        askForExistingFile(window.document, room, (query, signal) =>
+          findExistingFile(query, { transport, clock }, signal),
         ),
       chooseDefault: (origin) => void chooseFileServer(store, origin, 'default'),
-      isOnline: () => navigator.onLine,
+      isOnline: () => window.navigator.onLine,
     });
   };
 }

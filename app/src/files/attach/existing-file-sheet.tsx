@@ -1,36 +1,33 @@
-import { render } from 'preact';
 import { useState } from 'preact/hooks';
 import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
+import type { Owner } from '../../../../lib/flow/attempt.ts';
+import { openSheet } from '../../../../lib/ui/sheet.ts';
 
-type Named = { readonly text: string; readonly key: string };
+/** As the person typed it: the event that announced the file, and the file's key. */
+type FileQuery = { readonly text: string; readonly key: string };
 
 /** Rejects with the sentence to show. */
-export type FindFile = (named: Named, signal: AbortSignal) => Promise<AttachmentRef>;
+export type FindFile = (query: FileQuery, signal: AbortSignal) => Promise<AttachmentRef>;
 
-/** Asks which file on a server is meant. Gives null when the person closes the dialog. */
-export const askForExistingFile = (dialog: HTMLDialogElement, find: FindFile): Promise<AttachmentRef | null> =>
+/** Asks which file on a server is meant. Gives null when the person closes the sheet, or the room closes. */
+export const askForExistingFile = (document: Document, room: Owner, find: FindFile): Promise<AttachmentRef | null> =>
   new Promise((resolve) => {
-    const closing = new AbortController();
-    let found: AttachmentRef | null = null;
-    const add = async (named: Named) => {
-      found = await find(named, closing.signal);
-      dialog.close();
-    };
-    dialog.addEventListener(
-      'close',
-      () => {
-        closing.abort();
-        // the key does not stay on the page
-        render(null, dialog);
-        resolve(found);
+    openSheet(document, {
+      id: 'existingFile',
+      label: 'existingFileTitle',
+      closedBy: 'closerequest',
+      life: room,
+      view(sheet) {
+        const add = async (query: FileQuery) => {
+          resolve(await find(query, sheet.signal));
+          sheet.close();
+        };
+        return <ExistingFile add={add} close={sheet.close} />;
       },
-      { once: true },
-    );
-    render(<ExistingFile add={add} close={() => dialog.close()} />, dialog);
-    dialog.showModal();
+    }).onClose(() => resolve(null));
   });
 
-type FormProps = { add(named: Named): Promise<void>; close(): void };
+type FormProps = { add(query: FileQuery): Promise<void>; close(): void };
 
 function ExistingFile({ add, close }: FormProps) {
   const [status, setStatus] = useState<{ readonly text: string; readonly isBusy: boolean }>({

@@ -1,14 +1,12 @@
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import type { FileDecision } from '../../../../lib/files/judge-file.ts';
-import { createFrameViewer } from './frame-viewer.ts';
+import { createFrameViewer } from './frame-viewer.tsx';
 
 const DRAWING = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30"/></svg>';
 
 test('a browser shows a picture in a frame of its own, which ends with the dialog', async () => {
-  const dialog = document.createElement('dialog');
-  document.body.append(dialog);
-  const viewer = createFrameViewer(dialog, '/web/public/attachment-frame.html');
+  const viewer = createFrameViewer(document, '/web/public/attachment-frame.html');
   const decision = { name: 'tree.svg', preview: 'image' } as FileDecision;
   const source = new Blob([DRAWING], { type: 'image/svg+xml' });
   const file = { decision, source, envelope: source };
@@ -24,5 +22,5 @@ test('a browser shows a picture in a frame of its own, which ends with the dialo
   const nextFrame = page.frameLocator(page.getByTitle('house.svg'));
   await nextFrame.getByRole('img', { name: 'house.svg' }).click({ force: true });
   viewer.close(next);
-  await expect.poll(() => [dialog.open, dialog.childElementCount]).toEqual([false, 0]);
+  await expect.poll(() => document.querySelector('dialog')).toBeNull();
 });

@@ -1,28 +1,18 @@
-import { render } from 'preact';
 import { draft } from '../../../../lib/ui/draft.ts';
 import type { FileSettings, WhereFilesGo } from './file-settings-model.ts';
 
 export type FileSettingsActions = {
   select(where: WhereFilesGo): void;
   useOwn(address: string): void;
+  close(): void;
 };
 
-export type FileSettingsPicture = FileSettings & {
-  /** How the person's own server was taken. */
-  readonly check: { readonly text: string; readonly isProblem: boolean } | null;
-};
+/** How the address of the person's own server was taken. */
+export type ServerCheck = { readonly text: string; readonly isProblem: boolean };
 
-export function drawFileSettings(
-  dialog: HTMLDialogElement,
-  picture: FileSettingsPicture,
-  actions: FileSettingsActions,
-): void {
-  render(<Settings {...picture} actions={actions} />, dialog);
-}
+type FileSettingsProps = FileSettings & { readonly check: ServerCheck | null; readonly actions: FileSettingsActions };
 
-type SettingsProps = FileSettingsPicture & { readonly actions: FileSettingsActions };
-
-function Settings({ selected, publicServer, ownServer, check, actions }: SettingsProps) {
+export function FileSettingsView({ selected, publicServer, ownServer, check, actions }: FileSettingsProps) {
   const choice = (value: WhereFilesGo, label: string, detail: string) => (
     <label class="file-choice">
       <input
@@ -73,9 +63,11 @@ function Settings({ selected, publicServer, ownServer, check, actions }: Setting
           </div>
         </form>
       )}
-      <form method="dialog" class="sheet-buttons">
-        <button type="submit">Close</button>
-      </form>
+      <div class="sheet-buttons">
+        <button type="button" onClick={actions.close}>
+          Close
+        </button>
+      </div>
     </div>
   );
 }

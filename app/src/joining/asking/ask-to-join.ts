@@ -9,8 +9,7 @@ import { openJoinRequest } from './join-request-dialog.tsx';
 import { LEADS } from './join-request-model.ts';
 
 export type AskToJoinNeeds = {
-  /** `joinRequest` of the page's own markup. */
-  readonly dialog: HTMLDialogElement;
+  readonly document: Document;
   readonly clock: Clock;
   /** Signs for the person. Null while their account is not connected. */
   identity(): EventSigner | null;
@@ -40,12 +39,12 @@ const LONGEST_WAIT_MS = 90_000;
 
 /** For links that open nothing by themselves: somebody in the room has to let the person in. */
 export function createAskToJoin(needs: AskToJoinNeeds): AskToJoin {
-  const { dialog, clock } = needs;
+  const { document, clock } = needs;
 
   return async (attempt, { invitation, relays, title }, request) => {
     const { signal } = attempt;
     const lead = invitation.ownerApprovedRoom === undefined ? LEADS.member : LEADS.owner;
-    const shown = openJoinRequest(dialog, { title, lead, name: needs.name(), signal, cancel: needs.leave });
+    const shown = openJoinRequest(document, { title, lead, name: needs.name(), signal, cancel: needs.leave });
     let close = () => {};
     try {
       const name = await attempt.step(shown.ready);

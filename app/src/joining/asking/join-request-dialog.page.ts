@@ -8,18 +8,17 @@ afterEach(() => {
 });
 
 function open(name: string | null = null) {
-  const dialog = document.body.appendChild(document.createElement('dialog'));
   const attempt = new AbortController();
   const cancel = () => attempt.abort();
-  return {
-    dialog,
-    ...openJoinRequest(dialog, { title: 'Choir', lead: 'A member decides.', name, signal: attempt.signal, cancel }),
-  };
+  return openJoinRequest(document, {
+    ...{ title: 'Choir', lead: 'A member decides.', name, cancel },
+    signal: attempt.signal,
+  });
 }
 const button = (name: string) => page.getByRole('button', { name });
 
 test('nothing is asked without a name, and the wait for an answer can be given up', async () => {
-  const { dialog, ready, phase } = open();
+  const { ready, phase } = open();
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByText('Type the name people here will see.')).toBeVisible();
   await userEvent.keyboard('Ann{Enter}');
@@ -28,7 +27,7 @@ test('nothing is asked without a name, and the wait for an answer can be given u
   await expect.element(page.getByText('Your request reached a relay.')).toBeVisible();
   await expect.element(button('Requesting…')).toBeDisabled();
   await userEvent.keyboard('{Escape}');
-  expect(dialog.open).toBe(false);
+  expect(document.querySelector('dialog')).toBeNull();
 
   const closed = open('Ann');
   const givenUp = expect(closed.ready).rejects.toMatchObject({ name: 'AbortError', requested: false });

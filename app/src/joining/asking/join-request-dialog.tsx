@@ -1,8 +1,8 @@
-import { render } from 'preact';
+import { useRef, useState } from 'preact/hooks';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
-import { draft } from '../../../../lib/ui/draft.ts';
-import { createDeviceTest, type DeviceTest, watchLevel } from '../../calls/devices/device-test.ts';
-import { AdmissionCancelledError, DEVICE_FAILURES, type JoinPhase, PHASE_TEXTS } from './join-request-model.ts';
+import { openSheet } from '../../../../lib/ui/sheet.ts';
+import { DevicePreview } from './device-preview.tsx';
+import { AdmissionCancelledError, type JoinPhase, PHASE_TEXTS } from './join-request-model.ts';
 
 /** On screen while somebody asks to be let into a room: first they look at themselves, then they wait. */
 export interface JoinRequestDialog {
@@ -26,134 +26,61 @@ export type JoinRequestNeeds = {
   cancel(): void;
 };
 
-/** Takes the dialog `joinRequest` of the page's own markup. */
-export function openJoinRequest(dialog: HTMLDialogElement, needs: JoinRequestNeeds): JoinRequestDialog {
-  const { title, lead, signal, cancel } = needs;
-  const { ownerDocument: page } = dialog;
-  const end = new AbortController();
+export function openJoinRequest(document: Document, needs: JoinRequestNeeds): JoinRequestDialog {
+  const { title, lead, name, signal, cancel } = needs;
+  const asked = Promise.withResolvers<string>();
   let phase: JoinPhase = 'preview';
-  let problem: string | null = null;
-  let nameMissing = false;
-  let level = 0;
-  let settle: { resolve(name: string): void; reject(error: Error): void } | null = null;
-  const ready = new Promise<string>((resolve, reject) => {
-    settle = { resolve, reject };
-  });
-  const isRequested = () => phase !== 'preview';
 
-  const camera = createDeviceTest({
-    open: () => navigator.mediaDevices.getUserMedia({ video: true }),
-    use(stream) {
-      const video = dialog.querySelector('video');
-      if (!video) throw new Error('there is nothing to show the camera in');
-      video.srcObject = stream;
-      void video.play().catch(() => {}); // it was switched off again
-      return () => {
-        video.srcObject = null;
-      };
+  const sheet = openSheet(document, {
+    id: 'joinRequest',
+    label: 'joinRequestTitle',
+    focus: name ? '#requestJoin' : '#joinRequestName',
+    closedBy: 'closerequest',
+    life: { signal },
+    view({ dialog }) {
+      // Escape
+      dialog.addEventListener('cancel', cancel);
+      return () => (
+        <JoinRequest title={title} lead={lead} name={name} phase={phase} request={request} cancel={cancel} />
+      );
     },
-    onChange: draw,
-    onFailure: () => say(DEVICE_FAILURES.camera),
   });
-  const microphone = createDeviceTest({
-    open: () => navigator.mediaDevices.getUserMedia({ audio: true }),
-    use: (stream) =>
-      watchLevel(stream, (next) => {
-        level = next;
-        draw();
-      }),
-    onChange: draw,
-    onFailure: () => say(DEVICE_FAILURES.microphone),
-  });
+  sheet.onClose(() => asked.reject(new AdmissionCancelledError(phase !== 'preview')));
 
-  function say(text: string): void {
-    problem = text;
-    draw();
-  }
-
-  function stopDevices(): void {
-    camera.stop();
-    microphone.stop();
-  }
-
-  function request(): void {
-    if (isRequested()) return;
-    const name = sanitiseDisplayName(dialog.querySelector<HTMLInputElement>('#joinRequestName')?.value);
-    nameMissing = !name;
-    if (!name) {
-      draw();
-      dialog.querySelector<HTMLElement>('#joinRequestName')?.focus();
-      return;
-    }
-    stopDevices();
-    change('preparing');
-    settle?.resolve(name);
-  }
-
-  function change(next: JoinPhase): void {
-    if (end.signal.aborted) return;
+  function show(next: JoinPhase): void {
     phase = next;
-    problem = null;
-    draw();
+    sheet.redraw();
   }
 
-  function close(): void {
-    if (end.signal.aborted) return;
-    settle?.reject(new AdmissionCancelledError(isRequested()));
-    stopDevices();
-    end.abort();
-    render(null, dialog);
-    dialog.close();
+  function request(as: string): void {
+    show('preparing');
+    asked.resolve(as);
   }
 
-  function draw(): void {
-    if (end.signal.aborted) return;
-    const devices = { camera, microphone, level };
-    const state = { title, lead, name: needs.name, phase, problem, nameMissing, ...devices };
-    render(<JoinRequest {...state} request={request} cancel={cancel} />, dialog);
-  }
-
-  const listening = { signal: end.signal };
-  signal.addEventListener('abort', close, listening);
-  page.addEventListener('visibilitychange', () => page.hidden && stopDevices(), listening);
-  dialog.addEventListener(
-    'cancel',
-    (event) => {
-      event.preventDefault();
-      cancel();
-    },
-    listening,
-  );
-  draw();
-  dialog.showModal();
-  dialog.querySelector<HTMLElement>(needs.name ? '#requestJoin' : '#joinRequestName')?.focus();
-  if (signal.aborted) close();
-  return { ready, phase: change, close };
+  return { ready: asked.promise, phase: show, close: sheet.close };
 }
 
 /** More than a name may have: it is shortened where it is read, by what people see as characters. */
 const MAX_TYPED = 64;
 
-type JoinRequestProps = {
-  readonly title: string;
-  readonly lead: string;
-  readonly name: string | null;
+type JoinRequestProps = Pick<JoinRequestNeeds, 'title' | 'lead' | 'name' | 'cancel'> & {
   readonly phase: JoinPhase;
-  readonly problem: string | null;
-  readonly nameMissing: boolean;
-  readonly camera: DeviceTest;
-  readonly microphone: DeviceTest;
-  readonly level: number;
-  readonly request: () => void;
-  readonly cancel: () => void;
+  request(name: string): void;
 };
 
-function JoinRequest(props: JoinRequestProps) {
-  const { title, lead, name, phase, problem, nameMissing, camera, microphone, level, request, cancel } = props;
+function JoinRequest({ title, lead, name, phase, request, cancel }: JoinRequestProps) {
+  const field = useRef<HTMLInputElement>(null);
+  const [nameMissing, setNameMissing] = useState(false);
+  const [deviceProblem, setDeviceProblem] = useState<string | null>(null);
   const isPreview = phase === 'preview';
+
   const submit = (event: SubmitEvent) => {
     event.preventDefault();
-    request();
+    if (!isPreview) return;
+    const typed = sanitiseDisplayName(field.current?.value);
+    setNameMissing(!typed);
+    if (typed) request(typed);
+    else field.current?.focus();
   };
 
   return (
@@ -164,7 +91,8 @@ function JoinRequest(props: JoinRequestProps) {
         <label for="joinRequestName">Your name</label>
         <input
           id="joinRequestName"
-          ref={draft(name ?? '')}
+          ref={field}
+          defaultValue={name ?? ''}
           maxLength={MAX_TYPED}
           readOnly={!isPreview}
           aria-invalid={nameMissing}
@@ -174,14 +102,9 @@ function JoinRequest(props: JoinRequestProps) {
           Type the name people here will see.
         </p>
       </div>
-      <div class="device-tests" hidden={!isPreview}>
-        <DeviceButton test={camera} start="Preview camera" stop="Stop camera preview" />
-        <DeviceButton test={microphone} start="Test microphone" stop="Stop microphone test" />
-      </div>
-      <video class="own-picture" hidden={camera.state !== 'on'} muted playsInline aria-label="Your camera" />
-      <meter class="own-level" hidden={microphone.state !== 'on'} value={level} aria-label="Your microphone" />
+      {isPreview && <DevicePreview fail={setDeviceProblem} />}
       <p class="hint" role="status">
-        {problem ?? PHASE_TEXTS[phase]}
+        {(isPreview && deviceProblem) || PHASE_TEXTS[phase]}
       </p>
       <div class="sheet-buttons">
         <button id="cancelJoinRequest" type="button" onClick={cancel}>
@@ -194,15 +117,3 @@ function JoinRequest(props: JoinRequestProps) {
     </form>
   );
 }
-
-type DeviceButtonProps = { readonly test: DeviceTest; readonly start: string; readonly stop: string };
-
-const DeviceButton = ({ test, start, stop }: DeviceButtonProps) => (
-  <button
-    type="button"
-    disabled={test.state === 'starting'}
-    onClick={() => (test.state === 'on' ? test.stop() : void test.start())}
-  >
-    {test.state === 'on' ? stop : start}
-  </button>
-);

@@ -4,14 +4,14 @@ import { NoRelayReachedError } from '../../../../lib/nostr/relay-publisher.ts';
 import { createNewRoomSheet, type NewRoomSheetNeeds } from './new-room-sheet.tsx';
 
 beforeEach(() => {
-  document.body.innerHTML = '<button id="newRoom">New</button><dialog id="newRoomDialog"></dialog>';
+  document.body.innerHTML = '<button id="newRoom">New</button>';
 });
 
 function openSheet(start: NewRoomSheetNeeds['start'], needsName = false) {
-  const dialog = document.querySelector('dialog') as HTMLDialogElement;
-  const open = createNewRoomSheet({ dialog, needsName: () => needsName, start });
+  const open = createNewRoomSheet({ document, needsName: () => needsName, start });
+  document.getElementById('newRoom')?.focus();
   open();
-  return { dialog, open };
+  return { open, isOpen: () => document.querySelector('#newRoomDialog[open]') !== null };
 }
 
 const button = () => document.getElementById('create') as HTMLButtonElement;
@@ -19,14 +19,14 @@ const focusedId = () => document.activeElement?.id;
 
 test('Whoever has no name is asked for one before the room starts', async () => {
   const start = vi.fn(async () => null);
-  const { dialog } = openSheet(start, true);
+  const { isOpen } = openSheet(start, true);
   expect(focusedId()).toBe('roomName');
   await userEvent.keyboard('Choir{Enter}');
   await expect.element(page.getByText('Type the name people here will see.')).toBeVisible();
   expect([start.mock.calls.length, focusedId()]).toEqual([0, 'newRoomYourName']);
 
   await userEvent.keyboard(' Ann {Enter}');
-  await expect.poll(() => dialog.open).toBe(false);
+  await expect.poll(isOpen).toBe(false);
   expect(start).toHaveBeenCalledExactlyOnceWith({ roomName: 'Choir', yourName: 'Ann' }, expect.any(AbortSignal));
 });
 
@@ -39,7 +39,7 @@ test('A room that could not start says why and can be tried again', async () => 
     async () => null,
   ];
   const start = vi.fn(async () => (answers.shift() as () => Promise<string | null>)());
-  const { dialog, open } = openSheet(start);
+  const { open, isOpen } = openSheet(start);
   await userEvent.keyboard('Choir');
   for (const text of [
     'The room you are in is still busy. Wait a moment, then try again.',
@@ -51,7 +51,7 @@ test('A room that could not start says why and can be tried again', async () => 
     expect([button().disabled, button().textContent, focusedId()]).toEqual([false, 'Start a room', 'create']);
   }
   await userEvent.keyboard('{Enter}');
-  await expect.poll(() => dialog.open).toBe(false);
+  await expect.poll(isOpen).toBe(false);
   open();
   await expect.element(page.getByLabelText('Room name')).toHaveValue('');
 });
@@ -60,12 +60,12 @@ test('Closing the sheet calls off a room that is starting, and keeps its name', 
   const start = vi.fn((_, signal: AbortSignal) => {
     return new Promise<null>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
   });
-  const { dialog, open } = openSheet(start);
+  const { open, isOpen } = openSheet(start);
   await userEvent.keyboard('Choir{Enter}');
   await expect.element(page.getByRole('button', { name: 'Starting…' })).toBeDisabled();
   await userEvent.keyboard('{Enter}{Escape}');
   await expect.poll(focusedId).toBe('newRoom');
-  expect([dialog.open, start.mock.calls.length, start.mock.calls[0]?.[1].aborted]).toEqual([false, 1, true]);
+  expect([isOpen(), start.mock.calls.length, start.mock.calls[0]?.[1].aborted]).toEqual([false, 1, true]);
 
   open();
   await expect.element(page.getByLabelText('Room name')).toHaveValue('Choir');

@@ -1,7 +1,6 @@
-import { render } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
-import { OPENS_ROOM, openSheet, returnFocusOf } from '../../../../lib/ui/sheet-focus.ts';
+import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { roomStartFailureText } from './start-failure.ts';
 
 export type NewRoomValues = {
@@ -12,8 +11,7 @@ export type NewRoomValues = {
 };
 
 export type NewRoomSheetNeeds = {
-  /** `newRoomDialog` of the page's own markup. */
-  readonly dialog: HTMLDialogElement;
+  readonly document: Document;
   /** Whether nothing is known yet by which others could call this person. */
   needsName(): boolean;
   /** Gives what speaks against a room now, or null once it is made. The signal aborts when the person closes the sheet. */
@@ -21,39 +19,34 @@ export type NewRoomSheetNeeds = {
 };
 
 /** Gives what opens the sheet. */
-export function createNewRoomSheet({ dialog, needsName, start }: NewRoomSheetNeeds): () => void {
+export function createNewRoomSheet({ document, needsName, start }: NewRoomSheetNeeds): () => void {
   /** Of a room that was not started after all. */
   let roomName = '';
-  let open = new AbortController();
-  dialog.addEventListener('close', () => {
-    open.abort();
-    render(null, dialog);
-  });
-  returnFocusOf(dialog);
-
-  async function submit(values: NewRoomValues): Promise<string | null> {
-    const { signal } = open;
-    roomName = values.roomName;
-    try {
-      const problem = await start(values, signal);
-      if (problem !== null || signal.aborted) return problem;
-      roomName = '';
-      dialog.close(OPENS_ROOM);
-      return null;
-    } catch (error) {
-      if (signal.aborted) return null;
-      console.error('room create failed:', error);
-      return roomStartFailureText(error);
-    }
-  }
 
   return () => {
-    if (!dialog.open) {
-      open = new AbortController();
-      const close = () => dialog.close();
-      render(<NewRoomForm roomName={roomName} asksName={needsName()} submit={submit} close={close} />, dialog);
-    }
-    openSheet(dialog, '#roomName');
+    openSheet(document, {
+      id: 'newRoomDialog',
+      label: 'newRoomTitle',
+      focus: '#roomName',
+      closedBy: 'closerequest',
+      view(sheet) {
+        async function submit(values: NewRoomValues): Promise<string | null> {
+          roomName = values.roomName;
+          try {
+            const problem = await start(values, sheet.signal);
+            if (problem !== null || !sheet.current()) return problem;
+            roomName = '';
+            sheet.close({ returnFocus: false });
+            return null;
+          } catch (error) {
+            if (!sheet.current()) return null;
+            console.error('room create failed:', error);
+            return roomStartFailureText(error);
+          }
+        }
+        return <NewRoomForm roomName={roomName} asksName={needsName()} submit={submit} close={sheet.close} />;
+      },
+    });
   };
 }
 

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
-import { createInviteDialog } from './invite-dialog.tsx';
+import { createLife } from '../../../../lib/flow/life.ts';
+import { openInvite } from './invite-dialog.tsx';
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -8,12 +9,10 @@ afterEach(() => {
 });
 
 test('the link is copied with one key, and stays selected where the browser refuses', async () => {
-  const dialog = document.body.appendChild(document.createElement('dialog'));
-  const openInvite = createInviteDialog(dialog);
-  const status = () => dialog.querySelector('#inviteStatus')?.textContent;
+  const status = () => document.querySelector('#inviteStatus')?.textContent;
   const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
 
-  openInvite({ link: 'https://quendle.example/#room', invitation: null });
+  openInvite(document, createLife(), { link: 'https://quendle.example/#room', invitation: null });
   await userEvent.keyboard('{Enter}');
   await expect.poll(status).toMatch('Link copied.');
   expect(write).toHaveBeenCalledWith('https://quendle.example/#room');
@@ -26,5 +25,5 @@ test('the link is copied with one key, and stays selected where the browser refu
   expect(getSelection()?.toString()).toBe('https://quendle.example/#room');
 
   await userEvent.keyboard('{Escape}');
-  await expect.poll(() => dialog.innerHTML).toBe('');
+  await expect.poll(() => document.querySelector('dialog')).toBeNull();
 });

@@ -1,7 +1,8 @@
-import { render } from 'preact';
 import { useRef, useState } from 'preact/hooks';
+import type { Owner } from '../../../../lib/flow/attempt.ts';
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { copyField } from '../../../../lib/ui/copy-field.ts';
+import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { whoLetsIn } from './who-lets-in.ts';
 
 export type InviteModel = {
@@ -10,16 +11,15 @@ export type InviteModel = {
   readonly invitation: RoomInvitation | null;
 };
 
-/** Takes the dialog `inviteDialog` of the page's own markup. Gives what opens it. */
-export function createInviteDialog(dialog: HTMLDialogElement): (model: InviteModel) => void {
-  // The link lets anybody in, so it does not stay on the page.
-  dialog.addEventListener('close', () => render(null, dialog));
-  return (model) => {
-    if (dialog.open) return;
-    render(<Invite {...model} close={() => dialog.close()} />, dialog);
-    dialog.showModal();
-    dialog.querySelector<HTMLElement>('#copyShare')?.focus({ preventScroll: true });
-  };
+/** Shows the link by which others come into the room. */
+export function openInvite(document: Document, room: Owner, model: InviteModel): void {
+  openSheet(document, {
+    id: 'inviteDialog',
+    label: 'inviteTitle',
+    focus: '#copyShare',
+    life: room,
+    view: ({ close }) => <Invite {...model} close={close} />,
+  });
 }
 
 const COPIED = 'Link copied. Share it with the people you want to invite.';

@@ -1,29 +1,23 @@
-import { render } from 'preact';
 import { useRef, useState } from 'preact/hooks';
 import { PUBLIC_WEB_HOST } from '../../../../lib/config/endpoints.ts';
 import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
-import { OPENS_ROOM, openSheet, returnFocusOf } from '../../../../lib/ui/sheet-focus.ts';
+import { openSheet } from '../../../../lib/ui/sheet.ts';
 
-export type OpenLinkSheetNeeds = {
-  /** `openLink` of the page's own markup. */
-  readonly dialog: HTMLDialogElement;
-  /** Takes what stands after the "#" of the link. */
-  open(fragment: string): void;
-};
-
-/** Gives what opens the sheet. */
-export function createOpenLinkSheet({ dialog, open }: OpenLinkSheetNeeds): () => void {
-  // The link lets anybody in, so it does not stay on the page.
-  dialog.addEventListener('close', () => render(null, dialog));
-  returnFocusOf(dialog);
-  const submit = (fragment: string) => {
-    dialog.close(OPENS_ROOM);
-    open(fragment);
-  };
-  return () => {
-    if (!dialog.open) render(<OpenLinkForm submit={submit} close={() => dialog.close()} />, dialog);
-    openSheet(dialog, '#url');
-  };
+/** Asks for a link. `open` takes what stands after its "#". */
+export function openLinkSheet(document: Document, open: (fragment: string) => void): void {
+  openSheet(document, {
+    id: 'openLink',
+    label: 'openLinkTitle',
+    focus: '#url',
+    closedBy: 'closerequest',
+    view({ close }) {
+      const submit = (fragment: string) => {
+        close({ returnFocus: false });
+        open(fragment);
+      };
+      return <OpenLinkForm submit={submit} close={close} />;
+    },
+  });
 }
 
 const EMPTY = 'Paste the invite link you were sent.';

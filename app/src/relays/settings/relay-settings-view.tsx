@@ -1,4 +1,3 @@
-import { render } from 'preact';
 import { PUBLIC_WEB_HOST } from '../../../../lib/config/endpoints.ts';
 import type { RelayScope } from '../relay-choices.ts';
 import {
@@ -32,15 +31,6 @@ export type RelaySettingsActions = RelayRowActions & {
   share(): void;
 };
 
-/** Null leaves the dialog empty. */
-export function drawRelaySettings(
-  dialog: HTMLDialogElement,
-  model: RelaySettingsModel | null,
-  actions: RelaySettingsActions,
-): void {
-  render(model && <RelaySettings {...model} actions={actions} />, dialog);
-}
-
 type Act = 'up' | 'down' | 'remove';
 
 /** Drawing anew moves rows and disables buttons, which loses the focus. */
@@ -54,7 +44,7 @@ const OWN_RELAY_HELP = `https://${PUBLIC_WEB_HOST}/docs/own-relay`;
 
 type RelaySettingsProps = RelaySettingsModel & { readonly actions: RelaySettingsActions };
 
-function RelaySettings({ scope, roomScope, roomRelays, relays, sharing, status, actions }: RelaySettingsProps) {
+export function RelaySettings({ scope, roomScope, roomRelays, relays, sharing, status, actions }: RelaySettingsProps) {
   const add = (event: SubmitEvent) => {
     event.preventDefault();
     const form = event.currentTarget as HTMLFormElement;

@@ -1,8 +1,9 @@
 import { afterEach, expect, test } from 'vitest';
 import { systemClock } from '../../../../lib/flow/clock.ts';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import type { RelayScope } from '../relay-choices.ts';
 import { RelayConnections } from '../relay-connections.ts';
-import { createRelaySettings, type RelaySettingsNeeds } from './relay-settings.ts';
+import { openRelaySettings, type RelaySettingsNeeds } from './relay-settings.tsx';
 
 const [A, B, C] = ['wss://a.example/', 'wss://b.example/', 'wss://c.example/'];
 const ROOM = { scope: `room:${'ab'.repeat(32)}`, hints: [] };
@@ -10,11 +11,7 @@ const ROOM = { scope: `room:${'ab'.repeat(32)}`, hints: [] };
 afterEach(() => document.body.replaceChildren());
 
 function setUp(needs: Partial<RelaySettingsNeeds> = {}) {
-  const dialog = document.createElement('dialog');
-  dialog.id = 'relaySettings';
-  dialog.className = 'sheet';
-  const opener = document.createElement('button');
-  document.body.append(opener, dialog);
+  const opener = document.body.appendChild(document.createElement('button'));
   opener.focus();
   const openSocket = () => {
     throw new Error('no network here');
@@ -25,25 +22,29 @@ function setUp(needs: Partial<RelaySettingsNeeds> = {}) {
     random: () => 0,
     isVerifiedBox: (url) => url === B,
   });
-  const open = createRelaySettings({
-    dialog,
-    relays,
-    clock: systemClock,
-    room: () => null,
-    canIdentify: () => false,
-    identify: async () => true,
-    ...needs,
-  });
+  const open = (scope?: RelayScope) =>
+    openRelaySettings(
+      document,
+      {
+        relays,
+        clock: systemClock,
+        room: () => null,
+        canIdentify: () => false,
+        identify: async () => true,
+        ...needs,
+      },
+      scope,
+    );
   const find = <T extends HTMLElement = HTMLButtonElement>(selector: string) => {
-    const element = dialog.querySelector<T>(selector);
+    const element = document.querySelector<T>(`#relaySettings ${selector}`);
     if (!element) throw new Error(`no ${selector}`);
     return element;
   };
   const named = (name: string) => find(`[aria-label="${name}"]`);
   return {
-    ...{ open, relays, dialog, opener, find, named },
-    urls: () => [...dialog.querySelectorAll('.relay-url')].map((each) => each.textContent),
-    rows: () => [...dialog.querySelectorAll('.relay-health')].map((each) => each.textContent),
+    ...{ open, relays, opener, find, named },
+    urls: () => [...document.querySelectorAll('.relay-url')].map((each) => each.textContent),
+    rows: () => [...document.querySelectorAll('.relay-health')].map((each) => each.textContent),
     status: () => find('#relaySettingsStatus').textContent,
     add(url: string) {
       find<HTMLInputElement>('#relayUrl').value = url;
@@ -97,17 +98,17 @@ test('a moved relay takes the focus along, and the ends of the list lead nowhere
 });
 
 test('closing gives the focus back, and what was not applied is gone', () => {
-  const { open, opener, dialog, add, urls } = setUp();
+  const { open, opener, find, add, urls } = setUp();
   open();
   add(C);
-  dialog.close();
+  find('#relaySettingsClose').click();
   expect(document.activeElement).toBe(opener);
   open();
   expect(urls()).toEqual([A, B]);
 });
 
 test('with a room on screen its relays can be chosen apart, and its own cannot be taken away', () => {
-  const { open, relays, find, dialog, urls } = setUp({ room: () => ROOM });
+  const { open, relays, find, urls } = setUp({ room: () => ROOM });
   relays.choices.setRoomRelays('ab'.repeat(32), { fixed: [C] });
   open('default');
   const scope = find<HTMLSelectElement>('#relayScope');
@@ -117,7 +118,7 @@ test('with a room on screen its relays can be chosen apart, and its own cannot b
   scope.value = ROOM.scope;
   scope.dispatchEvent(new Event('change', { bubbles: true }));
   expect(urls()).toEqual([C, A, B]);
-  expect(dialog.querySelector(`[aria-label="Remove ${C}"]`)).toBeNull();
+  expect(document.querySelector(`[aria-label="Remove ${C}"]`)).toBeNull();
 });
 
 test('boxes of the circle are marked at once; what a box has proved stays', () => {

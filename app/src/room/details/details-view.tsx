@@ -1,4 +1,3 @@
-import { render } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { drawQrCanvas } from '../../../../lib/qr/draw-qr-canvas.ts';
 import { encodeQr } from '../../../../lib/qr/encode-qr.ts';
@@ -7,7 +6,7 @@ import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
 import type { DeviceAdder } from './device-adder.ts';
 import type { PersonRow } from './people-rows.ts';
 
-export type Details = {
+export type RoomDetailsProps = {
   readonly title: string;
   readonly people: readonly PersonRow[];
   /** Whose removal is under way. */
@@ -17,14 +16,22 @@ export type Details = {
   /** Null where this device cannot add others. */
   readonly devices: DeviceAdder | null;
   readonly canReplaceKey: boolean;
+  remove(person: PersonRow): void;
+  replaceKey(): void;
+  close(): void;
 };
 
-export type DetailsActions = { remove(person: PersonRow): void; replaceKey(): void; close(): void };
-
-export const drawDetails = (dialog: HTMLDialogElement, details: Details, actions: DetailsActions): void =>
-  render(<RoomDetails {...details} {...actions} />, dialog);
-
-const RoomDetails = ({ title, people, removing, status, devices, ...rest }: Details & DetailsActions) => (
+export const RoomDetails = ({
+  title,
+  people,
+  removing,
+  status,
+  devices,
+  canReplaceKey,
+  remove,
+  replaceKey,
+  close,
+}: RoomDetailsProps) => (
   <div class="sheet-body">
     <h2 id="roomDetailsTitle" dir="auto" tabIndex={-1}>
       {title}
@@ -42,7 +49,7 @@ const RoomDetails = ({ title, people, removing, status, devices, ...rest }: Deta
               type="button"
               aria-label={`Remove ${person.name}`}
               disabled={removing !== null}
-              onClick={() => rest.remove(person)}
+              onClick={() => remove(person)}
             >
               {removing === person.participant ? 'Removing…' : 'Remove'}
             </button>
@@ -56,16 +63,16 @@ const RoomDetails = ({ title, people, removing, status, devices, ...rest }: Deta
       </p>
     )}
     {devices && <OtherDevices devices={devices} />}
-    {rest.canReplaceKey && (
+    {canReplaceKey && (
       <section class="details-part" aria-labelledby="sharedKeyTitle">
         <h3 id="sharedKeyTitle">Did the link reach somebody it should not?</h3>
-        <button id="recoverExposedLink" type="button" onClick={rest.replaceKey}>
+        <button id="recoverExposedLink" type="button" onClick={replaceKey}>
           Recover from a shared room key
         </button>
       </section>
     )}
     <div class="sheet-buttons">
-      <button type="button" onClick={rest.close}>
+      <button type="button" onClick={close}>
         Close
       </button>
     </div>

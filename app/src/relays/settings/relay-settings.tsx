@@ -2,14 +2,15 @@ import { type Clock, every } from '../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import { checkRelayList } from '../../../../lib/nostr/relay-url.ts';
 import type { RelayDescription } from '../../../../lib/nostr/transport.ts';
+
+import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { type RelayHint, type RelayScope, roomOf } from '../relay-choices.ts';
+
 import type { RelayConnections } from '../relay-connections.ts';
-import { type RelayAccess, readsAndWrites, type ShownRelay } from './relay-row.tsx';
-import { drawRelaySettings, focusRow } from './relay-settings-view.tsx';
+import { readsAndWrites, type ShownRelay } from './relay-row.tsx';
+import { focusRow, RelaySettings, type RelaySettingsActions } from './relay-settings-view.tsx';
 
 export type RelaySettingsNeeds = {
-  /** `relaySettings` of the page's own markup. */
-  readonly dialog: HTMLDialogElement;
   readonly relays: RelayConnections;
   readonly clock: Clock;
   /** The room on screen, or null. */
@@ -27,17 +28,27 @@ const REFRESH_MS = 1_000;
 /** No event has this id: the question only keeps the relays connected. */
 const NOTHING = [{ ids: ['0'.repeat(64)], limit: 1 }];
 
-/** Gives what opens the dialog in which a person edits their relays and sees how each of them does. */
-export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelayScope) => void {
-  const { dialog, relays, clock, share } = needs;
-  let room = needs.room();
-  let scope: RelayScope = 'default';
+/** Lets a person edit their relays and see how each of them does: at first those of the room on screen, unless told otherwise. */
+export function openRelaySettings(document: Document, needs: RelaySettingsNeeds, scope?: RelayScope): void {
+  openSheet(document, {
+    id: 'relaySettings',
+    label: 'relaySettingsTitle',
+    focus: '#relayScope',
+    closedBy: 'closerequest',
+    view: (sheet) => relaySettingsIn(sheet, needs, scope),
+  });
+}
+
+function relaySettingsIn(sheet: Sheet, needs: RelaySettingsNeeds, wanted?: RelayScope) {
+  const { relays, clock, share } = needs;
+  const { dialog, redraw } = sheet;
+  const room = needs.room();
+  let scope: RelayScope = wanted ?? room?.scope ?? 'default';
   /** As it is edited: nothing of it counts before it is applied. */
   let list: readonly RelayDescription[] = [];
   let status = '';
   /** A question about this relay, or the sharing, waits for the person. */
   let asking: string | null = null;
-  let stopRefresh = () => {};
   let stopWatching = () => {};
 
   const hints = () => (room?.scope === scope ? room.hints : []);
@@ -46,7 +57,7 @@ export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelaySc
     list = relays.choices.personal(scope, hints());
     status = '';
     watch();
-    draw();
+    redraw();
   }
 
   /** Whoever looks at relays wants to know whether they work, also when nothing else needs them now. */
@@ -69,7 +80,7 @@ export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelaySc
 
   function say(text: string): void {
     status = text;
-    draw();
+    redraw();
   }
 
   /** A refusal stands in the status line, and everything stays as it was typed. */
@@ -87,40 +98,39 @@ export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelaySc
     const page = dialog.ownerDocument;
     const pressed = page.activeElement as HTMLElement | null;
     asking = about;
-    draw();
-    const text = await work().catch(messageOf);
+    redraw();
+    const text = await sheet.stayOpenFor(work()).catch(messageOf);
     asking = null;
-    if (!dialog.open) return;
     if (scope === asked && text) status = text;
-    draw();
+    redraw();
     // the button lost the focus while it was disabled
     if (page.activeElement === page.body || page.activeElement === dialog) pressed?.focus();
   }
 
-  const actions = {
-    close: () => dialog.close(),
-    choose(next: RelayScope) {
+  const actions: RelaySettingsActions = {
+    close: sheet.close,
+    choose(next) {
       scope = next;
       load();
     },
-    move(url: string, by: -1 | 1) {
+    move(url, by) {
       const from = list.findIndex((relay) => relay.url === url);
       const moved = [...list];
       moved.splice(from + by, 0, ...moved.splice(from, 1));
       edit(moved, 'Relay order changed. Apply changes to use it.');
       focusRow(dialog, url, by < 0 ? ['up', 'down'] : ['down', 'up']);
     },
-    changeAccess(url: string, access: RelayAccess) {
+    changeAccess(url, access) {
       const changed = list.map((relay) => (relay.url === url ? { ...relay, ...readsAndWrites(access) } : relay));
       edit(changed, 'Access changed. Apply changes to use it.');
     },
-    remove(url: string) {
+    remove(url) {
       const next = list[list.findIndex((relay) => relay.url === url) + 1] ?? list.at(-2);
       const rest = list.filter((relay) => relay.url !== url);
       edit(rest, 'Relay removed from the list. Apply changes to disconnect.');
       focusRow(dialog, next?.url, ['remove']);
     },
-    markCircle: (url: string, on: boolean) =>
+    markCircle: (url, on) =>
       orSayWhyNot(() => {
         relays.circle.mark(url, on);
         say(
@@ -129,7 +139,7 @@ export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelaySc
             : 'No longer a box of your circle.',
         );
       }),
-    identify: (url: string) =>
+    identify: (url) =>
       ask(url, async () => {
         if (relays.grants.knownAs(scope, url) !== null) {
           relays.grants.set(scope, url, null, hints());
@@ -140,8 +150,7 @@ export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelaySc
           ? 'Identity permitted here for this tab. Your signer may ask you to approve authentication.'
           : '';
       }),
-    /** True when the field may be emptied. */
-    add(url: string, access: RelayAccess): boolean {
+    add(url, access) {
       try {
         edit(
           checkRelayList([...list, { url, ...readsAndWrites(access) }]),
@@ -171,7 +180,7 @@ export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelaySc
     },
   };
 
-  function draw(): void {
+  function draw() {
     const health = new Map(relays.health(scope, hints()).map((relay) => [relay.url, relay]));
     const connectedElsewhere = relays.connectedElsewhere(scope);
     const show = (relay: RelayDescription): ShownRelay => {
@@ -189,35 +198,23 @@ export function createRelaySettings(needs: RelaySettingsNeeds): (scope?: RelaySc
     };
     const listed = new Set(list.map(({ url }) => url));
     const shared = relays.choices.sharedRelays(roomOf(scope)).filter((url) => !listed.has(url));
-    drawRelaySettings(
-      dialog,
-      {
-        scope,
-        roomScope: room?.scope ?? null,
-        roomRelays: shared.map((url) => show({ url, read: true, write: true })),
-        relays: list.map(show),
-        sharing: share?.available(scope) ? (asking === 'share' ? 'busy' : 'ready') : null,
-        status,
-      },
-      actions,
+    return (
+      <RelaySettings
+        scope={scope}
+        roomScope={room?.scope ?? null}
+        roomRelays={shared.map((url) => show({ url, read: true, write: true }))}
+        relays={list.map(show)}
+        sharing={share?.available(scope) ? (asking === 'share' ? 'busy' : 'ready') : null}
+        status={status}
+        actions={actions}
+      />
     );
   }
 
-  dialog.addEventListener('close', () => {
-    stopRefresh();
-    stopWatching();
-    drawRelaySettings(dialog, null, actions);
-  });
-
-  return (wanted) => {
-    if (dialog.open) return;
-    room = needs.room();
-    scope = wanted ?? room?.scope ?? 'default';
-    load();
-    dialog.showModal();
-    dialog.querySelector<HTMLElement>('#relayScope')?.focus();
-    stopRefresh = every(clock, REFRESH_MS, draw);
-  };
+  load();
+  sheet.onClose(() => stopWatching());
+  sheet.onClose(every(clock, REFRESH_MS, redraw));
+  return draw;
 }
 
 function identifyProblem(isApplied: boolean, canIdentify: boolean): string | null {

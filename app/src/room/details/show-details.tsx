@@ -1,0 +1,117 @@
+import { messageOf } from '../../../../lib/message-of.ts';
+import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
+import type { JoinedRoom, RoomContext } from '../../open/room-context.ts';
+import type { Status } from '../../shell/status-line.ts';
+import { RoomDetails } from './details-view.tsx';
+import { createDeviceAdder, type DeviceAdder, type DeviceAdderNeeds } from './device-adder.ts';
+import { type PersonRow, peopleRows } from './people-rows.ts';
+
+export type RoomDetailsNeeds = DeviceAdderNeeds & {
+  readonly document: Document;
+  /** Gives whether the room is open again, under another key. */
+  replaceKey(room: RoomContext): Promise<boolean>;
+  invite(): void;
+  showStatus(status: Status): void;
+};
+
+const NOT_REMOVED = 'They were not removed. Check your connection, then try again.';
+
+/** Gives what shows who belongs to the room, and what the person can do about it. */
+export function createRoomDetails(needs: RoomDetailsNeeds): (room: RoomContext) => void {
+  /** Other devices are let in also while the details are closed. */
+  const adders = new WeakMap<RoomContext, DeviceAdder | null>();
+  let shown: Sheet | null = null;
+
+  return (room) => {
+    const { access, joined } = room;
+    if (!access || !joined) return;
+    if (!adders.has(room)) {
+      const onChange = () => shown?.redraw();
+      adders.set(room, createDeviceAdder({ room, access, joined }, { ...needs, onChange }));
+    }
+    shown = openSheet(needs.document, {
+      id: 'roomDetails',
+      label: 'roomDetailsTitle',
+      life: room,
+      focus: 'h2', // and not the first button, which removes somebody
+      view: (sheet) => detailsIn(sheet, { room, joined, devices: adders.get(room) ?? null }, needs),
+    });
+  };
+}
+
+type ShownRoom = {
+  readonly room: RoomContext;
+  readonly joined: JoinedRoom;
+  readonly devices: DeviceAdder | null;
+};
+
+function detailsIn(sheet: Sheet, { room, joined: { session }, devices }: ShownRoom, needs: RoomDetailsNeeds) {
+  const { confirmInRoom, showStatus } = needs;
+  let removing: string | null = null;
+  let status = '';
+
+  async function remove({ participant, name }: PersonRow): Promise<void> {
+    if (!(await confirmInRoom(room, question(name)))) return;
+    removing = participant;
+    status = '';
+    sheet.redraw();
+    try {
+      await sheet.stayOpenFor(session.rekey({ removed: [participant], by: session.participant }));
+      status = `${name} was removed from this room.`;
+    } catch (error) {
+      console.warn('Somebody could not be removed:', error);
+      status = NOT_REMOVED;
+      if (room.current() && !sheet.current()) showStatus({ kind: 'problem', text: NOT_REMOVED });
+    }
+    removing = null;
+    sheet.redraw();
+    // the button went with the person
+    sheet.dialog.querySelector('h2')?.focus({ preventScroll: true });
+  }
+
+  async function replaceKey(): Promise<void> {
+    if (!(await confirmInRoom(room, REPLACE_KEY))) return;
+    sheet.close();
+    try {
+      if (!(await needs.replaceKey(room))) return;
+      showStatus({ kind: 'done', text: KEY_IS_NEW });
+      needs.invite();
+    } catch (error) {
+      console.warn('A room’s key could not be replaced:', error);
+      showStatus({ kind: 'problem', text: messageOf(error) });
+    }
+  }
+
+  sheet.onClose(session.onChange(sheet.redraw));
+  sheet.onClose(room.on('title', sheet.redraw));
+  return () => (
+    <RoomDetails
+      title={room.title}
+      people={peopleRows(session)}
+      removing={removing}
+      status={status}
+      devices={devices}
+      canReplaceKey={session.keepsRoom && session.epoch === 0}
+      remove={remove}
+      replaceKey={replaceKey}
+      close={sheet.close}
+    />
+  );
+}
+
+const KEY_IS_NEW = 'Room key replaced. Share the new invitation privately and approve each device as it returns.';
+
+const REPLACE_KEY = {
+  title: 'Replace this room’s shared key?',
+  message:
+    'The conversation stays in this room. Send the new invitation privately to the people you want to keep in the room and approve each device as it returns. This device keeps the host key.',
+  confirmLabel: 'Replace shared key',
+};
+
+const question = (name: string) => ({
+  title: `Remove ${name}?`,
+  message:
+    'The room will move to a new key that this person is not given. What they already read stays theirs. With the invite link they can still ask to come back under a new name; then somebody here decides.',
+  confirmLabel: 'Remove from room',
+  danger: true,
+});

@@ -1,0 +1,129 @@
+import { beforeEach, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { runAttempt } from '../flow/attempt.ts';
+import { createLife } from '../flow/life.ts';
+import { openSheet, type SheetOptions } from './sheet.ts';
+
+beforeEach(() => {
+  document.body.innerHTML = `
+    <main style="height: 9000px">
+      <button id="opener">Details</button>
+      <button id="menuButton" popovertarget="menu">+</button>
+      <div id="menu" popover><button id="item">New room</button></div>
+    </main>`;
+});
+
+const open = (id = 'sheet', options: Partial<SheetOptions> = {}) =>
+  openSheet(document, {
+    id,
+    label: `${id}Title`,
+    view: ({ close }) => (
+      <form method="dialog">
+        <h2 id={`${id}Title`}>{id}</h2>
+        <input aria-label="Name" />
+        <button type="button" onClick={() => close()}>
+          Close
+        </button>
+      </form>
+    ),
+    ...options,
+  });
+
+const sheets = () => [...document.querySelectorAll('dialog')].map(({ id }) => id);
+const focused = () => document.activeElement?.id;
+const leave = {
+  escape: () => userEvent.keyboard('{Escape}'),
+  outside: () =>
+    page
+      .getByRole('dialog')
+      .last()
+      .click({ position: { x: -20, y: 5 }, force: true }),
+  button: () => page.getByRole('button', { name: 'Close' }).click(),
+  form: () => userEvent.keyboard('{Enter}'),
+};
+
+test('every way out takes the sheet off the page and gives the focus back, without scrolling', async () => {
+  for (const way of Object.values(leave)) {
+    document.getElementById('opener')?.focus();
+    const sheet = open();
+    await expect.element(page.getByRole('dialog', { name: 'sheet' })).toBeVisible();
+    document.documentElement.scrollTop = 5000;
+    await way();
+    await expect.poll(sheets).toEqual([]);
+    expect([sheet.current(), focused(), document.documentElement.scrollTop]).toEqual([false, 'opener', 5000]);
+  }
+});
+
+test('the focus goes to the button of the menu that the sheet was opened from', async () => {
+  document.getElementById('item')?.addEventListener('click', () => open());
+  await page.getByRole('button', { name: '+' }).click();
+  await page.getByRole('button', { name: 'New room' }).click();
+  document.documentElement.scrollTop = 5000;
+  await leave.escape();
+  await expect.poll(focused).toBe('menuButton');
+  expect(document.documentElement.scrollTop).toBe(5000);
+});
+
+test('the focus is free for what takes the place of the sheet', () => {
+  document.getElementById('opener')?.focus();
+  open().close({ returnFocus: false });
+  expect(document.activeElement).toBe(document.body);
+});
+
+test('what is typed or waited for is not lost by chance', async () => {
+  open('below');
+  const sheet = open('form', { closedBy: 'closerequest' });
+  await leave.outside();
+  expect(sheets()).toEqual(['below', 'form']);
+
+  const answer = Promise.withResolvers<string>();
+  const saved = sheet.stayOpenFor(answer.promise);
+  await leave.escape();
+  await leave.outside();
+  expect(sheets()).toEqual(['below', 'form']);
+  answer.resolve('saved');
+  expect(await saved).toBe('saved');
+  await leave.escape();
+  await expect.poll(sheets).toEqual(['below']);
+});
+
+test('a room that ends takes its sheet along, with the work that goes on in it', async () => {
+  const room = createLife();
+  const sheet = open('room', { life: room });
+  const work = runAttempt(sheet, ({ step }) => step(new Promise(() => {})));
+  await room.close();
+  expect([sheets(), await work]).toEqual([[], undefined]);
+
+  expect(open('room', { life: room }).current()).toBe(false);
+  expect(sheets()).toEqual([]);
+});
+
+test('of two sheets the upper one closes first, and each is there once', async () => {
+  document.getElementById('opener')?.focus();
+  const lower = open('lower');
+  const upper = open('upper');
+  expect([open('lower'), open('upper'), sheets()]).toEqual([lower, upper, ['lower', 'upper']]);
+  await leave.outside();
+  await expect.poll(sheets).toEqual(['lower']);
+  await expect.element(page.getByLabelText('Name')).toHaveFocus();
+  await leave.escape();
+  await expect.poll(focused).toBe('opener');
+});
+
+test('what is drawn anew keeps what the person has typed', async () => {
+  let people = 1;
+  const sheet = open('room', {
+    focus: 'input',
+    view: () => () => (
+      <>
+        <button type="button">{people} here</button>
+        <input />
+      </>
+    ),
+  });
+  await userEvent.keyboard('Garden');
+  people = 2;
+  sheet.redraw();
+  await expect.element(page.getByRole('button', { name: '2 here' })).toBeVisible();
+  expect(document.querySelector('input')?.value).toBe('Garden');
+});
