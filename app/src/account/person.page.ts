@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { APART, fakeExtension } from '../../../obrin-login/src/login-fixture.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { createDeviceStore } from '../records/stores.ts';
 import { byExtension, lock, startAccount } from './account-fixture.ts';
 import { createAccountNetwork } from './network/account-network.ts';
 import { createPerson } from './person.ts';
@@ -19,7 +20,7 @@ test('a persona goes by its name from the start, also while its signer is away',
   createPerson({
     ...{ clock, lock, window, menu },
     ...{ relayUrls: APART.relayUrls, openSocket: APART.openSocket, random: APART.random },
-    store: device,
+    storage: device,
     tab: createMemoryStore(),
     personasDialog: document.createElement('dialog'),
     roomAtDoor: () => null,
@@ -27,7 +28,7 @@ test('a persona goes by its name from the start, also while its signer is away',
     approval: { ask: none, allow: none },
     showStatus: none,
     openRelays: none,
-    network: createAccountNetwork({ store: device, load: fetch }),
+    network: createAccountNetwork({ store: createDeviceStore(device), load: fetch }),
     openNetwork: none,
     followProfile: (): AccountProfile => ({ of: () => null, askAgain: none, startAnew: none }),
   });

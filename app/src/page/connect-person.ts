@@ -19,7 +19,7 @@ export type ConnectedPerson = {
 
 /** The person at this window, and how they reach others. */
 export function connectPerson(world: PageWorld): ConnectedPerson {
-  const { store, tab, lock, clock, window, stage, dialogs, showStatus, defaultRelays, profileRelays } = world;
+  const { storage, store, tab, lock, clock, window, stage, dialogs, showStatus, defaultRelays, profileRelays } = world;
   const openSocket = (url: string) => new WebSocket(url);
   const isVisible = () => window.document.visibilityState === 'visible';
   const network = createAccountNetwork({ store, load: (...request) => window.fetch(...request) });
@@ -35,7 +35,7 @@ export function connectPerson(world: PageWorld): ConnectedPerson {
   const menu = byId('accountHome');
 
   const person = createPerson({
-    store,
+    storage,
     tab,
     lock,
     clock,
@@ -56,9 +56,9 @@ export function connectPerson(world: PageWorld): ConnectedPerson {
     openRelays: () => openRelays(),
     network,
     openNetwork: () => openNetwork(),
-    followProfile(onChange) {
+    followProfile(recordsOf, onChange) {
       const profile = createAccountProfile({
-        store,
+        recordsOf,
         clock,
         lookups,
         onChange,

@@ -1,7 +1,6 @@
-import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../lib/flow/clock.ts';
 import type { JoinedRoom, RoomContext } from '../open/room-context.ts';
-import { keptParticipantKey } from '../records/participant-key.ts';
+import { keptVisitor } from '../records/participant-key.ts';
 import { loadSavedRoom, type SavedRoom } from '../records/saved-room.ts';
 import type { PersonStore } from '../records/stores.ts';
 import { noteWhatIsRead } from '../rooms/list/read-marks.ts';
@@ -33,11 +32,11 @@ export function connectRoomList(
   { person, network, relays }: ConnectedPerson,
   { rooms: waysIn }: ConnectedWaysIn,
 ): ConnectedRoomList {
-  const { store, clock, lock, archives, window, stage } = world;
+  const { storage, store, clock, lock, archives, window, stage } = world;
   const summaries = createRoomSummaries(drawSoon);
   const watches = watchRooms({ clock, open });
   const savedRooms = followAccount({
-    store,
+    storage,
     network,
     clock,
     archives,
@@ -74,10 +73,7 @@ export function connectRoomList(
   }
 
   /** As whom the person goes into rooms that are new to them. */
-  function newcomer(): string {
-    const visitor = keptParticipantKey(person.records());
-    return person.account.remembered?.pubkey ?? (visitor ? publicKeyOf(visitor) : '');
-  }
+  const newcomer = () => person.account.remembered?.pubkey ?? keptVisitor(person.records()) ?? '';
 
   const isToBeWatched = ({ link, endedAt, endsAt = Number.POSITIVE_INFINITY }: SavedRoom) =>
     link !== stage.shown?.link && endedAt === undefined && endsAt > nowSeconds(clock);

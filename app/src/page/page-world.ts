@@ -7,13 +7,13 @@ import { createStoredStreams } from '../archive/archive-store.ts';
 import { createRoomArchives, type RoomArchives } from '../archive/archive-streams.ts';
 import { createRoomArchive } from '../archive/room-archive.ts';
 import { createRoomStage, type RoomStage } from '../open/room-stage.ts';
-import type { DeviceStore } from '../records/stores.ts';
+import { createDeviceStore, type DeviceStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
 import { byId } from './page-elements.ts';
 
 export type ChatPageNeeds = {
-  /** Shared by all windows of the program. */
-  readonly store: DeviceStore;
+  /** What all windows of the program keep together. */
+  readonly storage: KeyValueStore;
   /** This window's own. */
   readonly tab: KeyValueStore;
   /** The program's servers. */
@@ -35,6 +35,8 @@ export type ChatPageNeeds = {
 
 /** What all parts of the page share. */
 export type PageWorld = ChatPageNeeds & {
+  /** What everybody at this device shares. */
+  readonly store: DeviceStore;
   readonly stage: RoomStage;
   readonly dialogs: DialogQueue;
   /** What this device keeps of each room. */
@@ -50,6 +52,7 @@ const NOT_ARCHIVED =
 
 export function createPageWorld(needs: ChatPageNeeds): PageWorld {
   const { clock, showStatus } = needs;
+  const store = createDeviceStore(needs.storage);
   const stage = createRoomStage();
   const archive = createRoomArchive({
     clock,
@@ -58,9 +61,10 @@ export function createPageWorld(needs: ChatPageNeeds): PageWorld {
   });
   return {
     ...needs,
+    store,
     stage,
     dialogs: createDialogQueue(byId('actionDialog')),
-    archives: createRoomArchives(archive, needs.store),
+    archives: createRoomArchives(archive, store),
     lock: (name, work) => needs.window.navigator.locks.request(name, work) as ReturnType<typeof work>,
     leave: () => stage.show(null),
   };

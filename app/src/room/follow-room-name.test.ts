@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { watchRoomName } from '../../../lib/chat/room-name.ts';
 import { createWorld, openSession, roomId } from '../../../lib/session/session-fixture.ts';
-import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { createRoomContext } from '../open/room-context.ts';
+import { personInMemory } from '../records/records-fixture.ts';
 import { loadSavedRoom, writeSavedRoom } from '../records/saved-room.ts';
 import { followRoomName } from './follow-room-name.ts';
 
@@ -10,7 +10,7 @@ test('a room is called what its people call it, on screen, in the list and on th
   const { clock, relay } = createWorld();
   const [ann, ben] = [openSession({ clock, relay }, 'Ann'), openSession({ clock, relay }, 'Ben')];
   for (const session of [ann, ben]) await session.join();
-  const records = createMemoryStore();
+  const records = personInMemory();
   writeSavedRoom(records, { roomId, link: 'link', name: 'Old', openedAt: 1, readAt: 0, readIds: [] });
   const needs = { session: ben, records, clock, random: () => 0 };
   const visit = () => {

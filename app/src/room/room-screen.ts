@@ -159,7 +159,7 @@ export function createRoomScreen(needs: RoomScreenNeeds) {
 
     const files = needs.attachToRoom(room, joined, draft);
     const submit = createSendFlow({ room, draft, files, queueMessage, showStatus, sendDelay });
-    const store = openRoomDraft({ ...needs, records }, session);
+    const store = openRoomDraft({ records, clock }, session);
     const editLatest = () => actions.editLatest() || log.focusLatest();
     composer.show(roomId, { submit, editLatest, files, store, others: () => othersIn(session) });
     drawBar();

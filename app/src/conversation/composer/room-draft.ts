@@ -3,24 +3,24 @@ import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import { roomDeviceKey } from '../../records/device-records.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
-import type { DeviceStore, PersonStore } from '../../records/stores.ts';
+import type { PersonStore } from '../../records/stores.ts';
 import { createDraftStore, type DraftStore } from './draft-store.ts';
 
 export type RoomDraftNeeds = {
-  /** Shared by everybody at this device. */
-  readonly store: DeviceStore;
   /** Of whoever is in the room. */
   readonly records: PersonStore;
   readonly clock: Clock;
 };
 
 /** Keeps what a person is writing in a room, for as long as this device keeps the room. */
-export function openRoomDraft(needs: RoomDraftNeeds, session: Pick<RoomSession, 'roomId' | 'participant'>): DraftStore {
-  const { store, records, clock } = needs;
+export function openRoomDraft(
+  { records, clock }: RoomDraftNeeds,
+  session: Pick<RoomSession, 'roomId' | 'participant'>,
+): DraftStore {
   const { roomId, participant } = session;
   const deviceSk = roomDeviceKey(records, roomId, nowSeconds(clock));
   try {
-    return createDraftStore(store, { roomId, account: participant, deviceSk }, () => isKept(records, session));
+    return createDraftStore(records, { roomId, account: participant, deviceSk }, () => isKept(records, session));
   } finally {
     wipe(deviceSk);
   }

@@ -4,8 +4,8 @@ import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { ROOM_EVENT_KINDS } from '../../../../lib/room/kinds.ts';
 import { createWorld, openSession, roomId } from '../../../../lib/session/session-fixture.ts';
-import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { deviceInMemory, personInMemory } from '../../records/records-fixture.ts';
 import { createDeliveryReceipts } from './delivery-receipts.ts';
 import { createReceiptSender, type ReceiptSenderNeeds } from './receipt-sender.ts';
 import { followDelivery } from './room-delivery.ts';
@@ -25,10 +25,10 @@ test('a writer learns who has a message, also after a restart, and quiet people 
   async function enter(name: string, settings: readonly (readonly [string, string])[] = []) {
     const session = openSession(world, name);
     await session.join();
-    const store = createMemoryStore(settings);
+    const records = personInMemory();
     const follow = () =>
       followDelivery({
-        ...{ session, checks, settings: store, records: store, clock: world.clock },
+        ...{ session, checks, settings: deviceInMemory(settings), records, clock: world.clock },
         ...{ policy: null, random: () => 0, isUnsent: () => false },
       });
     return { session, follow, delivery: follow() };
@@ -55,7 +55,7 @@ test('a writer learns who has a message, also after a restart, and quiet people 
   expect(receipts()).toHaveLength(1);
 });
 
-function openReceipts(store = createMemoryStore(), clock = createFakeClock()) {
+function openReceipts(store = personInMemory(), clock = createFakeClock()) {
   let changes = 0;
   const receipts = createDeliveryReceipts({ store, roomId, participant: ADA, clock, onChange: () => changes++ });
   const hear = (participant: string, createdAt: number, ...ids: readonly string[]) =>
@@ -89,7 +89,7 @@ function openSender(more: Partial<ReceiptSenderNeeds> = {}) {
   const clock = createFakeClock();
   const sent: { ids: readonly string[]; at: number; index: number }[] = [];
   const needs: ReceiptSenderNeeds = {
-    ...{ store: createMemoryStore(), roomId, participant: ADA, clock, random: () => 0.5, isOn: () => true },
+    ...{ store: personInMemory(), roomId, participant: ADA, clock, random: () => 0.5, isOn: () => true },
     confirm: async (ids, at, index) => void sent.push({ ids, at, index }),
     ...more,
   };
@@ -143,7 +143,7 @@ test('what cannot be confirmed is tried eight times', async () => {
 
 test('a device that can keep nothing more goes on confirming', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
-  const store = createMemoryStore();
+  const store = personInMemory();
   const { clock, sent, start, received } = openSender({ store });
   store.set = () => {
     throw new Error('The storage is full.');

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import { systemClock } from '../../../../lib/flow/clock.ts';
-import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { deviceInMemory } from '../../records/records-fixture.ts';
 import { RelayConnections } from '../relay-connections.ts';
 import { createRelaySettings, type RelaySettingsNeeds } from './relay-settings.ts';
 
@@ -19,7 +19,7 @@ function setUp(needs: Partial<RelaySettingsNeeds> = {}) {
   const openSocket = () => {
     throw new Error('no network here');
   };
-  const relays = new RelayConnections(createMemoryStore(), [A, B], {
+  const relays = new RelayConnections(deviceInMemory(), [A, B], {
     openSocket,
     clock: systemClock,
     random: () => 0,

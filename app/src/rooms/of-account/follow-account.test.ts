@@ -11,6 +11,7 @@ import type { RoomArchives } from '../../archive/archive-streams.ts';
 import { createRoomContext, type JoinedRoom, type RoomAccess } from '../../open/room-context.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
+import { createDeviceStore, createSharedStore } from '../../records/stores.ts';
 import { followAccount } from './follow-account.ts';
 
 const signer = createLocalSignerFromNsec('3'.padStart(64, '0'));
@@ -22,15 +23,16 @@ const relay = createMemoryRelay();
 
 /** A device on which the person has joined the room. */
 async function device() {
-  const store = createMemoryStore();
+  const storage = createMemoryStore();
+  const store = createSharedStore(storage);
   rememberRoom(store, { roomId, link, openedAt: 1 });
   markRoomJoined(store, roomId, 1, signer.pubkey);
   const account = createAccountContext({ read: () => null, write() {} });
   const changed = vi.fn();
   const transport = relay.connect();
   const rooms = followAccount({
-    ...{ account, store, clock, changed },
-    network: createAccountNetwork({ store, load: fetch }),
+    ...{ account, storage, clock, changed },
+    network: createAccountNetwork({ store: createDeviceStore(storage), load: fetch }),
     records: () => store,
     archives: {} as RoomArchives,
     openPool: () => transport,

@@ -1,13 +1,14 @@
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { AccountContext } from '../../account/account-context.ts';
 import type { AccountNetwork } from '../../account/network/account-network.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import type { RoomContext } from '../../open/room-context.ts';
 import { listRoomRecords, loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import { markRoomRead } from '../../records/saved-rooms.ts';
-import type { DeviceStore, PersonStore } from '../../records/stores.ts';
+import type { PersonStore } from '../../records/stores.ts';
 import type { Status } from '../../shell/status-line.ts';
 import { type AccountRoomSync, startAccountRoomSync } from './account-room-sync.ts';
 import { type AccountRooms, createAccountRooms } from './account-rooms.ts';
@@ -17,7 +18,8 @@ import type { ReadPositionSync } from './read-positions.ts';
 export type FollowAccountNeeds = {
   readonly account: AccountContext;
   readonly network: AccountNetwork;
-  readonly store: DeviceStore;
+  /** Of all who use the device. */
+  readonly storage: KeyValueStore;
   /** Of whoever acts here. */
   records(): PersonStore;
   readonly clock: Clock;
@@ -46,7 +48,7 @@ export interface PersonsRooms {
 const positionsAt = (at: number): ReadPositions => new Map([['', { at }]]);
 
 export function followAccount(needs: FollowAccountNeeds): PersonsRooms {
-  const { account, network, store, clock, archives, changed } = needs;
+  const { account, network, storage, clock, archives, changed } = needs;
   let sync: AccountRoomSync | null = null;
   let status: Status | null = null;
   let shown: RoomContext | null = null;
@@ -54,7 +56,7 @@ export function followAccount(needs: FollowAccountNeeds): PersonsRooms {
   function accountRooms(): AccountRooms | null {
     const { remembered } = account;
     if (!remembered) return null;
-    return createAccountRooms({ store, records: needs.records(), pubkey: remembered.pubkey, clock, archives });
+    return createAccountRooms({ storage, records: needs.records(), pubkey: remembered.pubkey, clock, archives });
   }
 
   function start(): void {
@@ -63,7 +65,7 @@ export function followAccount(needs: FollowAccountNeeds): PersonsRooms {
     if (!current || busy || sync || !rooms) return;
     const records = needs.records();
     sync = startAccountRoomSync({
-      ...{ account: current, network, store, clock, rooms, changed },
+      ...{ account: current, network, records, clock, rooms, changed },
       openPool: needs.openPool,
       say(next) {
         status = next;
