@@ -5,6 +5,7 @@ import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { login } from '../../../obrin-login/src/login.ts';
 import { APART } from '../../../obrin-login/src/login-fixture.ts';
 import type { LoginDialog } from '../../../obrin-login/src/login-types.ts';
+import { createDeviceStore } from '../records/stores.ts';
 import { createAccountContext } from './account-context.ts';
 import { createOwnRecords } from './own-records.ts';
 import type { PageLogin } from './page-login.ts';
@@ -39,7 +40,7 @@ export function startAccount<C extends Clock>(
   device: KeyValueStore = createMemoryStore(),
   host: { nostr?: unknown } = {},
 ) {
-  const account = createAccountContext(createAccountMemory(device, createMemoryStore()));
+  const account = createAccountContext(createAccountMemory(createDeviceStore(device), createMemoryStore()));
   const said: string[] = [];
   const say = ({ text }: { text: string }) => void said.push(text);
   const records = createOwnRecords(device, account);

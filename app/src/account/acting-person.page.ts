@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { APART, fakeExtension } from '../../../obrin-login/src/login-fixture.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { createDeviceStore } from '../records/stores.ts';
 import { byExtension, lock, startAccount } from './account-fixture.ts';
 import { createActingPerson } from './acting-person.ts';
 import { createAccountNetwork } from './network/account-network.ts';
@@ -19,14 +20,14 @@ test('a persona goes by its name from the start, also while its signer is away',
   createActingPerson({
     ...{ clock, lock, window, menu },
     ...{ relayUrls: APART.relayUrls, openSocket: APART.openSocket, random: APART.random },
-    store: device,
+    storage: device,
     tab: createMemoryStore(),
     roomAtDoor: () => null,
     leaveRoom: async () => {},
     approval: { ask: none, allow: none },
     showStatus: none,
     openRelays: none,
-    network: createAccountNetwork({ store: device, load: fetch }),
+    network: createAccountNetwork({ store: createDeviceStore(device), load: fetch }),
     openNetwork: none,
     followProfile: (): AccountProfile => ({ of: () => null, askAgain: none, startAnew: none }),
   });

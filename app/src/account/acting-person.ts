@@ -5,13 +5,13 @@ import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { type ExtensionHost, hasNip07 } from '../../../obrin-login/src/nip07-signer.ts';
 import { sealedLoginStorage } from '../../../obrin-login/src/sealed-values.ts';
-import type { DeviceStore } from '../records/stores.ts';
+import { createDeviceStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
 import { type Account, type AccountContext, createAccountContext } from './account-context.ts';
 import { drawAccount } from './account-view.tsx';
 import { guestName, saveGuestName } from './guest-name.ts';
 import type { AccountNetwork } from './network/account-network.ts';
-import { createOwnRecords } from './own-records.ts';
+import { createOwnRecords, type OwnRecords } from './own-records.ts';
 import { createPageLogin } from './page-login.ts';
 import type { Person } from './person.ts';
 import type { Persona } from './persona-connection.ts';
@@ -29,7 +29,7 @@ import { hasPass } from './who-goes-in.ts';
 
 export type ActingPersonNeeds = RelayNeeds & {
   /** Shared by all windows of the program. */
-  readonly store: DeviceStore;
+  readonly storage: KeyValueStore;
   /** This window's own. */
   readonly tab: KeyValueStore;
   readonly lock: Lock;
@@ -49,7 +49,7 @@ export type ActingPersonNeeds = RelayNeeds & {
   readonly network: AccountNetwork;
   openNetwork(): void;
   /** Follows the public profile of whoever acts here; `onChange` tells of news. */
-  followProfile(onChange: () => void): AccountProfile;
+  followProfile(recordsOf: OwnRecords['of'], onChange: () => void): AccountProfile;
 };
 
 /** Who acts at this window, and how that changes: by signing in and out, and from one persona to another. */
@@ -68,12 +68,12 @@ const NO_ANSWER = 'Your signer did not answer. Check it is on and online, or sig
 const UNAVAILABLE = 'Saved signer connections are unavailable. Open Personas to retry.';
 
 export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
-  const { store, clock, window, menu, network, showStatus: say } = needs;
+  const { clock, window, menu, network, showStatus: say } = needs;
   const { origin } = window.location;
   const relays: RelayNeeds = { openSocket: needs.openSocket, clock, random: needs.random };
-  const account = createAccountContext(createAccountMemory(store, needs.tab));
-  const records = createOwnRecords(store, account);
-  const storage = sealedLoginStorage(store);
+  const account = createAccountContext(createAccountMemory(createDeviceStore(needs.storage), needs.tab));
+  const records = createOwnRecords(needs.storage, account);
+  const storage = sealedLoginStorage(needs.storage);
   const restore: PersonaNeeds['restore'] = (from, whose) =>
     restoreSavedSigner(from, whose, { host: window, relays, relayUrls: needs.relayUrls, onauth: needs.approval.ask });
   const login = createPageLogin(needs);
@@ -122,7 +122,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     openRelays: needs.openRelays,
     openNetwork: needs.openNetwork,
   };
-  const profile = needs.followProfile(draw);
+  const profile = needs.followProfile(records.of, draw);
   network.listen(profile.startAnew);
   /** By the names that the person gave them. */
   let named: readonly Persona[] = [];

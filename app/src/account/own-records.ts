@@ -1,6 +1,7 @@
-import { accountRecords } from '../records/account-stores.ts';
-import type { DeviceStore, PersonStore } from '../records/stores.ts';
-import { copySharedRecords, openAccountRecords } from '../records/take-over-rooms.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { unlessSealed } from '../records/records.ts';
+import { createDeviceStore, createSharedStore, type PersonStore } from '../records/stores.ts';
+import { openAccountRecords, prepareOwnRecords } from '../records/take-over-rooms.ts';
 import type { AccountContext } from './account-context.ts';
 
 /** Set once this device keeps several personas. From then on each account has its rooms to itself. */
@@ -10,34 +11,36 @@ const IN_USE = 'quendle.personas.v1';
 export interface OwnRecords {
   /** The same object as long as the same person acts. Work that began for one person ends in that person's records. */
   current(): PersonStore;
-  /** The records of another persona, to read how they call themselves. */
+  /** The records of that persona, whoever acts here now. */
   of(pubkey: string): PersonStore;
   readonly arePersonal: boolean;
   /** Gives each account its own from now on. The account that is here takes along what it sees. */
   makePersonal(): void;
 }
 
-export function createOwnRecords(device: DeviceStore, account: Pick<AccountContext, 'remembered'>): OwnRecords {
+export function createOwnRecords(storage: KeyValueStore, account: Pick<AccountContext, 'remembered'>): OwnRecords {
+  const [device, shared] = [createDeviceStore(storage), createSharedStore(storage)];
   const opened = new Map<string, PersonStore>();
-  const arePersonal = () => device.get(IN_USE) === '1';
+  // nothing else is ever written there: a record that cannot be read says it, too
+  const arePersonal = () => unlessSealed(() => device.get(IN_USE) === '1', true);
 
   function recordsOf(pubkey: string): PersonStore {
-    const records = opened.get(pubkey) ?? openAccountRecords(device, pubkey);
+    const records = opened.get(pubkey) ?? openAccountRecords(storage, pubkey);
     opened.set(pubkey, records);
     return records;
   }
 
   return {
-    current: () => (account.remembered && arePersonal() ? recordsOf(account.remembered.pubkey) : device),
-    of: (pubkey) => (arePersonal() ? recordsOf(pubkey) : device),
+    current: () => (account.remembered && arePersonal() ? recordsOf(account.remembered.pubkey) : shared),
+    of: (pubkey) => (arePersonal() ? recordsOf(pubkey) : shared),
     get arePersonal() {
       return arePersonal();
     },
     makePersonal() {
       if (arePersonal()) return;
-      const pubkey = account.remembered?.pubkey;
+      const pubkey = account.remembered?.pubkey ?? null;
       // first, so that a program that ends in between has lost nothing
-      if (pubkey) copySharedRecords(device, accountRecords(device, pubkey));
+      prepareOwnRecords(storage, pubkey);
       device.set(IN_USE, '1');
       if (pubkey) recordsOf(pubkey);
     },

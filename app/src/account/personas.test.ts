@@ -10,6 +10,7 @@ import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { participantKey } from '../records/participant-key.ts';
 import { listRoomRecords } from '../records/saved-room.ts';
 import { markRoomJoined, rememberRoom } from '../records/saved-rooms.ts';
+import { createSharedStore, type PersonStore } from '../records/stores.ts';
 import { byExtension, lock, pasted, startAccount } from './account-fixture.ts';
 import { guestName, saveGuestName } from './guest-name.ts';
 import { createSignerPersonas, personaRecordStore } from './signer-personas.ts';
@@ -25,7 +26,7 @@ beforeEach(async () => {
 });
 
 /** A room as it lies on the device when somebody has been in it. */
-function joinRoom(store: KeyValueStore, name: string, joinedAs?: string): string {
+function joinRoom(store: PersonStore, name: string, joinedAs?: string): string {
   const secret = new Uint8Array(32).fill(name.length);
   const { roomId } = deriveRoom(secret);
   const link = encodeRoomLink('https://quendle.example/j/', { relays: [], iceUrls: [], name, secret });
@@ -36,7 +37,7 @@ function joinRoom(store: KeyValueStore, name: string, joinedAs?: string): string
   return roomId;
 }
 
-const roomsIn = (store: KeyValueStore) => listRoomRecords(store).map(({ name }) => name);
+const roomsIn = (store: PersonStore) => listRoomRecords(store).map(({ name }) => name);
 
 test('personas are kept, renamed and switched; whoever was here before them is one of them', async () => {
   const page = start(undefined, { nostr: annsExtension });
@@ -82,7 +83,8 @@ test('a persona that another window changed meanwhile is not switched to', async
 test('nobody loses a room, a key or an unsent message by signing in, switching and signing out', async () => {
   const page = start(undefined, { nostr: annsExtension });
   const { device, records } = page;
-  joinRoom(device, 'Book club', publicKeyOf(participantKey(device, T)));
+  const shared = createSharedStore(device);
+  joinRoom(shared, 'Book club', publicKeyOf(participantKey(shared, null, T)));
   await page.signIn(byExtension);
   saveGuestName(records.current(), 'Ann');
   const workshop = joinRoom(records.current(), 'Workshop', ANN);
@@ -116,20 +118,21 @@ test('nobody loses a room, a key or an unsent message by signing in, switching a
 test('what another window left in the shared records comes along, and no unsent message replaces another', async () => {
   const page = start(undefined, { nostr: annsExtension });
   await page.signIn(byExtension);
-  const workshop = joinRoom(page.device, 'Workshop', ANN);
+  const shared = createSharedStore(page.device);
+  const workshop = joinRoom(shared, 'Workshop', ANN);
   await page.add(byExtension);
-  joinRoom(page.device, 'Workshop', ANN);
-  page.device.set(`quendle.pending.${workshop}`, JSON.stringify([{ id: 'later' }]));
+  joinRoom(shared, 'Workshop', ANN);
+  shared.set(`quendle.pending.${workshop}`, JSON.stringify([{ id: 'later' }]));
   const pass = signEvent({ kind: 20460, created_at: T, tags: [], content: '' }, new Uint8Array(32).fill(9));
-  const others = joinRoom(page.device, 'Choir');
-  page.device.set(`quendle.own-credential.${others}`, JSON.stringify(pass));
+  const others = joinRoom(shared, 'Choir');
+  shared.set(`quendle.own-credential.${others}`, JSON.stringify(pass));
 
   const own = start(page.device).records.current();
   expect(JSON.parse(own.get(`quendle.pending.${workshop}`) ?? '')).toEqual([
     { id: 'unsent in Workshop' },
     { id: 'later' },
   ]);
-  expect([roomsIn(own), roomsIn(page.device)]).toEqual([['Workshop'], ['Choir']]);
+  expect([roomsIn(own), roomsIn(shared)]).toEqual([['Workshop'], ['Choir']]);
 });
 
 test('a pasted key is used as a persona and never kept; the one before it is', async () => {

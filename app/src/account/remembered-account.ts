@@ -1,6 +1,7 @@
 import { isHexKey } from '../../../lib/check.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { SessionMethod } from '../../../obrin-login/src/login-types.ts';
+import type { DeviceStore } from '../records/stores.ts';
 
 /**
  * Who was signed in last, and how; nothing secret. After a restart this person's rooms go on with the passes of this
@@ -23,7 +24,7 @@ const IN_THIS_TAB = 'quendle.persona-tab';
 const METHODS: readonly SessionMethod[] = ['nip07', 'bunker', 'nsec', 'redirect', 'amber'];
 
 /** Each window keeps the account that was chosen in it. A new one begins with the last choice of all. */
-export function createAccountMemory(device: KeyValueStore, tab: KeyValueStore): AccountMemory {
+export function createAccountMemory(device: DeviceStore, tab: KeyValueStore): AccountMemory {
   const readFrom = (store: KeyValueStore): RememberedAccount | null => {
     const pubkey = store.get(PUBKEY);
     const method = METHODS.find((known) => known === store.get(METHOD));

@@ -47,7 +47,7 @@ export function whoGoesIn(needs: IdentityNeeds, roomId: string, byNameAlone: boo
   const { remembered } = account;
   const paired = byNameAlone ? null : pairedPass(needs, roomId);
   if (paired) return { credential: paired };
-  if (!remembered || byNameAlone) return { identity: localIdentity(participantKey(store, nowSeconds(clock))) };
+  if (!remembered || byNameAlone) return { identity: localIdentity(participantKey(store, roomId, nowSeconds(clock))) };
   return account.current || hasPass(store, roomId, remembered.pubkey, clock)
     ? { identity: accountSigner(account, remembered.pubkey) }
     : null;
@@ -55,12 +55,12 @@ export function whoGoesIn(needs: IdentityNeeds, roomId: string, byNameAlone: boo
 
 /** As whom the person goes into rooms, unless another device speaks for them. */
 export const goesInAs = ({ account, store, clock }: IdentityNeeds): string =>
-  account.remembered?.pubkey ?? publicKeyOf(participantKey(store, nowSeconds(clock)));
+  account.remembered?.pubkey ?? publicKeyOf(participantKey(store, null, nowSeconds(clock)));
 
 /** Signs for whoever stands at the door. Null while a remembered account is not connected. */
 export function signerAtDoor({ account, store, clock }: IdentityNeeds): EventSigner | null {
   if (account.current) return accountSigner(account, account.current.pubkey);
-  return account.remembered ? null : localIdentity(participantKey(store, nowSeconds(clock)));
+  return account.remembered ? null : localIdentity(participantKey(store, null, nowSeconds(clock)));
 }
 
 function pairedPass({ store, clock }: IdentityNeeds, roomId: string): NostrEvent | null {
@@ -69,10 +69,10 @@ function pairedPass({ store, clock }: IdentityNeeds, roomId: string): NostrEvent
   return pass && verifyDeviceCredential(pass, { roomId, now }).ok ? pass : null;
 }
 
-/** Signs for somebody who is in a room on this device. Null when their key is on another one. */
-export function signerOf({ account, store }: IdentityNeeds, participant: string): EventSigner | null {
+/** Signs for somebody who is in the room on this device. Null when their key is on another one. */
+export function signerOf({ account, store }: IdentityNeeds, roomId: string, participant: string): EventSigner | null {
   if (account.remembered?.pubkey === participant) return accountSigner(account, participant);
-  const visitor = keptParticipantKey(store);
+  const visitor = keptParticipantKey(store, roomId);
   return visitor && publicKeyOf(visitor) === participant ? localIdentity(visitor) : null;
 }
 
@@ -83,7 +83,7 @@ export function wayBackIn(needs: IdentityNeeds, roomId: string, joinedAs: string
   if (account.remembered?.pubkey === joinedAs) {
     return account.current || hasPass(store, roomId, joinedAs, clock) ? { byNameAlone: false } : null;
   }
-  const visitor = keptParticipantKey(store);
+  const visitor = keptParticipantKey(store, roomId);
   const wasVisitor = visitor !== null && publicKeyOf(visitor) === joinedAs;
   return wasVisitor && !account.current ? { byNameAlone: true } : null;
 }

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { ArchiveStream } from '../../../lib/chat/archive-port.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
-import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import { deviceInMemory } from '../records/records-fixture.ts';
 import { createRoomArchives } from './archive-streams.ts';
 import type { RoomArchive } from './room-archive.ts';
 
@@ -15,7 +15,7 @@ const event = (d: string, kind: number = KINDS.CHAT): NostrEvent => {
 };
 
 /** An archive of which only the names of the streams matter. */
-function start(store = createMemoryStore()) {
+function start(store = deviceInMemory()) {
   const streams = new Set<string>();
   const nameOf = ({ kind, d }: ArchiveStream) => `${kind}:${d.slice(0, 2)}`;
   const archive = {
@@ -82,7 +82,7 @@ test('a store that is full costs no event', () => {
   const set = () => {
     throw new Error('Storage is full.');
   };
-  const room = start({ ...createMemoryStore(), set });
+  const room = start({ ...deviceInMemory(), set });
   fill(room);
   expect(room.left()).toHaveLength(5);
   warn.mockRestore();
@@ -91,7 +91,7 @@ test('a store that is full costs no event', () => {
 test.for(['{"d":', '{}', '[1,{"kind":"1460","d":"a1"},{"kind":1460}]'])(
   'of a damaged list (%s) what can be known is used',
   async (list) => {
-    const room = start(createMemoryStore([[LIST, list]]));
+    const room = start(deviceInMemory([[LIST, list]]));
     room.archive.keep(event(ROOM));
     await room.rooms.forgetRoom(ROOM);
     expect([room.left(), room.store.keys()]).toEqual([[], []]);

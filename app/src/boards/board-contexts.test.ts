@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
-import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import { personInMemory } from '../records/records-fixture.ts';
 import { boardContextKey, boardContextTitle, listBoardContexts, type ReadBoardContext } from './board-contexts.ts';
 
 const [ann, ben] = ['a'.repeat(64), 'b'.repeat(64)];
 
 test("lists one account's boards by name, and leaves out what cannot be read", () => {
-  const store = createMemoryStore([
+  const store = personInMemory([
     [boardContextKey(ann, '2'), 'tea'],
     [boardContextKey(ann, '1'), 'tea'],
     [boardContextKey(ann, '3'), 'Élan'],

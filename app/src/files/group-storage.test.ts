@@ -7,9 +7,9 @@ import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { createGrantLedger } from '../../../lib/node-grants/grant-ledger.ts';
 import { createNodeGrant, type GrantTerms } from '../../../lib/node-grants/sign-access.ts';
 import { signEvent } from '../../../lib/nostr/event.ts';
-import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createStorageNode, type StorageNodeOptions } from '../../../testing/storage-node.ts';
+import { personInMemory } from '../records/records-fixture.ts';
 import { deleteStoredBlob } from './delete-stored-blob.ts';
 import { createGroupStorage } from './group-storage.ts';
 import { openStorageGrants, saveStorageGrants } from './group-storage-grants.ts';
@@ -230,7 +230,7 @@ describe('a stored file', () => {
 });
 
 test('a device keeps its leave to use the storage of a room', () => {
-  const store = createMemoryStore();
+  const store = personInMemory();
   const { grants } = createRoom();
   saveStorageGrants(store, roomId, grants);
   expect(openStorageGrants(store, identity).snapshot()).toEqual(grants.snapshot());

@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
 import { signStatement } from '../../../lib/chat/signed-statements.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
-import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import { personInMemory } from '../records/records-fixture.ts';
 import {
-  forgetRoomStorageNodes,
   isUsableStorageNode,
   mergeStorageNodeList,
   newerStorageNodeList,
@@ -23,7 +22,7 @@ const [one, two] = ['https://one.example/group', 'https://two.example:8443'];
 const sig = 'ef'.repeat(64);
 
 test('a device keeps where the room stores its files', () => {
-  const store = createMemoryStore();
+  const store = personInMemory();
   const list = { nodes: [one], version: 2, sig };
   saveRoomStorageNodes(store, roomId, list);
   expect(store.get(KEY)).toBe(JSON.stringify(list));
@@ -37,8 +36,6 @@ test('a device keeps where the room stores its files', () => {
     store.set(KEY, JSON.stringify({ ...list, ...change }));
     expect(readRoomStorageNodes(store, roomId), JSON.stringify(change)).toBeNull();
   }
-  forgetRoomStorageNodes(store, roomId);
-  expect(store.keys()).toEqual([]);
 });
 
 test('a list replaces an older one, and a signature joins the list that it is for', () => {

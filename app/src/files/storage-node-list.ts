@@ -26,8 +26,6 @@ export const saveRoomStorageNodes = (
   { nodes, version, sig }: StorageNodeList,
 ): void => writeRecord(store, keyOf(roomId), { nodes, version, sig });
 
-export const forgetRoomStorageNodes = (store: PersonStore, roomId: string): void => store.remove(keyOf(roomId));
-
 /** The list to save when another one has come; null when that tells nothing new. */
 export function mergeStorageNodeList(
   current: StorageNodeList | null,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { FileServerError } from '../../../lib/files/file-server-error.ts';
-import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import { deviceInMemory } from '../records/records-fixture.ts';
 import { formatMegabytes } from './file-size.ts';
 import {
   chooseFileServer,
@@ -19,8 +19,8 @@ const LISTED: PublicFileServer = {
   checked: '2026-01-01',
 };
 const KEY = 'quendle.file-storage.v1';
-const choice = (record: object) => createMemoryStore([[KEY, JSON.stringify(record)]]);
-const plan = (store = createMemoryStore(), more: object = {}) =>
+const choice = (record: object) => deviceInMemory([[KEY, JSON.stringify(record)]]);
+const plan = (store = deviceInMemory(), more: object = {}) =>
   fileStoragePlan({ store, roomUsesYarnel: false, publicServers: [LISTED], ...more });
 
 const offered = { kind: 'default', origin: LISTED.origin, maxBytes: LISTED.maxBytes };
@@ -48,7 +48,7 @@ test.each([
 });
 
 test('a chosen server is kept, and one that has closed is neither taken nor kept', () => {
-  const store = createMemoryStore();
+  const store = deviceInMemory();
   expect(chooseFileServer(store, ' https://public.example/ ', 'default')).toBe(LISTED.origin);
   expect(fileServerLimit(plan(store), [LISTED])).toBe(LISTED.maxBytes);
   const closed = 'https://files-zero.quendle.invalid';

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
-import { forgetUploadRecords, readUploadRecords, recordUpload, uploadOrigins } from './upload-records.ts';
+import { personInMemory } from '../records/records-fixture.ts';
+import { readUploadRecords, recordUpload, uploadOrigins } from './upload-records.ts';
 
 const roomId = 'ab'.repeat(32);
 const KEY = `quendle.uploads.v1.${roomId}`;
@@ -12,7 +12,7 @@ const upload = (index: number) => {
 afterEach(() => void vi.restoreAllMocks());
 
 test('the newest thousand uploads of a room are known, each once', () => {
-  const store = createMemoryStore();
+  const store = personInMemory();
   recordUpload(store, roomId, upload(7));
   expect(store.get(KEY)).toBe(JSON.stringify([{ ...upload(7), key: 'device' }]));
 
@@ -22,15 +22,12 @@ test('the newest thousand uploads of a room are known, each once', () => {
   recordUpload(store, roomId, upload(5));
   const indexes = readUploadRecords(store, roomId).map(({ sha256 }) => Number.parseInt(sha256, 16));
   expect([indexes.length, indexes[0], indexes.at(-1), new Set(indexes).size]).toEqual([1000, 1, 5, 1000]);
-
-  forgetUploadRecords(store, roomId);
-  expect(store.keys()).toEqual([]);
 });
 
 test('damaged entries hide no others', () => {
   const good = { ...upload(1), key: 'device' };
   const bad = [null, 'text', { url: good.url }, { ...good, url: 7 }, { ...good, sha256: 'AB'.repeat(32) }];
-  const store = createMemoryStore([[KEY, JSON.stringify([...bad, good])]]);
+  const store = personInMemory([[KEY, JSON.stringify([...bad, good])]]);
   expect(readUploadRecords(store, roomId)).toEqual([good]);
   store.set(KEY, '[{');
   expect(readUploadRecords(store, roomId)).toEqual([]);
@@ -41,7 +38,7 @@ test('an upload that cannot be noted is no failed upload, and leaves a word in t
   const set = () => {
     throw new Error('full');
   };
-  recordUpload({ ...createMemoryStore(), set }, roomId, upload(1));
+  recordUpload({ ...personInMemory(), set }, roomId, upload(1));
   expect(warned).toHaveBeenCalledOnce();
 });
 

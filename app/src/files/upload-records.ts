@@ -35,8 +35,6 @@ export function recordUpload(
   }
 }
 
-export const forgetUploadRecords = (store: PersonStore, roomId: string): void => store.remove(keyOf(roomId));
-
 /** The servers that this device may ask to delete its files: those that took one, and `others` that the room uses. */
 export function uploadOrigins(records: readonly UploadRecord[], others: readonly string[]): readonly string[] {
   const uploaded = records.filter(({ key }) => key).map(({ url }) => url);

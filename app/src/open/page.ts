@@ -1,5 +1,6 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
 import type { AccountNetwork } from '../account/network/account-network.ts';
@@ -15,6 +16,9 @@ export type Page = {
   readonly clock: Clock;
   /** From 0 to below 1. */
   readonly random: () => number;
+  /** Of everybody who uses this device, as it lies there. */
+  readonly storage: KeyValueStore;
+  /** What they share. */
   readonly store: DeviceStore;
   /** Held by one window of the program at a time. */
   readonly lock: Lock;

@@ -9,13 +9,13 @@ import { createRoomArchives } from '../archive/archive-streams.ts';
 import { createRoomArchive } from '../archive/room-archive.ts';
 import type { Page } from '../open/page.ts';
 import { createRoomStage } from '../open/room-stage.ts';
-import type { DeviceStore } from '../records/stores.ts';
+import { createDeviceStore } from '../records/stores.ts';
 import { RelayConnections } from '../relays/relay-connections.ts';
 import type { Status } from '../shell/status-line.ts';
 
 export type PageNeeds = {
-  /** Shared by all windows of the program. */
-  readonly store: DeviceStore;
+  /** What all windows of the program keep together. */
+  readonly storage: KeyValueStore;
   /** This window's own. */
   readonly tab: KeyValueStore;
   /** The program's servers. */
@@ -35,8 +35,9 @@ const NOT_ARCHIVED =
 
 /** Opens what the window has for as long as it is open. */
 export function createPage(needs: PageNeeds): Page {
-  const { store, clock, window, defaultRelays, fileServers, linkBase, showStatus } = needs;
+  const { storage, clock, window, defaultRelays, fileServers, linkBase, showStatus } = needs;
   const { document } = window;
+  const store = createDeviceStore(storage);
   const random = Math.random;
   const isVisible = () => document.visibilityState === 'visible';
   const network = createAccountNetwork({ store, load: (...request) => window.fetch(...request) });
@@ -57,7 +58,7 @@ export function createPage(needs: PageNeeds): Page {
   document.addEventListener('visibilitychange', () => isVisible() && void relays.probeAll());
   window.addEventListener('pageshow', ({ persisted }) => persisted && void relays.probeAll());
   return {
-    ...{ window, clock, random, store, network, relays, defaultRelays, fileServers, linkBase, showStatus },
+    ...{ window, clock, random, storage, store, network, relays, defaultRelays, fileServers, linkBase, showStatus },
     archives: createRoomArchives(archive, store),
     stage: createRoomStage(),
     dialogs: createDialogQueue(document),

@@ -53,9 +53,9 @@ function accountParts(page: Page, { tab, profileRelays }: PageNeeds): ActingPers
     approval: createSignerApproval({ dialogs, window }),
     openRelays: () => openRelays(),
     openNetwork: () => openNetwork(),
-    followProfile(onChange) {
+    followProfile(recordsOf, onChange) {
       const profile = createAccountProfile({
-        ...{ store, clock, lookups, onChange },
+        ...{ recordsOf, clock, lookups, onChange },
         load: network.fetch,
         isAllowed: () => network.nostr,
         openPool: () => relays.pool('account-profile', profileRelays),

@@ -3,6 +3,8 @@ import type { QuendleDesktop } from '../../../lib/desktop-bridge.ts';
 import { systemClock } from '../../../lib/flow/clock.ts';
 import { EMPTY_STATE, type MenuCommand, TEXT_SIZES } from '../../../lib/menu-commands.ts';
 import type { PageStores } from '../../../lib/storage/page-stores.ts';
+import { makingSpace } from '../records/making-space.ts';
+import { createDeviceStore } from '../records/stores.ts';
 import { connectDesktopMenu } from '../shell/desktop-menu.ts';
 import { createStatusLine } from '../shell/status-line.ts';
 import { createTextSize } from '../shell/text-size.ts';
@@ -27,8 +29,9 @@ export type PageStart = PageStores & {
 const LINK_BASE = `https://${PUBLIC_WEB_HOST}/j/`;
 
 /** Begins the page, with everything that it needs of the world. */
-export function start({ device: store, tab, problem, endpoints }: PageStart): void {
-  const textSize = createTextSize(document.documentElement, store);
+export function start({ device, tab, problem, endpoints }: PageStart): void {
+  const storage = makingSpace(device);
+  const textSize = createTextSize(document.documentElement, createDeviceStore(storage));
   const showStatus = createStatusLine(byId('status'), systemClock);
   const commands = new Map<MenuCommand, () => void>();
   const { quendleDesktop: desktop } = window;
@@ -46,7 +49,7 @@ export function start({ device: store, tab, problem, endpoints }: PageStart): vo
   } else {
     if (!endpoints) showStatus({ kind: 'problem', text: 'The list of servers cannot be read.' });
     const page = createChatPage({
-      store,
+      storage,
       tab,
       defaultRelays: endpoints?.relays ?? [],
       profileRelays: endpoints?.profileRelays ?? endpoints?.relays ?? [],

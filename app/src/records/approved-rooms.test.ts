@@ -4,15 +4,15 @@ import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
 import { deriveRoom, generateRoomSecret } from '../../../lib/room/room-keys.ts';
-import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createApprovedRooms } from './approved-rooms.ts';
+import { personInMemory } from './records-fixture.ts';
 
 const ann = publicKeyOf(new Uint8Array(32).fill(3));
 
 test('whoever missed a key has to be let in again, and still reads what they could read before', async () => {
   const clock = createFakeClock();
-  const rooms = createApprovedRooms({ store: createMemoryStore(), clock, lock: (_name, work) => work() });
+  const rooms = createApprovedRooms({ store: personInMemory(), clock, lock: (_name, work) => work() });
   const secret = generateRoomSecret();
   const { roomId } = deriveRoom(secret);
   const { invitation } = createRoomInvitation();

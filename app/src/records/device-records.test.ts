@@ -1,8 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { toHex } from '../../../lib/crypto/bytes.ts';
 import { signEvent } from '../../../lib/nostr/event.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import {
   forgetOwnCredentials,
   keepOwnCredential,
@@ -12,6 +10,8 @@ import {
   pairedCredential,
   roomDeviceKey,
 } from './device-records.ts';
+import { personInMemory } from './records-fixture.ts';
+import type { PersonStore } from './stores.ts';
 
 const T = 1_767_225_600;
 const MONTH = 30 * 24 * 60 * 60;
@@ -22,9 +22,9 @@ const credential = signEvent(
   key(2),
 );
 
-let store: KeyValueStore;
+let store: PersonStore;
 beforeEach(() => {
-  store = createMemoryStore();
+  store = personInMemory();
 });
 
 test('a device key lives on for 30 days after each use', () => {

@@ -52,6 +52,10 @@ export const keepPairedCredential = (store: PersonStore, roomId: string, credent
 export const ownCredential = (store: PersonStore, roomId: string, now: number): NostrEvent | null =>
   validCredential(store, OWN + roomId, now);
 
+/** Whose pass for the room lies here, also one that has run out. */
+export const passHolder = (store: PersonStore, roomId: string): string | null =>
+  (readRecord(store, PAIRED + roomId, readEvent) ?? readRecord(store, OWN + roomId, readEvent))?.pubkey ?? null;
+
 const validCredential = (store: PersonStore, key: string, now: number): NostrEvent | null =>
   readOrRemove(store, key, (value) => {
     const credential = readEvent(value);

@@ -4,9 +4,8 @@ import { createRoomInvitation } from '../../../lib/room/invitations/invitation.t
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
 import type { KeptEpoch } from '../../../lib/session/session-options.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { readRoomEpochRecord, writeRoomEpochRecord } from './epoch-records.ts';
+import { personInMemory } from './records-fixture.ts';
 import {
   hasRotatedRoom,
   keepRotatedRoomAccess,
@@ -15,6 +14,7 @@ import {
   retireRotatedAccess,
   rotatedPastEpochs,
 } from './rotated-rooms.ts';
+import type { PersonStore } from './stores.ts';
 
 const T = 1_767_225_600;
 const MONTH = 30 * 24 * 60 * 60;
@@ -22,9 +22,9 @@ const key = (digit: number) => new Uint8Array(32).fill(digit);
 const { roomId } = deriveRoom(key(1));
 const [ann, ben, cat] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
 
-let store: KeyValueStore;
+let store: PersonStore;
 beforeEach(() => {
-  store = createMemoryStore();
+  store = personInMemory();
 });
 
 const keptEpoch = (epoch: number, more: Partial<KeptEpoch> = {}): KeptEpoch => ({

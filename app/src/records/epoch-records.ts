@@ -27,8 +27,6 @@ export function writeRoomEpochRecord(store: PersonStore, roomId: string, kept: K
   });
 }
 
-export const forgetRoomEpochs = (store: PersonStore, roomId: string): void => store.remove(EPOCH + roomId);
-
 function readKeptEpoch(value: unknown): KeptEpoch | null {
   if (!isRecord(value) || !isEpoch(value.epoch) || value.epoch < 1 || !isHexKey(value.secret)) return null;
   const { epoch, secret } = value;

@@ -59,16 +59,21 @@ export const invitationOwner = (store: PersonStore, invitation: RoomInvitation, 
     return admission && isKeyOf(inviterSk, invitation.inviter) ? { ...admission, inviterSk } : null;
   });
 
-/** The names of what invitations to the room left on this device. */
-export const invitationRecordsOf = (store: PersonStore, roomId: string): readonly string[] =>
-  [ADMISSION, OWNER].flatMap((prefix) =>
-    readAllRecords(store, prefix, readAdmission)
-      .filter(({ value }) => value && deriveRoom(value.roomSecret).roomId === roomId)
-      .map(({ id }) => prefix + id),
-  );
+/** The names of what invitations left on this device, by the room to which they lead. */
+export function invitationRecords(store: PersonStore): ReadonlyMap<string, readonly string[]> {
+  const names = new Map<string, string[]>();
+  for (const prefix of [ADMISSION, OWNER]) {
+    for (const { id, value } of readAllRecords(store, prefix, readAdmission)) {
+      if (!value) continue;
+      const { roomId } = deriveRoom(value.roomSecret);
+      names.set(roomId, [...(names.get(roomId) ?? []), prefix + id]);
+    }
+  }
+  return names;
+}
 
 export function forgetRoomInvitations(store: PersonStore, roomId: string): void {
-  for (const key of invitationRecordsOf(store, roomId)) store.remove(key);
+  for (const name of invitationRecords(store).get(roomId) ?? []) store.remove(name);
 }
 
 function readAdmission(value: unknown): KeptAdmission | null {

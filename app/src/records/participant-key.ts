@@ -1,20 +1,38 @@
 import { isHexKey, isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
-import { newSecretKey } from '../../../lib/crypto/nostr-keys.ts';
-import { readRecord, writeRecord } from './records.ts';
+import { newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { readRecord, unlessSealed, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
+/** Each persona has their own: one key in the rooms of two would tell everybody that they are the same person. */
 const KEY = 'quendle.participant.v1';
+/** Followed by a room in which the person was with another key before. They come back there as who they were. */
+const IN_ROOM = 'quendle.room-participant.v1.';
 
-/** The key of a person who joins by name alone, or null before the first time. */
-export const keptParticipantKey = (store: PersonStore): Uint8Array | null =>
-  readRecord(store, KEY, (value) => (isRecord(value) && isHexKey(value.sk) ? fromHex(value.sk) : null));
+/** The key of a person who goes into the room by name alone, or null before the first time. */
+export const keptParticipantKey = (store: PersonStore, roomId: string | null): Uint8Array | null =>
+  (roomId === null ? null : readRecord(store, IN_ROOM + roomId, readKey)) ?? readRecord(store, KEY, readKey);
 
 /** The same, made at the first use. `now` is in whole seconds. */
-export function participantKey(store: PersonStore, now: number): Uint8Array {
-  const kept = keptParticipantKey(store);
+export function participantKey(store: PersonStore, roomId: string | null, now: number): Uint8Array {
+  const kept = keptParticipantKey(store, roomId);
   if (kept) return kept;
   const made = newSecretKey();
   writeRecord(store, KEY, { sk: toHex(made), at: now });
   return made;
 }
+
+/** As whom a person goes in by name alone. Null before the first time, and when the key cannot be opened. */
+export function keptVisitor(store: PersonStore): string | null {
+  const key = unlessSealed(() => keptParticipantKey(store, null), null);
+  return key && publicKeyOf(key);
+}
+
+/** Whoever was in the room with the key of `from` stays the same person there with the records of `to`. */
+export function keepVisitorInRoom(from: PersonStore, to: PersonStore, roomId: string): void {
+  const key = from.get(KEY);
+  if (key !== null && to.get(IN_ROOM + roomId) === null) to.set(IN_ROOM + roomId, key);
+}
+
+const readKey = (value: unknown): Uint8Array | null =>
+  isRecord(value) && isHexKey(value.sk) ? fromHex(value.sk) : null;

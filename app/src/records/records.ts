@@ -20,19 +20,21 @@ export function readOrRemove<T>(store: KeyValueStore, key: string, read: Reader<
 
 export type Found<T> = { readonly id: string; readonly value: T | null };
 
-/** All records whose names begin with `prefix`. One that cannot be opened stays where it is and hides no other. */
-export function readAllRecords<T>(store: KeyValueStore, prefix: string, read: Reader<T>): readonly Found<T>[] {
-  return store
+/** All records whose names begin with `prefix`. One that cannot be opened hides no other. */
+export const readAllRecords = <T>(store: KeyValueStore, prefix: string, read: Reader<T>): readonly Found<T>[] =>
+  store
     .keys()
     .filter((key) => key.startsWith(prefix))
-    .flatMap((key) => {
-      try {
-        return [{ id: key.slice(prefix.length), value: readRecord(store, key, read) }];
-      } catch (error) {
-        if (error instanceof SealedRecordError) return [];
-        throw error;
-      }
-    });
+    .flatMap((key) => unlessSealed(() => [{ id: key.slice(prefix.length), value: readRecord(store, key, read) }], []));
+
+/** A record that cannot be opened stays where it is, for whoever may open it one day. Then this gives `otherwise`. */
+export function unlessSealed<T>(work: () => T, otherwise: T): T {
+  try {
+    return work();
+  } catch (error) {
+    if (error instanceof SealedRecordError) return otherwise;
+    throw error;
+  }
 }
 
 export const writeRecord = (store: KeyValueStore, key: string, value: unknown): void =>

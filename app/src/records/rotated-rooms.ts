@@ -109,6 +109,18 @@ export function retireRotatedAccess(store: PersonStore, roomId: string, particip
   store.remove(keyOf(roomId, participant));
 }
 
+/** The same for everybody who was in the room with this store, also where nobody can tell any more whose room it was. */
+export function retireRotatedRoom(store: PersonStore, roomId: string): void {
+  for (const participant of participantsOf(store, roomId)) {
+    try {
+      retireRotatedAccess(store, roomId, participant);
+    } catch (error) {
+      console.warn('Access to a room that is forgotten could not be verified:', error);
+      store.remove(keyOf(roomId, participant));
+    }
+  }
+}
+
 /** With the room's first key, for the messages from before the change. */
 export const rotatedPastEpochs = (
   { past, roomSecret, rotatedAt }: RotatedRoomAccess,

@@ -1,7 +1,8 @@
 import { isFiniteNumber, isHexKey, isPositiveInteger, isRecord } from '../../../lib/check.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { readAllRecords, readRecord, writeRecord } from './records.ts';
-import type { PersonStore } from './stores.ts';
+import { type PersonStore, partsOf } from './stores.ts';
 
 /** A room as this device remembers it. Times are whole seconds. */
 export type SavedRoom = {
@@ -39,6 +40,9 @@ export type ReadingPlace = { readonly id: string; readonly offset: number };
 export const MAX_READ_IDS = 2048;
 const MAX_MESSAGE_ID_LENGTH = 128;
 const PREFIX = 'quendle.room.';
+
+/** The name under which the room stands in the list. */
+export const recordOfRoom = (roomId: string): string => PREFIX + roomId;
 
 export const isMessageId = (value: unknown): value is string =>
   typeof value === 'string' && value.length > 0 && value.length <= MAX_MESSAGE_ID_LENGTH;
@@ -85,7 +89,7 @@ function readFields(value: unknown): Omit<SavedRoom, 'roomId'> | null {
 }
 
 export function loadSavedRoom(store: PersonStore, roomId: string): SavedRoom | null {
-  const fields = isHexKey(roomId) ? readRecord(store, PREFIX + roomId, readFields) : null;
+  const fields = isHexKey(roomId) ? readRecord(store, recordOfRoom(roomId), readFields) : null;
   return fields && { roomId, ...fields };
 }
 
@@ -96,10 +100,17 @@ export const listRoomRecords = (store: PersonStore): readonly SavedRoom[] =>
     .sort((a, b) => b.openedAt - a.openedAt || (a.roomId < b.roomId ? -1 : 1));
 
 export const writeSavedRoom = (store: PersonStore, { roomId, ...fields }: SavedRoom): void =>
-  writeRecord(store, PREFIX + roomId, fields);
+  writeRecord(store, recordOfRoom(roomId), fields);
 
-/** Whether anybody at this device has the room, whoever acts now. Takes the device's own store. */
-export const isSavedForAnybody = (store: PersonStore, roomId: string): boolean =>
-  store.keys().some((key) => key.endsWith(PREFIX + roomId));
+export const removeSavedRoom = (store: PersonStore, roomId: string): void => store.remove(recordOfRoom(roomId));
 
-export const removeSavedRoom = (store: PersonStore, roomId: string): void => store.remove(PREFIX + roomId);
+/** In whose lists each room of this device stands: accounts, and null for the list that everybody here shares. */
+export function roomHolders(storage: KeyValueStore): ReadonlyMap<string, readonly (string | null)[]> {
+  const holders = new Map<string, (string | null)[]>();
+  for (const { account, name } of storage.keys().map(partsOf)) {
+    if (!name.startsWith(PREFIX)) continue;
+    const roomId = name.slice(PREFIX.length);
+    holders.set(roomId, [...(holders.get(roomId) ?? []), account]);
+  }
+  return holders;
+}

@@ -3,10 +3,9 @@ import { createRoomInvitation } from '../../../lib/room/invitations/invitation.t
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { SealedRecordError } from '../../../lib/storage/seal.ts';
 import { invitationOwner, keepAdmission, keptAdmission, writeInvitationOwner } from './kept-admissions.ts';
+import { personInMemory } from './records-fixture.ts';
 import { listRoomRecords, loadSavedRoom } from './saved-room.ts';
 import {
   clearRoomJoin,
@@ -18,6 +17,7 @@ import {
   setReadingPlace,
   setRoomKept,
 } from './saved-rooms.ts';
+import type { PersonStore } from './stores.ts';
 
 const T = 1_767_225_600;
 const HALF_A_DAY = 43_200;
@@ -32,9 +32,9 @@ const common = { relays: ['wss://relay.example/'], iceUrls: [], name: 'Saturday 
 const groupLink = encodeRoomLink('https://quendle.example/j/', { ...common, invitation });
 const secretLink = encodeRoomLink('https://quendle.example/j/', { ...common, secret: SECRET });
 
-let store: KeyValueStore;
+let store: PersonStore;
 beforeEach(() => {
-  store = createMemoryStore();
+  store = personInMemory();
 });
 const open = (more = {}) => rememberRoom(store, { roomId, link: groupLink, openedAt: T, ...more });
 
@@ -52,7 +52,7 @@ test('a stored room loses each field that fails, and is absent without its link 
 test('the list begins with the room opened last, and one record that cannot be opened hides no other', () => {
   const ids = ['1', '2', '3', '4'].map((digit) => digit.repeat(64));
   for (const [index, id] of ids.entries()) open({ roomId: id, openedAt: T + (index % 3) });
-  const damaged: KeyValueStore = {
+  const damaged: PersonStore = {
     ...store,
     get(key) {
       if (key.endsWith(`${ids[1]}`)) throw new SealedRecordError();

@@ -3,16 +3,10 @@ import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
-import { forgetRoomEpochs } from './epoch-records.ts';
 import { dropKeptAdmission, forgetRoomInvitations } from './kept-admissions.ts';
-import {
-  loadSavedRoom,
-  MAX_READ_IDS,
-  type ReadingPlace,
-  removeSavedRoom,
-  type SavedRoom,
-  writeSavedRoom,
-} from './saved-room.ts';
+import { forgetRoomRecords } from './room-records.ts';
+import { retireRotatedRoom } from './rotated-rooms.ts';
+import { loadSavedRoom, MAX_READ_IDS, type ReadingPlace, type SavedRoom, writeSavedRoom } from './saved-room.ts';
 import type { PersonStore } from './stores.ts';
 
 /** What happens to the rooms that this device remembers. Each operation leaves the rest of a record as it is. */
@@ -128,12 +122,13 @@ export function setRoomKept(store: PersonStore, roomId: string, keep: boolean): 
   writeSavedRoom(store, { ...room, keep: refusal, readingPlace: undefined });
 }
 
+/** Nothing of the room stays but whose it was, where its owner lets people in: nobody else may take it over with another link. */
 export function forgetSavedRoom(store: PersonStore, roomId: string): void {
   const room = loadSavedRoom(store, roomId);
   if (room) dropAdmissionOf(store, room.link);
   forgetRoomInvitations(store, roomId);
-  forgetRoomEpochs(store, roomId);
-  removeSavedRoom(store, roomId);
+  retireRotatedRoom(store, roomId);
+  forgetRoomRecords(store, roomId);
 }
 
 export const roomTitle = ({ name }: Pick<SavedRoom, 'name'>): string => name ?? 'Untitled room';

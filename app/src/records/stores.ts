@@ -1,7 +1,54 @@
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { type KeptRecord, rowOf } from './table.ts';
 
 /** What everybody at this device shares: settings, and who was here last. */
-export type DeviceStore = KeyValueStore;
+export type DeviceStore = KeyValueStore & { readonly of: 'device' };
 
 /** What one person keeps here: rooms, keys, unsent messages. */
-export type PersonStore = KeyValueStore;
+export type PersonStore = KeyValueStore & { readonly of: 'person' };
+
+const ACCOUNTS = 'quendle.account.';
+const OF_ACCOUNT = /^quendle\.account\.([0-9a-f]{64})\./;
+
+export const createDeviceStore = (storage: KeyValueStore): DeviceStore => ({
+  of: 'device',
+  ...recordsOf('device', storage, ''),
+});
+
+/** For all while they share one list of rooms. Once each persona has their own, for whoever is not signed in. */
+export const createSharedStore = (storage: KeyValueStore): PersonStore => ({
+  of: 'person',
+  ...recordsOf('person', storage, ''),
+});
+
+/** An account's own. Nobody else finds anything of it. */
+export const createPersonStore = (storage: KeyValueStore, pubkey: string): PersonStore => ({
+  of: 'person',
+  ...recordsOf('person', storage, `${ACCOUNTS}${pubkey}.`),
+});
+
+/** As a record lies in the storage: the account whose own it is, or null, and its name in the table. */
+export function partsOf(key: string): { readonly account: string | null; readonly name: string } {
+  const [prefix = '', account = null] = OF_ACCOUNT.exec(key) ?? [];
+  return { account, name: key.slice(prefix.length) };
+}
+
+/** The table's records of one owner, where `prefix` stands before their names. */
+function recordsOf(owner: KeptRecord['of'], storage: KeyValueStore, prefix: string): KeyValueStore {
+  function keyOf(name: string): string {
+    if (rowOf(name)?.of !== owner) throw new Error(`No record of the ${owner} is called "${name}".`);
+    return prefix + name;
+  }
+
+  return {
+    get: (name) => storage.get(keyOf(name)),
+    set: (name, text) => storage.set(keyOf(name), text),
+    remove: (name) => storage.remove(keyOf(name)),
+    keys: () =>
+      storage
+        .keys()
+        .filter((key) => key.startsWith(prefix))
+        .map((key) => key.slice(prefix.length))
+        .filter((name) => rowOf(name)?.of === owner),
+  };
+}

@@ -1,24 +1,29 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { toHex } from '../../../lib/crypto/bytes.ts';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { keepAdmission } from './kept-admissions.ts';
+import { participantKey } from './participant-key.ts';
 import { writeSavedRoom } from './saved-room.ts';
-import { openAccountRecords } from './take-over-rooms.ts';
+import { createSharedStore, type PersonStore } from './stores.ts';
+import { openAccountRecords, prepareOwnRecords } from './take-over-rooms.ts';
 
-const ANN = 'a'.repeat(64);
+const [ANN, BEN] = ['a'.repeat(64), 'b'.repeat(64)];
 const roomSecret = new Uint8Array(32).fill(1);
 const { roomId } = deriveRoom(roomSecret);
+const ROOM = { link: 'https://example.com/', openedAt: 1, readAt: 0, readIds: [] };
 
 /** A device on which Ann joined a room, while everybody here shared one list. */
 function createDevice(): KeyValueStore {
   const device = createMemoryStore();
-  const room = { link: 'https://example.com/', openedAt: 1, readAt: 0, readIds: [] };
-  writeSavedRoom(device, { roomId, ...room, joinedAs: ANN });
-  device.set(`quendle.device.${roomId}`, 'the key of this device');
-  device.set(`quendle.pending.${roomId}`, '[{"id":"unsent"}]');
-  device.set(`quendle.rotated-room.v1.${roomId}.${ANN}`, 'her access under the new key');
-  keepAdmission(device, 'invitation', { roomSecret }, 1);
+  const shared = createSharedStore(device);
+  writeSavedRoom(shared, { roomId, ...ROOM, joinedAs: ANN });
+  shared.set(`quendle.device.${roomId}`, 'the key of this device');
+  shared.set(`quendle.pending.${roomId}`, '[{"id":"unsent"}]');
+  shared.set(`quendle.rotated-room.v1.${roomId}.${ANN}`, 'her access under the new key');
+  keepAdmission(shared, 'invitation', { roomSecret }, 1);
   return device;
 }
 
@@ -40,4 +45,31 @@ test('an account takes its rooms over whole, also when the program ends in betwe
     expect(names.filter((name) => own.get(name) === null)).toEqual([]);
     expect(names.filter((name) => device.get(name) !== null)).toEqual([]);
   }
+});
+
+test('whoever was in a room by name alone comes back as the same person, and nobody links the rooms of two personas', () => {
+  const device = createMemoryStore();
+  const shared = createSharedStore(device);
+  const visitor = participantKey(shared, roomId, 1);
+  writeSavedRoom(shared, { roomId, ...ROOM, joinedAs: publicKeyOf(visitor) });
+  prepareOwnRecords(device, ANN);
+  const [ann, ben] = [ANN, BEN].map((pubkey) => openAccountRecords(device, pubkey)) as [PersonStore, PersonStore];
+  expect([participantKey(shared, roomId, 2), participantKey(ann, roomId, 2)]).toEqual([visitor, visitor]);
+
+  const keys = [shared, ann, ben].map((store) => toHex(participantKey(store, 'another room', 2)));
+  expect(new Set(keys).size).toBe(3);
+  expect(participantKey(ben, roomId, 3)).not.toEqual(visitor);
+});
+
+test('on a full device a persona opens all the same, and what could not move comes later', () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const device = createDevice();
+  const names = device.keys();
+  const set = () => {
+    throw new DOMException('The disk is full', 'QuotaExceededError');
+  };
+  expect(openAccountRecords({ ...device, set }, ANN).keys()).toEqual([]);
+  expect([device.keys(), warn.mock.calls.length]).toEqual([names, 1]);
+  expect(openAccountRecords(device, ANN).keys()).toHaveLength(names.length);
+  warn.mockRestore();
 });

@@ -1,89 +1,106 @@
-import { isRecord } from '../../../lib/check.ts';
-import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
-import { readEvent } from '../../../lib/nostr/event.ts';
-import { parseJson } from '../../../lib/parse-json.ts';
-import { SealedRecordError } from '../../../lib/storage/seal.ts';
-import { accountRecords, isAccountRecord } from './account-stores.ts';
-import { invitationRecordsOf } from './kept-admissions.ts';
-import { keptParticipantKey } from './participant-key.ts';
-import { readRecord } from './records.ts';
-import { listRoomRecords, type SavedRoom } from './saved-room.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { passHolder } from './device-records.ts';
+import { copyMissing, divideRecords, markDivided } from './divide-records.ts';
+import { joinRecords } from './join-records.ts';
+import { invitationRecords } from './kept-admissions.ts';
+import { isFull } from './making-space.ts';
+import { keepVisitorInRoom, keptVisitor } from './participant-key.ts';
+import { unlessSealed } from './records.ts';
+import { roomLast } from './room-records.ts';
+import { listRoomRecords, recordOfRoom, roomHolders, type SavedRoom } from './saved-room.ts';
 import { clearRoomJoin } from './saved-rooms.ts';
-import type { DeviceStore, PersonStore } from './stores.ts';
+import { createDeviceStore, createPersonStore, createSharedStore, type PersonStore } from './stores.ts';
+import { keysIn, rowOf } from './table.ts';
 
 const NAME = 'quendle.name';
-const ROOM = 'quendle.room.';
-const PENDING = 'quendle.pending.';
 
 /**
- * Opens an account's own records. Rooms that the account joined while everybody here shared one list come along first, with
- * their keys and unsent messages: each record moves in one step, so a program that ends in the middle goes on at the next
- * start.
+ * Opens an account's own records. Whatever the account left among the shared ones comes along first: each record moves in one
+ * step, so a program that ends in the middle goes on at the next start.
  */
-export function openAccountRecords(device: DeviceStore, pubkey: string): DeviceStore {
-  const own = accountRecords(device, pubkey);
-  for (const room of listRoomRecords(device).filter((room) => isOf(device, room, pubkey))) {
-    for (const key of recordsOf(device, room.roomId, pubkey)) move(device, own, key);
+export function openAccountRecords(storage: KeyValueStore, pubkey: string): PersonStore {
+  const [shared, own] = [createSharedStore(storage), createPersonStore(storage, pubkey)];
+  try {
+    divideRecords(storage);
+    const names = shared.keys();
+    for (const name of recordsOf(shared, names, pubkey)) move(shared, own, name);
+    for (const { account, name } of leftByOtherWindows(storage, names)) {
+      move(shared, createPersonStore(storage, account), name);
+    }
+  } catch (error) {
+    if (!isFull(error)) throw error;
+    console.warn('A persona’s records could not all be moved yet:', error);
   }
   return own;
 }
 
 /**
- * For the account that was here when the records were still shared. It keeps its name and, in its list, the rooms in which
- * nobody was yet, or only a visitor. The keys and unsent messages in those are the visitor's, and stay with the device.
+ * Before each persona gets their own records. The account that is here keeps its name and, in its list, the rooms in which nobody
+ * was yet, or only a visitor. The keys and unsent messages in those are the visitor's, and stay where they are.
  */
-export function copySharedRecords(device: DeviceStore, own: PersonStore): void {
-  copyMissing(device, own, NAME);
-  const visitor = keptParticipantKey(device);
-  const visitorPubkey = visitor && publicKeyOf(visitor);
-  for (const { roomId, joinedAs } of listRoomRecords(device)) {
-    if (joinedAs !== undefined && joinedAs !== visitorPubkey) continue;
-    for (const key of [ROOM + roomId, ...invitationRecordsOf(device, roomId)]) copyMissing(device, own, key);
-    clearRoomJoin(own, roomId);
+export function prepareOwnRecords(storage: KeyValueStore, pubkey: string | null): void {
+  const shared = createSharedStore(storage);
+  const own = pubkey === null ? null : createPersonStore(storage, pubkey);
+  if (own) copyRoomList(shared, own);
+  // no earlier version has kept anything for several personas here
+  markDivided(createDeviceStore(storage));
+}
+
+function copyRoomList(shared: PersonStore, own: PersonStore): void {
+  const invitations = invitationRecords(shared);
+  const visitor = keptVisitor(shared);
+  copyMissing(shared, own, NAME);
+  for (const { roomId, joinedAs } of listRoomRecords(shared)) {
+    if (joinedAs !== undefined && joinedAs !== visitor) continue;
+    for (const name of [recordOfRoom(roomId), ...(invitations.get(roomId) ?? [])]) copyMissing(shared, own, name);
+    if (joinedAs !== undefined) keepVisitorInRoom(shared, own, roomId);
+    unlessSealed(() => clearRoomJoin(own, roomId), false);
   }
+}
+
+/** What belongs to the account among the shared records. */
+function recordsOf(shared: PersonStore, names: readonly string[], pubkey: string): readonly string[] {
+  const rooms = listRoomRecords(shared).filter((room) => isOf(shared, room, pubkey));
+  const invitations = rooms.length > 0 ? invitationRecords(shared) : new Map<string, readonly string[]>();
+  const ofRooms = rooms.flatMap(({ roomId }) => {
+    const isNobodyElses = (name: string) => keysIn(name).every((key) => key === roomId || key === pubkey);
+    const named = names.filter((name) => name.includes(roomId) && isNobodyElses(name));
+    return roomLast(roomId, [...named, ...(invitations.get(roomId) ?? [])]);
+  });
+  return [...ofRooms, ...names.filter((name) => name.includes(pubkey))];
+}
+
+/**
+ * Windows that were open before may have gone on with a room when it moved: it is in one account's list by now, and they wrote
+ * among the shared records. Where several accounts have the room, nobody can tell whose it is.
+ */
+function leftByOtherWindows(
+  storage: KeyValueStore,
+  names: readonly string[],
+): readonly { readonly account: string; readonly name: string }[] {
+  const listed = new Set(names);
+  const left = names.flatMap((name) => {
+    const [roomId, ...people] = rowOf(name)?.room ? keysIn(name) : [];
+    return roomId === undefined || people.length > 0 || listed.has(recordOfRoom(roomId)) ? [] : [{ name, roomId }];
+  });
+  if (left.length === 0) return [];
+  const holders = roomHolders(storage);
+  return left.flatMap(({ name, roomId }) => {
+    const [account, ...others] = holders.get(roomId) ?? [];
+    return account && others.length === 0 ? [{ account, name }] : [];
+  });
 }
 
 /** Whoever holds a pass for the room says it best: the room may have been joined again by somebody else. */
-function isOf(device: DeviceStore, { roomId, joinedAs }: SavedRoom, pubkey: string): boolean {
-  const passes = ['quendle.credential.', 'quendle.own-credential.'].map((prefix) =>
-    readRecord(device, prefix + roomId, readEvent),
-  );
-  const holder = passes.find((pass) => pass !== null)?.pubkey ?? joinedAs;
-  return holder === pubkey && (joinedAs === undefined || joinedAs === pubkey);
-}
+const isOf = (shared: PersonStore, { roomId, joinedAs }: SavedRoom, pubkey: string): boolean =>
+  (joinedAs === undefined || joinedAs === pubkey) &&
+  unlessSealed(() => (passHolder(shared, roomId) ?? joinedAs) === pubkey, false);
 
-/** The room itself comes last: as long as it stands there, the next start finds what is left of the others. */
-function recordsOf(store: PersonStore, roomId: string, pubkey: string): readonly string[] {
-  const room = ROOM + roomId;
-  // access to a room with a changed key is kept for each person
-  const isOfRoom = (key: string) => key.endsWith(`.${roomId}`) || key.endsWith(`.${roomId}.${pubkey}`);
-  const others = store.keys().filter((key) => key !== room && isAccountRecord(key) && isOfRoom(key));
-  return [...others, ...invitationRecordsOf(store, roomId), room];
-}
-
-function move(from: PersonStore, to: PersonStore, key: string): void {
-  try {
-    const text = from.get(key);
-    const there = to.get(key);
+const move = (from: PersonStore, to: PersonStore, name: string): void =>
+  unlessSealed(() => {
+    const text = from.get(name);
     if (text === null) return;
-    if (there === null) to.set(key, text);
-    else if (key.startsWith(PENDING)) to.set(key, joinUnsent(there, text));
-    from.remove(key);
-  } catch (error) {
-    // what cannot be opened stays where it is, for whoever may open it one day
-    if (!(error instanceof SealedRecordError)) throw error;
-  }
-}
-
-function copyMissing(from: PersonStore, to: PersonStore, key: string): void {
-  const text = from.get(key);
-  if (text !== null && to.get(key) === null) to.set(key, text);
-}
-
-/** Another window may have gone on with the shared records for a while. Each message has its own id. */
-function joinUnsent(there: string, more: string): string {
-  const [known, added] = [parseJson(there), parseJson(more)];
-  if (!Array.isArray(known) || !Array.isArray(added)) return there;
-  const ids = new Set(known.map((entry) => isRecord(entry) && entry.id));
-  return JSON.stringify([...known, ...added.filter((entry) => isRecord(entry) && !ids.has(entry.id))]);
-}
+    const there = to.get(name);
+    to.set(name, there === null ? text : joinRecords(there, text));
+    from.remove(name);
+  }, undefined);

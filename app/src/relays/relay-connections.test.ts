@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { EARLIER_RELAYS } from '../../../lib/config/endpoints.ts';
 import type { RelaySocket } from '../../../lib/nostr/relay-client.ts';
-import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { type ScriptedSocket, scriptedSockets } from '../../../testing/scripted-socket.ts';
+import { createDeviceStore } from '../records/stores.ts';
 import type { RelayHint } from './relay-choices.ts';
 import { type PublicNetwork, RelayConnections, type RelayConnectionsNeeds } from './relay-connections.ts';
 
@@ -19,7 +19,7 @@ const [RETIRED] = EARLIER_RELAYS.retired;
 function setUp() {
   const kept = new Map<string, string>();
   let full = false;
-  const store: KeyValueStore = {
+  const store = createDeviceStore({
     get: (key) => kept.get(key) ?? null,
     set(key, text) {
       if (full) throw new Error('storage is full');
@@ -27,7 +27,7 @@ function setUp() {
     },
     remove: (key) => void kept.delete(key),
     keys: () => [...kept.keys()],
-  };
+  });
   const dialled: string[] = [];
   const openSocket = (url: string): RelaySocket => {
     dialled.push(url);

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { watchRoomName } from '../../../lib/chat/room-name.ts';
 import { createWorld, openSession, roomId } from '../../../lib/session/session-fixture.ts';
-import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { createRoomContext } from '../open/room-context.ts';
+import { personInMemory } from '../records/records-fixture.ts';
 import { loadSavedRoom, writeSavedRoom } from '../records/saved-room.ts';
 import { followOpenRoomAppearance } from './room-appearance.ts';
 
@@ -11,7 +11,7 @@ test('a room is called what its people call it, on screen, in the list and on th
   const { clock, relay } = createWorld();
   const [ann, ben] = [openSession({ clock, relay }, 'Ann'), openSession({ clock, relay }, 'Ben')];
   for (const session of [ann, ben]) await session.join();
-  const records = createMemoryStore();
+  const records = personInMemory();
   writeSavedRoom(records, { roomId, link: 'link', name: 'Old', openedAt: 1, readAt: 0, readIds: [] });
   const around = { session: ben, person: { records }, page: { clock, random: () => 0 } };
   const visit = () => {

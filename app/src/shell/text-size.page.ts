@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createKeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { createDeviceStore } from '../records/stores.ts';
 import { createTextSize } from './text-size.ts';
 
-const store = createKeyValueStore(() => localStorage);
+const store = createDeviceStore(createKeyValueStore(() => localStorage));
 const openPage = () => document.createElement('html');
 beforeEach(() => localStorage.clear());
 
@@ -28,7 +29,7 @@ test('without storage the choice holds until the page is loaded again', () => {
     throw new DOMException('The operation is insecure.', 'SecurityError');
   });
   const page = openPage();
-  createTextSize(page, off).choose('large');
+  createTextSize(page, createDeviceStore(off)).choose('large');
   expect(page.dataset.textSize).toBe('large');
   expect(warn).toHaveBeenCalledOnce();
 });

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
-import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { deviceInMemory } from '../../records/records-fixture.ts';
+import type { DeviceStore } from '../../records/stores.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import { createAccountNetwork, NETWORK_RECORD } from './account-network.ts';
 
@@ -27,11 +27,11 @@ test('what cannot be read as a choice keeps the account private', () => {
     ['', 'private-invitations'],
   ];
   for (const [kept, mode] of cases) {
-    const store = createMemoryStore(kept === null ? [] : [[NETWORK_RECORD, kept]]);
+    const store = deviceInMemory(kept === null ? [] : [[NETWORK_RECORD, kept]]);
     expect(createAccountNetwork({ store, load }).mode, `${kept}`).toBe(mode);
   }
-  const broken: KeyValueStore = {
-    ...createMemoryStore(),
+  const broken: DeviceStore = {
+    ...deviceInMemory(),
     get: () => {
       throw new Error('no storage');
     },
@@ -40,7 +40,7 @@ test('what cannot be read as a choice keeps the account private', () => {
 });
 
 test('a choice, also of another window, ends everything public that was begun before', async () => {
-  const store = createMemoryStore();
+  const store = deviceInMemory();
   const [here, there] = [createAccountNetwork({ store, load }), createAccountNetwork({ store, load })];
   const listener = vi.fn();
   here.listen(listener);
@@ -61,7 +61,7 @@ test('a choice, also of another window, ends everything public that was begun be
 });
 
 test('a choice that cannot be saved leaves this window private', () => {
-  const kept = createMemoryStore();
+  const kept = deviceInMemory();
   const store = { ...kept, set: vi.fn(kept.set) };
   const network = createAccountNetwork({ store, load });
   store.set.mockImplementationOnce(() => {

@@ -1,5 +1,5 @@
 import type { Clock } from '../../../../lib/flow/clock.ts';
-import type { DeviceStore } from '../../records/stores.ts';
+import type { PersonStore } from '../../records/stores.ts';
 import { createAddressCheck } from './nip05-check.ts';
 import { OwnProfileStore } from './own-profile-store.ts';
 import type { Profile } from './profile.ts';
@@ -8,7 +8,7 @@ import type { LookupSettings } from './profile-settings.ts';
 import { PublicProfileLookup } from './public-profile-lookup.ts';
 
 export type AccountProfileNeeds = {
-  readonly store: DeviceStore;
+  recordsOf(account: string): PersonStore;
   readonly clock: Clock;
   readonly load: typeof fetch;
   readonly lookups: Pick<LookupSettings, 'profiles' | 'addresses'>;
@@ -30,9 +30,9 @@ export interface AccountProfile {
 }
 
 export function createAccountProfile(needs: AccountProfileNeeds): AccountProfile {
-  const { store, clock, load, lookups, isAllowed, openPool, onChange } = needs;
+  const { recordsOf, clock, load, lookups, isAllowed, openPool, onChange } = needs;
   // photos come with the pictures of rooms
-  const saved = new OwnProfileStore({ store, clock, readImage: () => null, cachedPhoto: async () => null });
+  const saved = new OwnProfileStore({ recordsOf, clock, readImage: () => null, cachedPhoto: async () => null });
   const lookup = new PublicProfileLookup({
     clock,
     openPool,

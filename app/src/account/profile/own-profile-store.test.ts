@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { signEvent } from '../../../../lib/nostr/event.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
-import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { personInMemory } from '../../records/records-fixture.ts';
 import { OwnProfileStore } from './own-profile-store.ts';
 
 const clock = createFakeClock();
@@ -15,7 +15,8 @@ const PHOTO: StillImage = { v: 1, mime: 'image/png', width: 96, height: 96, data
 
 function setUp(cachedPhoto: () => Promise<StillImage | null> = async () => PHOTO) {
   const readImage = (value: unknown) => (value ? PHOTO : null);
-  return new OwnProfileStore({ store: createMemoryStore(), clock, readImage, cachedPhoto });
+  const store = personInMemory();
+  return new OwnProfileStore({ recordsOf: () => store, clock, readImage, cachedPhoto });
 }
 
 test('a device keeps the newest profile that the account signed', () => {

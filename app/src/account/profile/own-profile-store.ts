@@ -6,14 +6,14 @@ import {
   type RosterProfile,
   type StillImage,
 } from '../../../../lib/room/wire/roster-profile.ts';
-import type { DeviceStore } from '../../records/stores.ts';
+import type { PersonStore } from '../../records/stores.ts';
 import { readProfile } from './profile.ts';
 
 /** `omitPhoto`: the person chose to share none. */
 export type OwnProfile = RosterProfile & { readonly omitPhoto?: true };
 
 export type OwnProfileNeeds = {
-  readonly store: DeviceStore;
+  recordsOf(account: string): PersonStore;
   readonly clock: Clock;
   readonly readImage: ReadStillImage;
   /** A small copy of a picture that this device holds already. Nothing is downloaded for it. */
@@ -35,7 +35,7 @@ export class OwnProfileStore {
 
   get(account: string): OwnProfile | null {
     const key = keyOf(account);
-    const text = this.#textOf(key);
+    const text = this.#textOf(account);
     if (this.#last?.key !== key || this.#last.text !== text) {
       this.#last = { key, text, profile: text === null ? null : this.#read(text, account) };
     }
@@ -50,7 +50,7 @@ export class OwnProfileStore {
     if (saved && isNewer(saved.event, profile.event)) {
       throw new Error('This device has a newer signed profile from this account.');
     }
-    this.#needs.store.set(keyOf(account), JSON.stringify({ ...profile, ...(omitPhoto && { omitPhoto }) }));
+    this.#needs.recordsOf(account).set(keyOf(account), JSON.stringify({ ...profile, ...(omitPhoto && { omitPhoto }) }));
   }
 
   /** With the photo that goes along with it, unless the person chose none. */
@@ -63,9 +63,9 @@ export class OwnProfileStore {
     return now === saved && photo ? { event: saved.event, photo } : now;
   }
 
-  #textOf(key: string): string | null {
+  #textOf(account: string): string | null {
     try {
-      return this.#needs.store.get(key);
+      return this.#needs.recordsOf(account).get(keyOf(account));
     } catch {
       return null; // a record that cannot be read is no profile: the relays have it
     }

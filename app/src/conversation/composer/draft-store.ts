@@ -96,12 +96,6 @@ export function createDraftStore(
   };
 }
 
-/** Of everybody, unless an account is named. */
-export function clearDrafts(store: PersonStore, roomId: string, account?: string): void {
-  const prefix = account === undefined ? `quendle.draft.v1.${roomId}.` : prefixOf(roomId, account);
-  for (const key of store.keys()) if (key.startsWith(prefix)) store.remove(key);
-}
-
 /** Empty when there is nothing to keep. */
 function write(draft: DraftText | null): string {
   if (!draft || (draft.text === '' && !draft.reply)) return '';

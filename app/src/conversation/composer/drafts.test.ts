@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
-import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { EMPTY_TRAY, withAttachments } from '../../files/attach/file-tray.ts';
+import { personInMemory } from '../../records/records-fixture.ts';
 import { createComposerDrafts, NOTHING_WRITTEN } from './composer-drafts.ts';
-import { clearDrafts, createDraftStore } from './draft-store.ts';
+import { createDraftStore } from './draft-store.ts';
 
 const [ROOM, ANN, ADA] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
 const place = { roomId: ROOM, account: ANN, deviceSk: new Uint8Array(32).fill(7) };
@@ -12,14 +12,14 @@ const reply = { kind: 'reply', message, shown: message, author: 'Ada' } as const
 const edit = { ...reply, kind: 'edit' } as const;
 
 /** One start of the program. */
-function start(store: ReturnType<typeof createMemoryStore>, more = {}, retained = () => true) {
+function start(store: ReturnType<typeof personInMemory>, more = {}, retained = () => true) {
   const drafts = createComposerDrafts();
   drafts.keepIn('here', createDraftStore(store, { ...place, ...more }, retained));
   return drafts;
 }
 
 test('a text and what it answers are there at the next start, and nobody can read them on the disk', () => {
-  const store = createMemoryStore();
+  const store = personInMemory();
   const drafts = start(store);
   drafts.change('here', { text: 'Me, with biscuits', subject: reply });
   expect(drafts.mayBeLost).toBe(false);
@@ -47,7 +47,7 @@ test('a text and what it answers are there at the next start, and nobody can rea
 });
 
 test('a correction is not kept, but what was being written before it is', () => {
-  const store = createMemoryStore();
+  const store = personInMemory();
   const drafts = start(store);
   drafts.change('here', { text: 'my own words' });
   const aside = { ...NOTHING_WRITTEN, text: 'my own words' };
@@ -59,7 +59,7 @@ test('a correction is not kept, but what was being written before it is', () => 
 });
 
 test('what another window wrote meanwhile stays, and the person hears that this draft may be lost', () => {
-  const store = createMemoryStore();
+  const store = personInMemory();
   const [one, other] = [start(store), start(store)];
   other.change('here', { text: 'from the other window' });
   one.change('here', { text: 'from this one' });
@@ -73,7 +73,7 @@ test('what another window wrote meanwhile stays, and the person hears that this 
 });
 
 test('files, texts beyond measure and rooms that are not kept end with the page', () => {
-  const store = createMemoryStore();
+  const store = personInMemory();
   const file = { url: 'https://files.example/1', sha256: ADA, key: ADA };
   const drafts = start(store);
   drafts.change('here', { files: withAttachments(EMPTY_TRAY, [file]) });
@@ -85,14 +85,4 @@ test('files, texts beyond measure and rooms that are not kept end with the page'
   fleeting.change('here', { text: 'gone tomorrow' });
   expect(fleeting.mayBeLost).toBe(true);
   expect(store.keys()).toEqual([]);
-});
-
-test('the drafts of a room can be forgotten, of one person or of all', () => {
-  const store = createMemoryStore();
-  for (const account of [ANN, ADA]) start(store, { account }).change('here', { text: 'hello' });
-  start(store, { roomId: ADA }).change('here', { text: 'elsewhere' });
-  clearDrafts(store, ROOM, ANN);
-  expect([ANN, ADA].map((account) => start(store, { account }).of('here').text)).toEqual(['', 'hello']);
-  clearDrafts(store, ROOM);
-  expect(store.keys()).toHaveLength(1);
 });

@@ -3,12 +3,10 @@ import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import { roomDeviceKey } from '../../records/device-records.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
-import type { DeviceStore, PersonStore } from '../../records/stores.ts';
+import type { PersonStore } from '../../records/stores.ts';
 import { createDraftStore, type DraftStore } from './draft-store.ts';
 
 export type RoomDraftNeeds = {
-  /** Shared by everybody at this device. */
-  readonly store: DeviceStore;
   /** Of whoever is in the room. */
   readonly records: PersonStore;
   readonly clock: Clock;
@@ -16,16 +14,15 @@ export type RoomDraftNeeds = {
 
 /** Keeps what a person is writing in a room, or in a channel of it, for as long as this device keeps the room. */
 export function openRoomDraft(
-  needs: RoomDraftNeeds,
+  { records, clock }: RoomDraftNeeds,
   session: Pick<RoomSession, 'roomId' | 'participant'>,
   channel?: string,
 ): DraftStore {
-  const { store, records, clock } = needs;
   const { roomId, participant } = session;
   const deviceSk = roomDeviceKey(records, roomId, nowSeconds(clock));
   try {
     const place = { roomId, account: participant, deviceSk, ...(channel !== undefined && { channel }) };
-    return createDraftStore(store, place, () => isKept(records, session));
+    return createDraftStore(records, place, () => isKept(records, session));
   } finally {
     wipe(deviceSk);
   }

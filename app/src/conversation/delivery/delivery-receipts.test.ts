@@ -4,8 +4,8 @@ import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { ROOM_EVENT_KINDS } from '../../../../lib/room/kinds.ts';
 import { createWorld, openSession, roomId } from '../../../../lib/session/session-fixture.ts';
-import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { deviceInMemory, personInMemory } from '../../records/records-fixture.ts';
 import { conversationIn } from '../conversation-fixture.ts';
 import { createDeliveryReceipts } from './delivery-receipts.ts';
 import { createReceiptSender, type ReceiptSenderNeeds } from './receipt-sender.ts';
@@ -26,13 +26,26 @@ test('a writer learns who has a message, also after a restart, and quiet people 
   async function enter(name: string, settings: readonly (readonly [string, string])[] = []) {
     const session = openSession(world, name);
     await session.join();
-    const store = createMemoryStore(settings);
+    const records = personInMemory();
     function follow() {
       const conversation = conversationIn(session);
-      const kept = createDeliveryReceipts({ store, roomId, participant: session.participant, clock: world.clock });
+      const kept = createDeliveryReceipts({
+        store: records,
+        roomId,
+        participant: session.participant,
+        clock: world.clock,
+      });
       conversation.life.onClose(kept.close);
       const delivery = followDelivery({
-        ...{ conversation, roomId, checks, receipts: kept, settings: store, records: store, clock: world.clock },
+        ...{
+          conversation,
+          roomId,
+          checks,
+          receipts: kept,
+          settings: deviceInMemory(settings),
+          records,
+          clock: world.clock,
+        },
         ...{ policy: null, random: () => 0, isUnsent: () => false },
       });
       return { ...delivery, close: conversation.life.close };
@@ -60,7 +73,7 @@ test('a writer learns who has a message, also after a restart, and quiet people 
   expect(receipts()).toHaveLength(1);
 });
 
-function openReceipts(store = createMemoryStore(), clock = createFakeClock()) {
+function openReceipts(store = personInMemory(), clock = createFakeClock()) {
   let changes = 0;
   const receipts = createDeliveryReceipts({ store, roomId, participant: ADA, clock });
   receipts.onChange(() => changes++);
@@ -95,7 +108,7 @@ function openSender(more: Partial<ReceiptSenderNeeds> = {}) {
   const clock = createFakeClock();
   const sent: { ids: readonly string[]; at: number; index: number }[] = [];
   const needs: ReceiptSenderNeeds = {
-    ...{ store: createMemoryStore(), roomId, participant: ADA, clock, random: () => 0.5, isOn: () => true },
+    ...{ store: personInMemory(), roomId, participant: ADA, clock, random: () => 0.5, isOn: () => true },
     confirm: async (ids, at, index) => void sent.push({ ids, at, index }),
     ...more,
   };
@@ -149,7 +162,7 @@ test('what cannot be confirmed is tried eight times', async () => {
 
 test('a device that can keep nothing more goes on confirming', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
-  const store = createMemoryStore();
+  const store = personInMemory();
   const { clock, sent, start, received } = openSender({ store });
   store.set = () => {
     throw new Error('The storage is full.');

@@ -80,7 +80,7 @@ async function start(world: ReturnType<typeof createWorld>) {
   const queueMessage = createMessageQueue({ conversation, outbox, renew });
   const files = { addText: () => false, finish: async () => true };
   const writing = { conversation, draft, queueMessage, say };
-  const submit = createSendFlow({ ...writing, files, sendDelay: () => readSendDelay(store) });
+  const submit = createSendFlow({ ...writing, files, sendDelay: () => readSendDelay(world.settings) });
   const confirm = vi.fn(async () => true);
   const edit = createEditPending({ conversation, draft, outbox, confirm, say });
   const actions = createMessageActions({ ...writing, confirm });
@@ -145,7 +145,7 @@ test('A message that was written offline arrives once, also when the program was
 
 test('Undo puts the text back into the box while the send delay runs', async () => {
   const world = createWorld();
-  world.store.set('quendle.send-delay', '10');
+  world.settings.set('quendle.send-delay', '10');
   const { write, edit, draft, outbox, confirm, statuses } = await start(world);
   await write('Not quite right');
 
@@ -160,7 +160,7 @@ test('Undo puts the text back into the box while the send delay runs', async () 
   await world.clock.sleep(HOUR);
   expect(chatEvents(world)).toHaveLength(0);
 
-  world.store.set('quendle.send-delay', '7');
+  world.settings.set('quendle.send-delay', '7');
   await write('Right');
   await world.clock.pass(0);
   expect(chatEvents(world)).toHaveLength(1);

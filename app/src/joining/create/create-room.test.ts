@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { runAttempt } from '../../../../lib/flow/attempt.ts';
-import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { createApprovedRooms } from '../../records/approved-rooms.ts';
+import { deviceInMemory, personInMemory } from '../../records/records-fixture.ts';
 import { listRoomRecords } from '../../records/saved-room.ts';
 import { RelayConnections } from '../../relays/relay-connections.ts';
 import { createKnownAdmissions } from '../link/known-admission.ts';
@@ -20,8 +20,8 @@ function setUp() {
     throw new Error('This test has no sockets.');
   };
   const device = () => {
-    const store = createMemoryStore();
-    const relays = new RelayConnections(store, RELAYS, { clock, openSocket, random: () => 0.5 });
+    const store = personInMemory();
+    const relays = new RelayConnections(deviceInMemory(), RELAYS, { clock, openSocket, random: () => 0.5 });
     const connected = Object.assign(relays, { pool: () => relay.connect() as ReturnType<typeof relays.pool> });
     const openPool = () => relay.connect();
     const loadLink = createLoadLink({

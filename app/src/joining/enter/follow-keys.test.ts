@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createRoomContext } from '../../open/room-context.ts';
 import { createRoomStage } from '../../open/room-stage.ts';
 import { createApprovedRooms } from '../../records/approved-rooms.ts';
+import { personInMemory } from '../../records/records-fixture.ts';
 import { writeSavedRoom } from '../../records/saved-room.ts';
 import { createKeyFollower } from './follow-keys.ts';
 
@@ -11,7 +11,7 @@ const roomId = 'ab'.repeat(32);
 
 test('a room that was ended leaves the screen, also when nothing can be written down any more', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const [clock, store, stage, showStatus] = [createFakeClock(), createMemoryStore(), createRoomStage(), vi.fn()];
+  const [clock, store, stage, showStatus] = [createFakeClock(), personInMemory(), createRoomStage(), vi.fn()];
   writeSavedRoom(store, { roomId, link: 'link', openedAt: 1, readAt: 0, readIds: [] });
   store.set = () => {
     throw new Error('The disk is full.');

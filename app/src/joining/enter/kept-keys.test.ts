@@ -1,16 +1,16 @@
 import { expect, test, vi } from 'vitest';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { deriveEpoch } from '../../../../lib/room/room-keys.ts';
-import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createApprovedRooms } from '../../records/approved-rooms.ts';
+import { personInMemory } from '../../records/records-fixture.ts';
 import { createKeptKeys } from './kept-keys.ts';
 
 const roomId = 'ab'.repeat(32);
 const secretOf = (epoch: number) => new Uint8Array(32).fill(epoch);
 
 test('what was written under a key leaves the archive when the key is not kept any more', async () => {
-  const [clock, store, forgetEpochs] = [createFakeClock(), createMemoryStore(), vi.fn(async () => {})];
+  const [clock, store, forgetEpochs] = [createFakeClock(), personInMemory(), vi.fn(async () => {})];
   const approved = createApprovedRooms({ store, clock, lock: async (_name, work) => work() });
   const visit = () => createKeptKeys({ store, clock, approved, archives: { forgetEpochs } }, roomId, undefined);
   const keptAt = (epoch: number, ...past: readonly number[]) => ({

@@ -4,11 +4,11 @@ import { extendDelegation } from '../../../../lib/room/invitations/delegation.ts
 import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
-import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { personInMemory } from '../../records/records-fixture.ts';
 import { delegatedAdmission, keepDelegatedAdmission } from './delegated-admission.ts';
 
 test('whoever was let in by somebody comes back without asking, for half a day', () => {
-  const store = createMemoryStore();
+  const store = personInMemory();
   const now = 1_800_000_000;
   const { invitation, inviterSk } = createRoomInvitation();
   const [secret, delegateSk] = [generateRoomSecret(), newSecretKey()];

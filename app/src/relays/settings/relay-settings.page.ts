@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import { systemClock } from '../../../../lib/flow/clock.ts';
-import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { deviceInMemory } from '../../records/records-fixture.ts';
 import type { RelayScope } from '../relay-choices.ts';
 import { RelayConnections } from '../relay-connections.ts';
 import { openRelaySettings, type RelaySettingsNeeds } from './relay-settings.tsx';
@@ -16,7 +16,7 @@ function setUp(needs: Partial<RelaySettingsNeeds> = {}) {
   const openSocket = () => {
     throw new Error('no network here');
   };
-  const relays = new RelayConnections(createMemoryStore(), [A, B], {
+  const relays = new RelayConnections(deviceInMemory(), [A, B], {
     openSocket,
     clock: systemClock,
     random: () => 0,

@@ -69,7 +69,7 @@ export function roomConversations(room: OpenRoom, { files, composer }: RoomConve
         policy: access?.policy ?? null,
         isUnsent: (messageId) => outbox.messages(name).some(({ id }) => id === messageId),
       }),
-      draftStore: openRoomDraft({ store, records, clock }, session, name === MAIN_CONVERSATION ? undefined : name),
+      draftStore: openRoomDraft({ records, clock }, session, name === MAIN_CONVERSATION ? undefined : name),
       files: files.attach(draft),
       receive: files.receive,
       confirm: (question) => page.dialogs.confirmInRoom(room, question),

@@ -39,7 +39,7 @@ export function createDeviceAdder(
 ): DeviceAdder | null {
   const { session, transport } = joined;
   const store = person.records;
-  const identity = signerOf({ account: person.account, store, clock }, session.participant);
+  const identity = signerOf({ account: person.account, store, clock }, access.roomId, session.participant);
   if (!identity) return null;
   let link: string | null = null;
   let status = '';

@@ -1,9 +1,8 @@
-import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Person } from '../../account/person.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
-import { keptParticipantKey } from '../../records/participant-key.ts';
+import { keptVisitor } from '../../records/participant-key.ts';
 import { loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import { followAccount } from '../of-account/follow-account.ts';
 import { followOpenRoomAppearance } from '../room-appearance.ts';
@@ -67,10 +66,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   }
 
   /** As whom the person goes into rooms that are new to them. */
-  function newcomer(): string {
-    const visitor = keptParticipantKey(records);
-    return account.remembered?.pubkey ?? (visitor ? publicKeyOf(visitor) : '');
-  }
+  const newcomer = () => account.remembered?.pubkey ?? keptVisitor(records) ?? '';
 
   const isToBeWatched = ({ roomId, link, endedAt, endsAt = Number.POSITIVE_INFINITY }: SavedRoom) =>
     link !== shownLink && !entered.has(roomId) && endedAt === undefined && endsAt > nowSeconds(clock);

@@ -11,10 +11,10 @@ import { ROOM_EVENT_KINDS } from '../../../../lib/room/kinds.ts';
 import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { createPerson } from '../../../../lib/session/person-fixture.ts';
 import { authoritySk, createWorld, roomId, secret } from '../../../../lib/session/session-fixture.ts';
-import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { keepOwnCredential, roomDeviceKey } from '../../records/device-records.ts';
 import { readRoomEpochRecord } from '../../records/epoch-records.ts';
 import { keepAdmission } from '../../records/kept-admissions.ts';
+import { deviceInMemory, personInMemory } from '../../records/records-fixture.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
@@ -24,7 +24,7 @@ import { watchSavedRoom } from './watch-saved-room.ts';
 async function setUp() {
   const world = createWorld();
   const { clock, relay } = world;
-  const store = createMemoryStore();
+  const store = personInMemory();
   const now = nowSeconds(clock);
   const invitation = roomInvitation(randomBytes(32), publicKeyOf(authoritySk), true);
   const link = encodeRoomLink('https://rooms.example/j/', { invitation, relays: ['wss://a.example'], iceUrls: [] });
@@ -47,7 +47,7 @@ async function setUp() {
     const room = saved();
     if (!room) throw new Error('The room is not saved');
     return watchSavedRoom(room, {
-      ...{ store, settings: store, clock, random: () => 0, relays: { pool } },
+      ...{ store, settings: deviceInMemory(), clock, random: () => 0, relays: { pool } },
       archives: { of: () => NO_ARCHIVE, forgetEpochs: async () => {}, forgetRoom: async () => {} },
       lock: async (_name, work) => work(),
       ...{ participant: () => '', name: null, changed() {}, ended },

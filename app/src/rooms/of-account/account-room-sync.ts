@@ -2,7 +2,7 @@ import type { Clock } from '../../../../lib/flow/clock.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import type { Account } from '../../account/account-context.ts';
 import type { AccountNetwork } from '../../account/network/account-network.ts';
-import type { DeviceStore } from '../../records/stores.ts';
+import type { PersonStore } from '../../records/stores.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { AccountRooms } from './account-rooms.ts';
 import type { ReadPositions } from './read-position-record.ts';
@@ -20,7 +20,8 @@ export type AccountRoomSync = {
 export type AccountRoomSyncNeeds = {
   readonly account: Account;
   readonly network: Pick<AccountNetwork, 'nostr'>;
-  readonly store: DeviceStore;
+  /** The account's own. */
+  readonly records: PersonStore;
   readonly clock: Clock;
   readonly rooms: AccountRooms;
   /** The account's own relays. */
@@ -32,11 +33,11 @@ export type AccountRoomSyncNeeds = {
 };
 
 export function startAccountRoomSync(needs: AccountRoomSyncNeeds): AccountRoomSync {
-  const { account, network, store, clock, rooms, changed, say, onRead } = needs;
+  const { account, network, records, clock, rooms, changed, say, onRead } = needs;
   const { signer } = account;
   const { nip44 } = signer;
   const transport = network.nostr ? needs.openPool() : null;
-  const bookmarks = createRoomBookmarks({ store, signer, transport, clock, rooms, changed, say });
+  const bookmarks = createRoomBookmarks({ records, signer, transport, clock, rooms, changed, say });
   const encrypting = nip44 && { pubkey: signer.pubkey, nip44, signEvent: signer.signEvent.bind(signer) };
   const reads =
     transport && encrypting

@@ -3,19 +3,19 @@ import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
-import { accountRoomStore } from '../../records/account-stores.ts';
 import { invitationOwner, keepAdmission, keptAdmission } from '../../records/kept-admissions.ts';
 import {
-  isSavedForAnybody,
   listRoomRecords,
   loadSavedRoom,
   removeSavedRoom,
+  roomHolders,
   type SavedRoom,
   writeSavedRoom,
 } from '../../records/saved-room.ts';
 import { forgetSavedRoom, rememberRoom } from '../../records/saved-rooms.ts';
-import type { DeviceStore, PersonStore } from '../../records/stores.ts';
+import { createPersonStore, type PersonStore } from '../../records/stores.ts';
 import type { BookmarkedRoom } from './bookmark-record.ts';
 
 /**
@@ -36,8 +36,8 @@ export interface AccountRooms {
 }
 
 export type AccountRoomsNeeds = {
-  /** Of the device. */
-  readonly store: DeviceStore;
+  /** Of all who use the device. */
+  readonly storage: KeyValueStore;
   /** In which rooms are opened now: the account's own, or those that everybody here shares. */
   readonly records: PersonStore;
   readonly pubkey: string;
@@ -45,8 +45,8 @@ export type AccountRoomsNeeds = {
   readonly archives: Pick<RoomArchives, 'forgetRoom'>;
 };
 
-export function createAccountRooms({ store, records, pubkey, clock, archives }: AccountRoomsNeeds): AccountRooms {
-  const own = accountRoomStore(store, pubkey);
+export function createAccountRooms({ storage, records, pubkey, clock, archives }: AccountRoomsNeeds): AccountRooms {
+  const own = createPersonStore(storage, pubkey);
 
   return {
     list() {
@@ -77,7 +77,7 @@ export function createAccountRooms({ store, records, pubkey, clock, archives }: 
       // somebody else at this device may still want the room
       if (here && (here.joinedAs ?? pubkey) === pubkey) forgetSavedRoom(records, roomId);
       removeSavedRoom(own, roomId);
-      if (isSavedForAnybody(store, roomId)) return;
+      if (roomHolders(storage).has(roomId)) return;
       archives
         .forgetRoom(roomId)
         .catch((error) => console.warn('What a room has left here could not be removed:', error));

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../lib/check.ts';
 import { type NostrEvent, readEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import { readAllRecords, writeRecord } from '../../records/records.ts';
-import type { DeviceStore } from '../../records/stores.ts';
+import type { PersonStore } from '../../records/stores.ts';
 import { type BookmarkValue, newBookmarkPlace, readBookmark, secondOf, writeBookmark } from './bookmark-record.ts';
 
 /** The newest version that relays are known to have had. */
@@ -21,11 +21,11 @@ const NOTHING: StoredBookmark = { known: null, queued: null };
 
 /** What this device knows of an account's bookmarks, and what it still has to tell. It knows no network. */
 export class BookmarkStore {
-  readonly #store: DeviceStore;
+  readonly #store: PersonStore;
   readonly #prefix: string;
   readonly #bookmarks: Map<string, StoredBookmark>;
 
-  constructor(store: DeviceStore, pubkey: string) {
+  constructor(store: PersonStore, pubkey: string) {
     this.#store = store;
     this.#prefix = `quendle.bookmarks.${pubkey}.`;
     const kept = readAllRecords(store, this.#prefix, readStored);

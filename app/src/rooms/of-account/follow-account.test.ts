@@ -13,6 +13,7 @@ import type { RoomArchives } from '../../archive/archive-streams.ts';
 import { createRoomContext, type JoinedRoom, type RoomAccess } from '../../open/room-context.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
+import { createDeviceStore, createSharedStore } from '../../records/stores.ts';
 import { followAccount } from './follow-account.ts';
 
 const signer = createLocalSignerFromNsec('3'.padStart(64, '0'));
@@ -24,7 +25,8 @@ const relay = createMemoryRelay();
 
 /** A device on which the person has joined the room. */
 async function device() {
-  const store = createMemoryStore();
+  const storage = createMemoryStore();
+  const store = createSharedStore(storage);
   rememberRoom(store, { roomId, link, openedAt: 1 });
   markRoomJoined(store, roomId, 1, signer.pubkey);
   const account = createAccountContext({ read: () => null, write() {} });
@@ -32,8 +34,8 @@ async function device() {
   const transport = relay.connect();
   const person = { ...createLife(), account, records: store } as unknown as Person;
   const rooms = followAccount(person, {
-    ...{ store, clock, changed },
-    network: createAccountNetwork({ store, load: fetch }),
+    ...{ storage, clock, changed },
+    network: createAccountNetwork({ store: createDeviceStore(storage), load: fetch }),
     archives: {} as RoomArchives,
     openPool: () => transport,
   });

@@ -11,7 +11,7 @@ import { type AccountRooms, createAccountRooms } from './account-rooms.ts';
 import type { ReadPositions } from './read-position-record.ts';
 import type { ReadPositionSync } from './read-positions.ts';
 
-export type FollowAccountNeeds = Pick<Page, 'network' | 'store' | 'clock' | 'archives'> & {
+export type FollowAccountNeeds = Pick<Page, 'network' | 'storage' | 'clock' | 'archives'> & {
   openPool(): Transport;
   /** The list of rooms, or what there is to say about it, is another. */
   changed(): void;
@@ -37,7 +37,7 @@ const positionsAt = (at: number): ReadPositions => new Map([['', { at }]]);
 
 export function followAccount(person: Person, needs: FollowAccountNeeds): PersonsRooms {
   const { account, records } = person;
-  const { network, store, clock, archives, changed } = needs;
+  const { network, storage, clock, archives, changed } = needs;
   /** Those that the person is in. */
   const entered = new Set<RoomContext>();
   let sync: AccountRoomSync | null = null;
@@ -46,7 +46,7 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
   function accountRooms(): AccountRooms | null {
     const { remembered } = account;
     if (!remembered) return null;
-    return createAccountRooms({ store, records, pubkey: remembered.pubkey, clock, archives });
+    return createAccountRooms({ storage, records, pubkey: remembered.pubkey, clock, archives });
   }
 
   function start(): void {
@@ -54,7 +54,7 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
     const rooms = accountRooms();
     if (!current || busy || sync || !rooms) return;
     sync = startAccountRoomSync({
-      ...{ account: current, network, store, clock, rooms, changed },
+      ...{ account: current, network, records, clock, rooms, changed },
       openPool: needs.openPool,
       say(next) {
         status = next;

@@ -9,10 +9,10 @@ import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createLocalSignerFromNsec } from '../../../../obrin-login/src/local-signer.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
-import { accountRecords } from '../../records/account-stores.ts';
 import { keepAdmission, keptAdmission } from '../../records/kept-admissions.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { markRoomJoined, markRoomRead, rememberRoom } from '../../records/saved-rooms.ts';
+import { createPersonStore } from '../../records/stores.ts';
 import { createAccountRooms } from './account-rooms.ts';
 import { createRoomBookmarks } from './room-bookmarks.ts';
 
@@ -23,21 +23,21 @@ function setUp() {
   const relay = createMemoryRelay();
   const seconds = () => Math.floor(clock.nowMs() / 1000);
 
-  /** A start of the program, on a device that keeps `store`. */
-  function start(store = createMemoryStore(), signer = createLocalSignerFromNsec(KEY)) {
+  /** A start of the program, on a device that keeps `storage`. */
+  function start(storage = createMemoryStore(), signer = createLocalSignerFromNsec(KEY)) {
     const said: string[] = [];
-    const records = accountRecords(store, signer.pubkey);
+    const records = createPersonStore(storage, signer.pubkey);
     const forgetRoom = vi.fn(async () => {});
-    const rooms = createAccountRooms({ store, records, pubkey: signer.pubkey, clock, archives: { forgetRoom } });
+    const rooms = createAccountRooms({ storage, records, pubkey: signer.pubkey, clock, archives: { forgetRoom } });
     const bookmarks = createRoomBookmarks({
-      ...{ store, signer, clock, rooms },
+      ...{ records, signer, clock, rooms },
       transport: relay.connect(),
       changed() {},
       say: ({ text }) => void (said.at(-1) !== text && said.push(text)),
     });
     bookmarks.start();
     return {
-      ...{ bookmarks, records, store, said, forgetRoom },
+      ...{ bookmarks, records, storage, said, forgetRoom },
       titles: () => rooms.list().map(({ name }) => name),
       /** As when the person goes into a room by its group link. */
       join(name: string) {
@@ -113,7 +113,7 @@ test('what could not be sent goes out at the next start, as the event that was s
   first.bookmarks.close();
 
   relay.refuse = () => null;
-  const second = start(first.store);
+  const second = start(first.storage);
   await clock.pass(0);
   expect(relay.events.map(({ id }) => id)).toEqual([...new Set(refused)]);
   expect(second.said.at(-1)).toMatch('accepted by a relay');
@@ -129,7 +129,7 @@ test('a relay that lost a bookmark gets it back', async () => {
   const lost = relay.events[0];
   relay.forget();
 
-  const again = start(device.store);
+  const again = start(device.storage);
   await clock.pass(0);
   // relays that hold nothing at all may only be out of reach
   expect(relay.events).toEqual([]);

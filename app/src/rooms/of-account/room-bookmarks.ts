@@ -5,7 +5,7 @@ import type { Transport } from '../../../../lib/nostr/transport.ts';
 import type { Signer } from '../../../../obrin-login/src/signer.ts';
 import { putBack, SYNC, upToDate } from '../../account/network/sync-texts.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
-import type { DeviceStore } from '../../records/stores.ts';
+import type { PersonStore } from '../../records/stores.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { AccountRooms } from './account-rooms.ts';
 import { createBookmarkOpener } from './bookmark-opener.ts';
@@ -38,7 +38,8 @@ export interface RoomBookmarks {
 }
 
 export type RoomBookmarksNeeds = {
-  readonly store: DeviceStore;
+  /** The account's own. */
+  readonly records: PersonStore;
   readonly signer: Pick<Signer, 'pubkey' | 'signEvent' | 'nip44'>;
   /** Null while the account may not use public relays: what happens meanwhile is sent later. */
   readonly transport: Pick<Transport, 'publish' | 'subscribe'> | null;
@@ -60,7 +61,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   const { pubkey, nip44 } = signer;
   const isPaused = needs.transport === null;
   const transport = needs.transport ?? NO_RELAYS;
-  const bookmarks = new BookmarkStore(needs.store, pubkey);
+  const bookmarks = new BookmarkStore(needs.records, pubkey);
   /** The latest second that the relays hold for each place. */
   const onRelays = new Map<string, number>();
   let isClosed = false;

@@ -1,0 +1,116 @@
+import { expect, test } from 'vitest';
+import { receiptIdHash } from '../../../lib/chat/delivery-receipt.ts';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { signEvent } from '../../../lib/nostr/event.ts';
+import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
+import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
+import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
+import { deriveRoom } from '../../../lib/room/room-keys.ts';
+import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { saveGuestName } from '../account/guest-name.ts';
+import { OwnProfileStore } from '../account/profile/own-profile-store.ts';
+import { boardContextKey } from '../boards/board-contexts.ts';
+import { createDraftStore } from '../conversation/composer/draft-store.ts';
+import { createDeliveryReceipts } from '../conversation/delivery/delivery-receipts.ts';
+import { createReceiptSender } from '../conversation/delivery/receipt-sender.ts';
+import { createSavedMessages } from '../conversation/outbox/saved-messages.ts';
+import { saveRoomStorageNodes } from '../files/storage-node-list.ts';
+import { recordUpload } from '../files/upload-records.ts';
+import { BookmarkStore } from '../rooms/of-account/bookmark-store.ts';
+import { keepOwnCredential, keepPairedCredential, roomDeviceKey } from './device-records.ts';
+import { writeRoomEpochRecord } from './epoch-records.ts';
+import { keepAdmission, writeInvitationOwner } from './kept-admissions.ts';
+import { keepRoomLogo, keepRoomName } from './kept-appearance.ts';
+import { keepVisitorInRoom, participantKey } from './participant-key.ts';
+import { keepRotatedRoomAccess } from './rotated-rooms.ts';
+import { forgetSavedRoom, markRoomJoined, rememberRoom } from './saved-rooms.ts';
+import { createDeviceStore, createSharedStore, type PersonStore } from './stores.ts';
+import { RECORDS } from './table.ts';
+import { openAccountRecords } from './take-over-rooms.ts';
+
+const clock = createFakeClock();
+const NOW = clock.nowMs() / 1000;
+const key = (digit: number) => new Uint8Array(32).fill(digit);
+const [annSk, benSk] = [key(3), key(4)];
+const [ANN, BEN] = [publicKeyOf(annSk), publicKeyOf(benSk)];
+const [CHOIR, OFFICE] = [key(5), key(6)];
+
+/** What a person leaves on a device who is in the room, and uses every screen. */
+async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array): Promise<void> {
+  const person = publicKeyOf(personSk);
+  const { roomId } = deriveRoom(secret);
+  const event = signEvent({ kind: 0, created_at: NOW, tags: [], content: '{}' }, personSk);
+  const said = { id: 'm1', at: NOW, sentAt: NOW };
+  const { invitation, inviterSk } = createRoomInvitation(true);
+  const byHand = { ...createRoomInvitation().invitation, ownerApprovedRoom: roomId };
+  const [link, ownerLink] = [invitation, byHand].map((each) =>
+    encodeRoomLink('https://quendle.example/j/', { relays: [], iceUrls: [], invitation: each }),
+  ) as [string, string];
+
+  saveGuestName(store, 'Ann');
+  participantKey(store, null, NOW);
+  keepVisitorInRoom(store, store, roomId);
+  const profile = { recordsOf: () => store, clock, readImage: () => null, cachedPhoto: async () => null };
+  new OwnProfileStore(profile).save(person, { event });
+  new BookmarkStore(store, person).queue({ roomId, room: null, secret: null, owner: null }, clock.nowMs());
+  store.set(boardContextKey(person, 'board'), '{}');
+
+  rememberRoom(store, { roomId, link, openedAt: NOW });
+  markRoomJoined(store, roomId, NOW, person);
+  keepAdmission(store, deriveInvitationId(invitation), { roomSecret: secret }, NOW);
+  writeInvitationOwner(store, invitation, { roomSecret: secret, inviterSk }, NOW);
+  const deviceSk = roomDeviceKey(store, roomId, NOW);
+  keepPairedCredential(store, roomId, event);
+  keepOwnCredential(store, roomId, event, key(7));
+  writeRoomEpochRecord(store, roomId, { epoch: 1, secret: key(8), past: [], removed: [], members: [] }, NOW);
+  const access = { link: ownerLink, roomSecret: secret, epoch: 1, epochSecret: key(8), rotatedAt: NOW, past: [] };
+  keepRotatedRoomAccess(store, roomId, person, access, NOW);
+
+  keepRoomName(store, roomId, { ...said, name: 'Choir' });
+  keepRoomLogo(store, roomId, { ...said, image: null });
+  const draft = createDraftStore(store, { roomId, account: person, deviceSk });
+  draft.restore();
+  draft.save({ text: 'I could', reply: null });
+  const message = { id: 'm1', channel: 'Chat', text: 'tea', files: [], event, state: 'waiting' } as const;
+  await createSavedMessages(store, (_name, work) => work(), roomId).write(() => [message]);
+  recordUpload(store, roomId, { url: 'https://files.example/1', sha256: 'f1'.repeat(32) });
+  saveRoomStorageNodes(store, roomId, { nodes: [], version: 1 });
+  store.set(`quendle.storage-grants.v1.${roomId}`, '{}');
+  const own = { store, roomId, participant: person, clock };
+  const receipts = createDeliveryReceipts(own);
+  receipts.own([{ id: 'm1', sentAt: NOW }]);
+  receipts.receipt({ participant: 'c'.repeat(64), agent: false, createdAt: NOW, got: [receiptIdHash('m1')] });
+  receipts.close();
+  createReceiptSender({ ...own, random: () => 0, confirm: async () => {}, isOn: () => false }).close();
+}
+
+const rowsIn = (names: readonly string[]) =>
+  Object.keys(RECORDS).filter((row) => names.some((name) => name.startsWith(row)));
+const ofPerson = Object.keys(RECORDS).filter((row) => RECORDS[row]?.of === 'person');
+
+test('whatever a persona does here, another one finds nothing of it', async () => {
+  const storage = createMemoryStore();
+  const [ann, ben] = [ANN, BEN].map((pubkey) => openAccountRecords(storage, pubkey)) as [PersonStore, PersonStore];
+  await use(ann, annSk, CHOIR);
+  expect(rowsIn(ann.keys()), 'a new record needs its line in `use`').toEqual(ofPerson);
+  expect([ben.keys(), createSharedStore(storage).keys(), openAccountRecords(storage, BEN).keys()]).toEqual([
+    [],
+    [],
+    [],
+  ]);
+  expect(createDeviceStore(storage).keys()).toEqual(['quendle.records-divided.v1']);
+});
+
+test('a room that is forgotten leaves nothing, and takes nothing of another with it', async () => {
+  const store = createSharedStore(createMemoryStore());
+  await use(store, annSk, OFFICE);
+  const before = store.keys();
+  await use(store, annSk, CHOIR);
+  const { roomId } = deriveRoom(CHOIR);
+  forgetSavedRoom(store, roomId);
+  const left = store.keys().filter((name) => !before.includes(name));
+  // it stays known on the person's devices that they forgot it, and whose it was
+  expect(left).toEqual([`quendle.bookmarks.${ANN}.${roomId}`, `quendle.rotated-room.v1.${roomId}`]);
+  expect(store.keys()).toEqual(expect.arrayContaining([...before]));
+});
