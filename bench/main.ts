@@ -2,6 +2,7 @@ import { timeArchive } from './archive.ts';
 import { timeFiles } from './files.ts';
 import { timeFolding } from './fold.ts';
 import { timeJoins } from './join.ts';
+import { timeRedraws } from './log.ts';
 import { timeMessages } from './message.ts';
 import { timePools } from './relay-pool.ts';
 import { inNewFolder, type Start, startBareEngine, startProgram } from './start.ts';
@@ -63,6 +64,11 @@ for (const members of [20, 200]) {
 const FOLDS = isSmoke ? 1 : 50;
 line(`\nMedian of ${FOLDS}`.padEnd(29), 'Quendle');
 line('Folding a busy room', `${median(await timeFolding(FOLDS)).toFixed(1)} ms`);
+
+const REDRAWS = isSmoke ? 1 : 50;
+const redraws = await timeRedraws(EVENTS, REDRAWS);
+line(`\nMedian of ${REDRAWS}`.padEnd(29), `of ${EVENTS}`, 'of 500', 'ratio');
+compare('One more message in a log', 'ms', redraws.long, redraws.short);
 
 const { quendle, nostrTools } = await timePools(EVENTS, READINGS);
 line(`\nMedian of ${READINGS}`.padEnd(29), 'Quendle', 'nostr-tools', 'ratio');

@@ -1,126 +1,177 @@
-import { type ChatMessage, compareMessages, isPlainMessage, type MessageRef, messageKey, refOf } from './message.ts';
+import { type ChatMessage, type MessageRef, messageKey, refOf } from './message.ts';
+import { compareHeld, indexMessages, type MessageIndex } from './message-index.ts';
+import { correctedKey, correctionsOf, findStanding, namedThread, stands, threadBeginning } from './message-links.ts';
 
 /** One message as people see it: with its corrections, and with what was said to it. */
 export type ConversationEntry = {
+  /** Of its original. */
+  readonly key: string;
   readonly original: ChatMessage;
   /** The original with its newest correction. */
   readonly shown: ChatMessage;
   readonly edits: readonly ChatMessage[];
   readonly edited: boolean;
   readonly retracted: boolean;
+  /** Its corrections and reactions, and whether it was taken back, as they came. */
+  readonly about: readonly ChatMessage[];
   readonly reply?: MessageRef | undefined;
   /** The first message of its thread. */
   readonly thread?: MessageRef | undefined;
+};
+
+export type StreamEntry = ConversationEntry & {
   readonly replies: readonly ConversationEntry[];
   /** It belongs to a thread whose beginning is not here. */
   readonly orphan: boolean;
 };
 
+/** Only what is asked for is worked out. */
 export type ConversationView = {
   /** What stands in the conversation itself, oldest first. Replies stand with the message that began their thread. */
-  readonly stream: readonly ConversationEntry[];
+  readonly stream: readonly StreamEntry[];
+  /** Oldest first. A correction whose original is not held stands under the key of what it corrects. */
   readonly byKey: ReadonlyMap<string, ConversationEntry>;
+  /** By its own `key`. */
+  get(key: string): ConversationEntry | undefined;
+  /** What a message means that names another one. */
+  named(ref: MessageRef): ConversationEntry | undefined;
+  /** Null for what only says something about another message. The same object until something about it changes. */
+  entryOf(message: ChatMessage): ConversationEntry | null;
+  /** What names this very message as the one that it answers. */
+  answersTo(key: string): readonly ConversationEntry[];
 };
 
-type Draft = { -readonly [Field in keyof ConversationEntry]: ConversationEntry[Field] } & {
-  replies: ConversationEntry[];
-};
-
-/** Edits of edits and replies to replies are followed this far, so that no circle is followed for ever. */
-const MAX_HOPS = 8;
+const NONE: readonly never[] = [];
 
 /** Several parts of a screen look at the same messages. */
-const known = new WeakMap<readonly ChatMessage[], ConversationView>();
+const views = new WeakMap<readonly ChatMessage[], ConversationView>();
+const entries = new WeakMap<ChatMessage, ConversationEntry>();
 
-/** The list must not change afterwards: its view is made once. */
+/** The list must not change afterwards. */
 export function buildConversation(messages: readonly ChatMessage[]): ConversationView {
-  const view = known.get(messages) ?? build(messages);
-  known.set(messages, view);
+  const view = views.get(messages) ?? createView(messages);
+  views.set(messages, view);
   return view;
 }
 
-function build(messages: readonly ChatMessage[]): ConversationView {
-  const sorted = messages.toSorted(compareMessages);
-  const entries = new Map<string, Draft>();
-  for (const message of sorted) {
-    if (isPlainMessage(message)) entries.set(messageKey(refOf(message)), entryOf(message));
-  }
-  applyEdits(entries, sorted);
-  // nobody takes back, or corrects, what somebody else said: both name only an id of the sender's own
-  for (const { participant, retracts } of sorted) {
-    const entry = retracts === undefined ? undefined : entries.get(messageKey({ participant, messageId: retracts }));
-    if (entry) entry.retracted = true;
-  }
-  return { stream: threadEntries(entries), byKey: entries };
+/** What stands there from a second on, oldest first. As logs do, the list must come in order of time. */
+export function entriesSince(messages: readonly ChatMessage[], second: number): readonly ConversationEntry[] {
+  const { entryOf } = buildConversation(messages);
+  return messages.slice(firstSince(messages, second)).flatMap((message) => entryOf(message) ?? []);
 }
 
-const entryOf = (message: ChatMessage): Draft => ({
-  original: message,
-  shown: message,
-  edits: [],
-  edited: false,
-  retracted: false,
-  reply: message.reply,
-  thread: message.thread ?? message.reply,
-  replies: [],
-  orphan: false,
+/** The index of the first message that was sent in that second or later, or the length of the list. */
+export function firstSince(messages: readonly ChatMessage[], second: number): number {
+  let [low, high] = [0, messages.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if ((messages[middle]?.sentAt ?? 0) < second) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+function createView(messages: readonly ChatMessage[]): ConversationView {
+  const index = indexMessages(messages);
+  let byKey: ReadonlyMap<string, ConversationEntry> | null = null;
+  let stream: readonly StreamEntry[] | null = null;
+
+  const view: ConversationView = {
+    get byKey() {
+      index.turnTo(messages);
+      const standing = () => messages.filter((message) => stands(index, message)).sort(compareHeld);
+      byKey ??= new Map(standing().map((message) => [standingKey(message), entryFor(index, message)]));
+      return byKey;
+    },
+    get stream() {
+      const all = [...view.byKey.values()];
+      stream ??= gatherThreads(index, all);
+      return stream;
+    },
+    get(key) {
+      index.turnTo(messages);
+      const message = index.byKey.get(key);
+      return (message && view.entryOf(message)) ?? undefined;
+    },
+    named(ref) {
+      index.turnTo(messages);
+      const message = findStanding(index, messageKey(ref));
+      return message && entryFor(index, message);
+    },
+    entryOf(message) {
+      index.turnTo(messages);
+      return stands(index, message) ? entryFor(index, message) : null;
+    },
+    answersTo(key) {
+      index.turnTo(messages);
+      return index.answersTo(key).flatMap((message) => view.entryOf(message) ?? []);
+    },
+  };
+  return view;
+}
+
+/** A correction that stands for its original is found under what it corrects. */
+const standingKey = (message: ChatMessage) =>
+  message.replaces === undefined ? messageKey(refOf(message)) : correctedKey(message);
+
+function entryFor(index: MessageIndex, original: ChatMessage): ConversationEntry {
+  const known = entries.get(original);
+  const key = known?.key ?? messageKey(refOf(original));
+  const isStandIn = original.replaces !== undefined;
+  const about = index.about(isStandIn ? correctedKey(original) : key);
+  const edits = isStandIn ? NONE : correctionsOf(index, key);
+  const thread = threadOf(index, original);
+  if (known?.about === about && isSameRef(known.thread, thread) && isSameList(known.edits, edits)) return known;
+
+  const newest = edits.at(-1);
+  const entry = {
+    key,
+    original,
+    shown: newest ? correct(original, newest) : original,
+    edits,
+    edited: isStandIn || edits.length > 0,
+    retracted: about.some(({ retracts }) => retracts !== undefined),
+    about,
+    reply: original.reply,
+    thread,
+  };
+  entries.set(original, entry);
+  return entry;
+}
+
+const correct = (original: ChatMessage, { text, attachments, artwork, mentions }: ChatMessage): ChatMessage => ({
+  ...original,
+  text,
+  attachments,
+  artwork,
+  mentions,
 });
 
-function applyEdits(entries: Map<string, Draft>, sorted: readonly ChatMessage[]): void {
-  const edits = sorted.filter((message) => message.replaces !== undefined);
-  const editsByKey = new Map(edits.map((edit) => [messageKey(refOf(edit)), edit]));
-  const targetOf = ({ participant, replaces = '' }: ChatMessage) => messageKey({ participant, messageId: replaces });
+const isSameList = (a: readonly ChatMessage[], b: readonly ChatMessage[]) =>
+  a.length === b.length && a.every((message, index) => message === b[index]);
 
-  const byOriginal = new Map<string, ChatMessage[]>();
-  for (const edit of edits) {
-    let key = targetOf(edit);
-    for (let hop = 0; hop < MAX_HOPS && !entries.has(key); hop++) {
-      const edited = editsByKey.get(key);
-      if (!edited) break;
-      key = targetOf(edited);
-    }
-    const group = byOriginal.get(key);
-    if (group) group.push(edit);
-    else byOriginal.set(key, [edit]);
-  }
-  for (const [key, group] of byOriginal) {
-    const newest = group.at(-1);
-    if (!newest) continue;
-    const entry = entries.get(key);
-    if (entry) {
-      const { text, attachments, artwork, mentions } = newest;
-      Object.assign(entry, {
-        shown: { ...entry.original, text, attachments, artwork, mentions },
-        edits: group,
-        edited: true,
-      });
-    } else if (!entries.has(targetOf(newest))) {
-      // the original is older than what is held here
-      entries.set(targetOf(newest), { ...entryOf(newest), edited: true });
-    }
-  }
+const isSameRef = (a: MessageRef | undefined, b: MessageRef | undefined) =>
+  a?.messageId === b?.messageId && a?.participant === b?.participant;
+
+function threadOf(index: MessageIndex, message: ChatMessage): MessageRef | undefined {
+  const named = namedThread(message);
+  const beginning = named && threadBeginning(index, message);
+  return beginning ? refOf(beginning) : named;
 }
 
-function threadEntries(entries: ReadonlyMap<string, Draft>): readonly ConversationEntry[] {
-  const stream: ConversationEntry[] = [];
-  const inOrder = [...entries.values()].sort((a, b) => compareMessages(a.original, b.original));
-  // all beginnings are found before any link is rewritten, so that the depth of a thread does not depend on the order
-  const roots = new Map(inOrder.map((entry) => [entry, rootOf(entries, entry)]));
-  for (const [entry, root] of roots) {
-    if (root && root !== entry) {
-      entry.thread = refOf(root.original);
-      root.replies.push(entry);
-    } else {
-      entry.orphan = !root;
-      stream.push(entry);
-    }
-  }
-  return stream;
-}
-
-/** The entry itself when it is in no thread, and null when the beginning cannot be found. */
-function rootOf(entries: ReadonlyMap<string, Draft>, entry: Draft): Draft | null {
-  let at: Draft | undefined = entry;
-  for (let hop = 0; at?.thread && hop < MAX_HOPS; hop++) at = entries.get(messageKey(at.thread));
-  return at && !at.thread ? at : null;
+function gatherThreads(index: MessageIndex, all: readonly ConversationEntry[]): readonly StreamEntry[] {
+  const replies = new Map<ChatMessage, ConversationEntry[]>();
+  const inStream = all.filter((entry) => {
+    const beginning = threadBeginning(index, entry.original);
+    if (!beginning || beginning === entry.original) return true;
+    const others = replies.get(beginning);
+    if (others) others.push(entry);
+    else replies.set(beginning, [entry]);
+    return false;
+  });
+  return inStream.map((entry) => ({
+    replies: replies.get(entry.original) ?? NONE,
+    orphan: entry.thread !== undefined,
+    ...entry,
+  }));
 }

@@ -1,5 +1,6 @@
 import { isRecord } from '../check.ts';
 import { type ChatMessage, compareMessages, type MessageRef, messageKey, parseMessageRef } from './message.ts';
+import { indexMessages } from './message-index.ts';
 
 /** Names the message that it is about. */
 export type Reaction = MessageRef & {
@@ -46,25 +47,24 @@ export function parseReaction(
   return { ...target, emoji, active, revision: Number(revision), ...(receipt && { receipt }) };
 }
 
-export function reactionIndex(messages: readonly ChatMessage[]): ReactionIndex {
-  /** By target, then by emoji, then by person. */
-  const byTarget = new Map<string, Map<string, Map<string, ReactionMessage>>>();
-  for (const message of messages) {
-    if (!isReaction(message)) continue;
+export const reactionIndex = (messages: readonly ChatMessage[]): ReactionIndex => ({
+  for: (target) => groupReactions(indexMessages(messages).about(messageKey(target))),
+});
+
+/** Takes what was said about one message. */
+export function groupReactions(about: readonly ChatMessage[]): ReadonlyMap<string, readonly ReactionMessage[]> {
+  const reactions = about.filter(isReaction);
+  if (reactions.length === 0) return NONE;
+  /** By emoji, then by person. */
+  const newest = new Map(QUICK_REACTIONS.map((emoji) => [emoji, new Map<string, ReactionMessage>()]));
+  for (const message of reactions) {
     const { reaction, participant } = message;
-    const byEmoji = getOrAdd(byTarget, messageKey(reaction));
-    const byPerson = getOrAdd(byEmoji, reaction.emoji);
+    const byPerson = newest.get(reaction.emoji) ?? new Map<string, ReactionMessage>();
+    newest.set(reaction.emoji, byPerson);
     const known = byPerson.get(participant);
     if (!known || isNewer(message, known)) byPerson.set(participant, message);
   }
-  return {
-    for(target) {
-      const byEmoji = byTarget.get(messageKey(target));
-      if (!byEmoji) return NONE;
-      const emoji = new Set([...QUICK_REACTIONS, ...byEmoji.keys()]);
-      return new Map(Array.from(emoji, (each) => [each, [...(byEmoji.get(each)?.values() ?? [])]]));
-    },
-  };
+  return new Map(Array.from(newest, ([emoji, byPerson]) => [emoji, [...byPerson.values()]]));
 }
 
 /** What `me` says by pressing that emoji under a message. */
@@ -88,9 +88,3 @@ const isReaction = (message: ChatMessage): message is ReactionMessage => message
 
 const isNewer = (a: ReactionMessage, b: ReactionMessage) =>
   (a.reaction.revision - b.reaction.revision || compareMessages(a, b)) > 0;
-
-function getOrAdd<Key, Value>(map: Map<Key, Map<string, Value>>, key: Key): Map<string, Value> {
-  const found = map.get(key) ?? new Map<string, Value>();
-  map.set(key, found);
-  return found;
-}

@@ -1,4 +1,5 @@
 import type { ChatMessage } from '../chat/message.ts';
+import { writersOf } from '../chat/writers.ts';
 import type { CallRecord, RosterEntry, RosterTrack } from '../room/wire/roster-entry.ts';
 
 export type NamedPerson = { readonly participant: string; readonly name: string | null };
@@ -38,14 +39,12 @@ export function peopleHere(entries: readonly Entry[]): readonly Participant[] {
   }));
 }
 
-/** Adds those who wrote and are not here now, each under their newest name. Messages come in order of time. */
-export function everybodyIn(
-  here: readonly NamedPerson[],
-  messages: readonly Pick<ChatMessage, 'participant' | 'name'>[],
-): readonly NamedPerson[] {
+/** Adds those who wrote and are not here now, each under their newest name. */
+export function everybodyIn(here: readonly NamedPerson[], messages: readonly ChatMessage[]): readonly NamedPerson[] {
   const names = new Map<string, string | null>();
-  for (const { participant, name } of messages) names.set(participant, name ?? names.get(participant) ?? null);
-  for (const { participant, name } of here) names.set(participant, name ?? names.get(participant) ?? null);
+  for (const { participant, name } of [...writersOf(messages), ...here]) {
+    names.set(participant, name ?? names.get(participant) ?? null);
+  }
   return Array.from(names, ([participant, name]) => ({ participant, name }));
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { buildConversation } from '../../../../lib/chat/conversation-view.ts';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { MAX, said } from '../log/log-fixture.ts';
 import { receiptHints } from './receipt-hints.ts';
@@ -41,7 +42,10 @@ function hintsAt(messages: readonly ChatMessage[], age: number, present: readonl
   ];
   const agents = [{ participant: BOT, requestReceipts: true }];
   const reader = { participant: MAX, agents, people, label: () => 'Bot', nowMs: (SENT + age) * 1000 };
-  return [...receiptHints(messages, { ...reader, present: new Set(present) }).values()];
+  const conversation = buildConversation(messages);
+  return [
+    ...receiptHints([...conversation.byKey.values()], conversation, { ...reader, present: new Set(present) }).values(),
+  ];
 }
 
 test.each(HERE)('what a message to an agent says to its writer: %s', (_, messages, age, hint) => {

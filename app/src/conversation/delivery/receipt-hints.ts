@@ -1,7 +1,7 @@
-import { buildConversation, type ConversationEntry } from '../../../../lib/chat/conversation-view.ts';
+import type { ConversationEntry, ConversationView } from '../../../../lib/chat/conversation-view.ts';
 import { EVERYONE, mentionsOf, type NamedMember } from '../../../../lib/chat/mentions.ts';
-import { type ChatMessage, type MessageRef, messageKey, refOf } from '../../../../lib/chat/message.ts';
-import { type ReactionIndex, reactionIndex } from '../../../../lib/chat/reactions.ts';
+import type { ChatMessage } from '../../../../lib/chat/message.ts';
+import { groupReactions } from '../../../../lib/chat/reactions.ts';
 
 export type CalledAgent = {
   readonly participant: string;
@@ -22,34 +22,37 @@ export type HintReader = {
   readonly nowMs: number;
 };
 
-/** By `messageKey`. */
+/** By the `key` of the message. */
 export type ReceiptHints = ReadonlyMap<string, string>;
 
 const RECEIPT_WAIT_MS = 30_000;
 const REPLY_WAIT_MS = 120_000;
 
-/** What a writer should know about the agents that their messages call: whether these got them, and may still answer. */
-export function receiptHints(messages: readonly ChatMessage[], reader: HintReader): ReceiptHints {
-  if (reader.agents.length === 0) return new Map();
-  const entries = [...buildConversation(messages).byKey].filter(([, { retracted }]) => !retracted);
-  const answers = new Set(entries.flatMap(([, { reply, original }]) => (reply ? [answerKey(reply, original)] : [])));
-  const reactions = reactionIndex(messages);
+/** What a writer should know about the agents that these messages call: whether they got them, and may still answer. */
+export function receiptHints(
+  entries: readonly ConversationEntry[],
+  conversation: Pick<ConversationView, 'answersTo'>,
+  reader: HintReader,
+): ReceiptHints {
   const hints = new Map<string, string>();
-  for (const [key, entry] of entries) {
-    const { original } = entry;
-    if (original.participant !== reader.participant) continue;
-    const received = receivers(reactions, original);
-    const texts = calledBy(entry, reader)
-      .filter((agent) => !answers.has(answerKey(refOf(original), agent)))
+  if (reader.agents.length === 0) return hints;
+  for (const entry of entries) {
+    const { key, original, retracted } = entry;
+    // what is known by its correction alone was said long ago
+    if (original.participant !== reader.participant || retracted || original.replaces !== undefined) continue;
+    const called = calledBy(entry, reader);
+    if (called.length === 0) continue;
+    const answers = conversation.answersTo(key).filter((answer) => !answer.retracted);
+    const answered = new Set(answers.map((answer) => answer.original.participant));
+    const received = receivers(entry);
+    const texts = called
+      .filter(({ participant }) => !answered.has(participant))
       .map((agent) => hintFor(agent, received.has(agent.participant), ageOf(original, reader), reader));
     const hint = texts.filter((text) => text !== null).join(' ');
     if (hint) hints.set(key, hint);
   }
   return hints;
 }
-
-const answerKey = (target: MessageRef, { participant }: Pick<ChatMessage, 'participant'>) =>
-  `${messageKey(target)} ${participant}`;
 
 const ageOf = ({ sentAt, sentAtMs }: ChatMessage, { nowMs }: HintReader) => nowMs - (sentAtMs ?? sentAt * 1000);
 
@@ -64,8 +67,8 @@ function calledBy({ shown }: ConversationEntry, { participant: writer, agents, p
   );
 }
 
-function receivers(reactions: ReactionIndex, message: ChatMessage): ReadonlySet<string> {
-  const thumbsUp = reactions.for(refOf(message)).get('👍') ?? [];
+function receivers({ about }: ConversationEntry): ReadonlySet<string> {
+  const thumbsUp = groupReactions(about).get('👍') ?? [];
   const confirming = thumbsUp.filter(({ reaction }) => reaction.active && reaction.receipt === 'received');
   return new Set(confirming.map(({ participant }) => participant));
 }

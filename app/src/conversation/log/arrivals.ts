@@ -1,6 +1,9 @@
+import { type ConversationEntry, entriesSince } from '../../../../lib/chat/conversation-view.ts';
+import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { messagePlainText } from '../text/message-words.ts';
-import type { MessageRow } from './log-model.ts';
+import type { LogReader } from './log-model.ts';
+import type { PersonLabel } from './person-label.ts';
 
 const LONGEST_TEXT = 80;
 /** The same words are read out again only when the element was empty in between. */
@@ -19,13 +22,14 @@ export function createArrivals(element: HTMLElement, clock: Clock) {
   }
 
   return {
-    announce(rows: readonly MessageRow[]): void {
-      const fresh = rows.filter(({ key, sentAt }) => sentAt >= newest && !known.has(key));
-      known = new Set(rows.map(({ key }) => key));
-      newest = Math.max(newest, ...fresh.map(({ sentAt }) => sentAt));
-      const heard = fresh.filter(({ mine, retracted }) => !mine && !retracted).map(inWords);
+    announce(messages: readonly ChatMessage[], { participant, label }: Pick<LogReader, 'participant' | 'label'>): void {
+      const recent = entriesSince(messages, newest);
+      const fresh = recent.filter(({ key }) => !known.has(key));
+      known = new Set(recent.map(({ key }) => key));
+      newest = fresh.at(-1)?.original.sentAt ?? newest;
+      const heard = fresh.filter(({ original, retracted }) => original.participant !== participant && !retracted);
       if (heard.length === 0) return;
-      waiting = [...waiting, ...heard];
+      waiting = [...waiting, ...heard.map((entry) => inWords(entry, label))];
       element.textContent = '';
       stop();
       stop = clock.later(read, EMPTY_MS);
@@ -37,5 +41,7 @@ export function createArrivals(element: HTMLElement, clock: Clock) {
   };
 }
 
-const inWords = ({ name, text }: MessageRow) =>
-  `${name}: ${[...messagePlainText(text).replace(/\s+/gu, ' ').trim()].slice(0, LONGEST_TEXT).join('')}`;
+const inWords = ({ original, shown }: ConversationEntry, label: PersonLabel) => {
+  const words = messagePlainText(shown.text).replace(/\s+/gu, ' ').trim();
+  return `${label(original.participant, original.name)}: ${[...words].slice(0, LONGEST_TEXT).join('')}`;
+};

@@ -70,9 +70,9 @@ function DeliveredTick({ audience, tabIndex }: DeliveredProps) {
       <div class="reaction-details delivery-details" {...details}>
         <div>
           <h3>{label}</h3>
-          <Names those={people} />
+          <Names confirmations={people} />
           {agents.length > 0 && <h3>Agents</h3>}
-          <Names those={agents} />
+          <Names confirmations={agents} />
           {waiting && waiting.length > 0 && (
             <>
               <h3>Not confirmed yet</h3>
@@ -90,9 +90,9 @@ function DeliveredTick({ audience, tabIndex }: DeliveredProps) {
   );
 }
 
-const Names = ({ those }: { readonly those: readonly Confirmation[] }) => (
+const Names = ({ confirmations }: { readonly confirmations: readonly Confirmation[] }) => (
   <ul>
-    {those.map(({ name, at }) => (
+    {confirmations.map(({ name, at }) => (
       <li>
         <strong>{name}</strong>
         <span>{formatFullTime(at)}</span>

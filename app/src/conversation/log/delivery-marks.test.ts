@@ -4,6 +4,7 @@ import type { Delivery } from '../delivery/delivery-receipts.ts';
 import { deliveryMarks } from './delivery-marks.ts';
 import { ANN, MAX, said } from './log-fixture.ts';
 import { messageRows } from './log-model.ts';
+import { createOwnMessages } from './own-messages.ts';
 import { labelPeople } from './person-label.ts';
 
 const [JOE, BOT] = ['4d', '5e'].map((pair) => pair.repeat(32)) as [string, string];
@@ -14,8 +15,8 @@ const PEOPLE = {
   joe: { participant: JOE, name: 'Joe' },
   bot: { participant: BOT, name: 'Scribe', agent: true },
 };
-const got = (...those: readonly string[]): readonly Delivery[] =>
-  those.map((participant, index) => ({ participant, agent: participant === BOT, at: NOW - 60 + index }));
+const got = (...participants: readonly string[]): readonly Delivery[] =>
+  participants.map((participant, index) => ({ participant, agent: participant === BOT, at: NOW - 60 + index }));
 
 type Case = {
   readonly here?: readonly (keyof typeof PEOPLE)[];
@@ -31,9 +32,10 @@ function marksOf({ here = ['ann'], members, state = 'sent', delivered = [], isQu
   const messages = [said(MAX, 'first', NOW - 200), said(MAX, 'second', NOW - 100), gone];
   const people = [MAX_HIMSELF, ...here.map((name) => PEOPLE[name])];
   const reader = { participant: MAX, people, label: labelPeople(people), nowMs: NOW * 1000 };
-  const rows = messageRows([...messages, said(MAX, 'x', NOW, { retracts: gone.id })], reader);
+  const all = [...messages, said(MAX, 'x', NOW, { retracts: gone.id })];
+  const rows = messageRows(all, reader);
   const known = { members: members ?? null, isQuiet, stateOf: () => state, delivered: () => delivered };
-  const marks = deliveryMarks(rows, known, reader);
+  const marks = deliveryMarks(rows, createOwnMessages(MAX, known).in(all), known, reader);
   return rows.map(({ key }) => marks.get(key) ?? null);
 }
 
@@ -66,8 +68,8 @@ test.each<[string, Case, { state: string; label?: string; line: unknown }]>([
     { here: ['ann', 'joe'], members: [MAX, ANN, JOE, BOT], delivered: got(ANN, JOE) },
     { state: 'delivered', label: 'Delivered to 2 of 3', line: TIME },
   ],
-])('a message that is %s', (_, given, { state, label, line }) => {
-  const [first, newest, retracted] = marksOf(given);
+])('a message that is %s', (_, situation, { state, label, line }) => {
+  const [first, newest, retracted] = marksOf(situation);
   expect(newest).toMatchObject({ state, line });
   expect(newest?.audience?.label).toBe(label);
   expect(first).toMatchObject({ state, line: null });

@@ -4,6 +4,7 @@ import type { Delivery } from '../delivery/delivery-receipts.ts';
 import type { RoomDelivery } from '../delivery/room-delivery.ts';
 import type { LogReader, MessageRow } from './log-model.ts';
 import { formatExactTime } from './message-time.ts';
+import type { OwnMessages } from './own-messages.ts';
 import type { PersonLabel } from './person-label.ts';
 
 /** What its writer sees beside a message: how far it has come. */
@@ -28,8 +29,8 @@ export type Confirmation = { readonly name: string; readonly at: number };
 type Audience = {
   readonly people: readonly Delivery[];
   readonly agents: readonly Delivery[];
-  /** The members beside the writer. */
-  readonly of: readonly string[] | null;
+  /** Those beside the writer. */
+  readonly members: readonly string[] | null;
 };
 
 /** Everybody beside the writer who may have the message. */
@@ -40,23 +41,28 @@ type Known = Pick<RoomDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered'>
 /** By the keys of their rows. */
 export type DeliveryMarks = ReadonlyMap<string, DeliveryMark>;
 
-export function deliveryMarks(rows: readonly MessageRow[], delivery: Known, reader: LogReader): DeliveryMarks {
-  const own = rows
-    .filter(({ mine, retracted }) => mine && !retracted)
-    .map((row) => ({ row, deliveries: delivery.delivered(messageIdOf(row)) }));
-  const recipients = recipientsOf(
-    reader,
-    own.flatMap(({ deliveries }) => deliveries),
-  );
+/** For some of the rows of a conversation. */
+export function deliveryMarks(
+  rows: readonly MessageRow[],
+  { newest, receivers }: OwnMessages,
+  delivery: Known,
+  reader: LogReader,
+): DeliveryMarks {
+  const recipients = recipientsOf(reader, receivers);
   const members = delivery.members?.filter((member) => member !== reader.participant) ?? null;
-  const newest = own.at(-1)?.row;
+  const soleOther = soleOtherOf(recipients, members, reader);
+  /** Only the newest message tells it in words as well. */
+  const lineOf = (state: DeliveryMark['state'], audience: AudienceView | null) =>
+    audience ? deliveredLine(audience, reader.nowMs) : checkLine(state, delivery.isQuiet, soleOther);
   const marks = new Map<string, DeliveryMark>();
-  for (const { row, deliveries } of own) {
-    const audience = audienceOf(deliveries, recipients, members);
-    const mark = audience
-      ? deliveredMark(viewOf(audience, recipients, reader.label), reader)
-      : checkMark(row, delivery, { recipients, members, reader });
-    if (mark) marks.set(row.key, row === newest ? mark : { ...mark, line: null });
+  for (const row of rows) {
+    if (!row.mine || row.retracted) continue;
+    const received = audienceOf(delivery.delivered(messageIdOf(row)), recipients, members);
+    const audience = received && viewOf(received, recipients, reader.label);
+    const state = audience ? 'delivered' : delivery.stateOf(messageIdOf(row));
+    // whether such an old one has arrived, nobody can find out any more
+    if (state === 'sent' && row.sentAt < reader.nowMs / 1000 - RECEIPT_LIFE_SECONDS) continue;
+    marks.set(row.key, { state, audience, line: row.key === newest ? lineOf(state, audience) : null });
   }
   return marks;
 }
@@ -64,28 +70,13 @@ export function deliveryMarks(rows: readonly MessageRow[], delivery: Known, read
 export const messageIdOf = ({ key, participant }: Pick<MessageRow, 'key' | 'participant'>): string =>
   key.slice(participant.length + 1);
 
-const deliveredMark = (audience: AudienceView, { nowMs }: LogReader): DeliveryMark => ({
-  ...{ state: 'delivered', audience },
-  line: deliveredLine(audience, nowMs),
-});
-
-type Others = {
-  readonly recipients: Recipients;
-  readonly members: readonly string[] | null;
-  readonly reader: LogReader;
-};
-
-function checkMark(row: MessageRow, delivery: Known, { recipients, members, reader }: Others): DeliveryMark | null {
-  const state = delivery.stateOf(messageIdOf(row));
-  // whether such an old one has arrived, nobody can find out any more
-  if (state === 'sent' && row.sentAt < reader.nowMs / 1000 - RECEIPT_LIFE_SECONDS) return null;
-  const [only, ...more] = members ?? (recipients.agents.size > 0 ? [] : recipients.people);
-  const soleOther = only !== undefined && more.length === 0 ? reader.label(only) : null;
-  return { state, audience: null, line: checkLine(state, delivery.isQuiet, soleOther) };
+function soleOtherOf({ people, agents }: Recipients, members: readonly string[] | null, { label }: LogReader) {
+  const [only, ...more] = members ?? (agents.size > 0 ? [] : people);
+  return only !== undefined && more.length === 0 ? label(only) : null;
 }
 
-function recipientsOf({ participant: writer, people }: LogReader, deliveries: readonly Delivery[]): Recipients {
-  const others = [...people, ...deliveries].filter(({ participant }) => participant !== writer);
+function recipientsOf({ participant: writer, people }: LogReader, receivers: OwnMessages['receivers']): Recipients {
+  const others = [...people, ...receivers].filter(({ participant }) => participant !== writer);
   const agents = new Set(others.filter(({ agent }) => agent).map(({ participant }) => participant));
   return {
     agents,
@@ -102,23 +93,23 @@ function audienceOf(
   const people = deliveries.filter(({ participant }) => recipients.people.has(participant));
   const agents = deliveries.filter(({ participant }) => recipients.agents.has(participant));
   if (people.length === 0 && (agents.length === 0 || recipients.people.size > 0)) return null;
-  return { people, agents, of: members };
+  return { people, agents, members };
 }
 
-function viewOf({ people, agents, of }: Audience, recipients: Recipients, label: PersonLabel): AudienceView {
-  const confirmations = (those: readonly Delivery[]) =>
-    those.toSorted((a, b) => a.at - b.at).map(({ participant, at }) => ({ name: label(participant), at }));
-  const those = people.length > 0 ? people : agents;
-  const [first] = those;
-  const possible = of?.length ?? recipients.people.size + recipients.agents.size;
-  const isOnlyOne = first !== undefined && those.length === 1 && possible <= 1;
-  const count = `Delivered to ${those.length}${of ? ` of ${of.length}` : ''}`;
+function viewOf({ people, agents, members }: Audience, recipients: Recipients, label: PersonLabel): AudienceView {
+  const confirmations = (deliveries: readonly Delivery[]) =>
+    deliveries.toSorted((a, b) => a.at - b.at).map(({ participant, at }) => ({ name: label(participant), at }));
+  const counted = people.length > 0 ? people : agents;
+  const [first] = counted;
+  const possible = members?.length ?? recipients.people.size + recipients.agents.size;
+  const isOnlyOne = first !== undefined && counted.length === 1 && possible <= 1;
+  const count = `Delivered to ${counted.length}${members ? ` of ${members.length}` : ''}`;
   const confirmed = new Set(people.map(({ participant }) => participant));
   return {
     label: isOnlyOne ? `Delivered to ${label(first.participant)}` : count,
     people: confirmations(people),
     agents: confirmations(agents),
-    waiting: of?.filter((member) => !confirmed.has(member)).map((member) => label(member)) ?? null,
+    waiting: members?.filter((member) => !confirmed.has(member)).map((member) => label(member)) ?? null,
   };
 }
 
@@ -127,7 +118,7 @@ function deliveredLine({ label, people, agents }: AudienceView, nowMs: number): 
   return newest ? `${label} · ${formatExactTime(newest.at, nowMs)}` : label;
 }
 
-function checkLine(state: CheckState, isQuiet: boolean, soleOther: string | null): string | null {
+function checkLine(state: DeliveryMark['state'], isQuiet: boolean, soleOther: string | null): string | null {
   if (state === 'not-kept') return null;
   if (state === 'checking') return 'Sending…';
   if (isQuiet) return 'Sent';

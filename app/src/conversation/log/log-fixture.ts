@@ -1,4 +1,4 @@
-import type { ChatMessage } from '../../../../lib/chat/message.ts';
+import { type ChatMessage, compareMessages } from '../../../../lib/chat/message.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { LogRoom, ShownSession } from './show-log.ts';
 
@@ -22,7 +22,7 @@ export function createSpokenRoom(messages: readonly ChatMessage[] = []) {
   let older: readonly ChatMessage[] = [];
   let held = messages;
   const change = (next: readonly ChatMessage[]) => {
-    held = next;
+    held = next.toSorted(compareMessages);
     for (const listener of listeners) listener(held);
   };
   const session: ShownSession = {

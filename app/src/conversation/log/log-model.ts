@@ -1,12 +1,16 @@
 import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
-import { buildConversation, type ConversationEntry } from '../../../../lib/chat/conversation-view.ts';
+import {
+  buildConversation,
+  type ConversationEntry,
+  type ConversationView,
+} from '../../../../lib/chat/conversation-view.ts';
 import { EVERYONE, mentionsOf, type NamedMember } from '../../../../lib/chat/mentions.ts';
-import { type ChatMessage, compareMessages, messageKey, refOf } from '../../../../lib/chat/message.ts';
-import { type ReactionIndex, reactionIndex } from '../../../../lib/chat/reactions.ts';
+import { type ChatMessage, compareMessages, messageKey } from '../../../../lib/chat/message.ts';
+import { groupReactions } from '../../../../lib/chat/reactions.ts';
 import { unsaidArtwork } from '../text/artwork.ts';
 import { replySnippet } from '../text/message-words.ts';
 import { continuesGroup } from './group-rule.ts';
-import { formatExactTime } from './message-time.ts';
+import { formatExactTime, isSameDay } from './message-time.ts';
 import type { PersonLabel } from './person-label.ts';
 
 /** One message as it stands in the log. */
@@ -59,30 +63,60 @@ export type LogReader = {
   readonly nowMs: number;
 };
 
-type Log = { readonly entries: ReadonlyMap<string, ConversationEntry>; readonly reactions: ReactionIndex };
-
 /** Most rows have none, and are known by it to be the same as before. */
 const NONE: readonly never[] = [];
 
+/** What a row depends on beside its own entry. */
+type RowSource = {
+  readonly before: ConversationEntry | undefined;
+  /** What it answers. */
+  readonly quoted: ConversationEntry | undefined;
+  readonly reader: LogReader;
+};
+
+/** Each stays good for as long as its entry and its sources are the same objects. */
+const made = new WeakMap<ConversationEntry, { readonly source: RowSource; readonly row: MessageRow }>();
+
+/** Everything that stands in a conversation, oldest first. */
 export function messageRows(messages: readonly ChatMessage[], reader: LogReader): readonly MessageRow[] {
-  const log = { entries: buildConversation(messages).byKey, reactions: reactionIndex(messages) };
-  const entries = [...log.entries.values()].sort((a, b) => compareMessages(a.original, b.original));
-  return entries.map((entry, index) => rowOf(entry, entries[index - 1], log, reader));
+  const conversation = buildConversation(messages);
+  return rowsOf([...conversation.byKey.values()], undefined, conversation, reader);
 }
 
-function rowOf(
-  entry: ConversationEntry,
+/** Some entries that follow on each other. `before` is the one above them. */
+export const rowsOf = (
+  entries: readonly ConversationEntry[],
   before: ConversationEntry | undefined,
-  log: Log,
+  conversation: Pick<ConversationView, 'named'>,
   reader: LogReader,
-): MessageRow {
-  const { original, shown, retracted, edited, edits } = entry;
+): readonly MessageRow[] =>
+  entries.map((entry, index) => {
+    const target = entry.reply ?? entry.thread;
+    const quoted = target && conversation.named(target);
+    return rowOf(entry, { before: entries[index - 1] ?? before, quoted, reader });
+  });
+
+function rowOf(entry: ConversationEntry, source: RowSource): MessageRow {
+  const known = made.get(entry);
+  const { before, quoted, reader } = known?.source ?? {};
+  if (known && before === source.before && quoted === source.quoted && reader === source.reader) return known.row;
+
+  // names change more often than days, and words for a time take the engine longer than all the rest
+  const isSameTime = reader && isSameDay(new Date(reader.nowMs), new Date(source.reader.nowMs));
+  const time = isSameTime ? known?.row.time : undefined;
+  const row = makeRow(entry, source, time ?? formatExactTime(entry.original.sentAt, source.reader.nowMs));
+  made.set(entry, { source, row });
+  return row;
+}
+
+function makeRow(entry: ConversationEntry, { before, quoted, reader }: RowSource, time: string): MessageRow {
+  const { key, original, shown, retracted, edited, edits } = entry;
   const { participant, name, sentAt } = original;
   const mine = participant === reader.participant;
   const named = retracted ? NONE : mentionsOf(shown, reader.people);
   const isForReader = !mine && (named.includes(reader.participant) || named.includes(EVERYONE));
   return {
-    key: messageKey(refOf(original)),
+    key,
     participant,
     mine,
     continuation: continuesGroup(before, entry),
@@ -94,11 +128,11 @@ function rowOf(
     // a correction whose original is not held here stands as the message itself
     edits: edited ? Math.max(1, edits.length) : 0,
     sentAt,
-    time: formatExactTime(sentAt, reader.nowMs),
-    quote: retracted ? null : quoteOf(entry, log, reader),
+    time,
+    quote: retracted ? null : quoteOf(entry, quoted, reader),
     mentions: namesOf(named, reader.people),
     ownNames: isForReader ? namesOf([reader.participant], reader.people) : null,
-    reactions: retracted ? NONE : marksOf(original, log, reader),
+    reactions: retracted ? NONE : marksOf(entry, reader),
   };
 }
 
@@ -108,13 +142,16 @@ function namesOf(participants: readonly string[], people: readonly NamedMember[]
   return names.filter((name) => name !== null);
 }
 
-function quoteOf({ reply, thread }: ConversationEntry, { entries }: Log, reader: LogReader): Quote | null {
+function quoteOf(
+  { reply, thread }: ConversationEntry,
+  quoted: ConversationEntry | undefined,
+  reader: LogReader,
+): Quote | null {
   const target = reply ?? thread;
   if (!target) return null;
-  const quoted = entries.get(messageKey(target));
   const isOwn = target.participant === reader.participant;
   return {
-    key: messageKey(quoted ? refOf(quoted.original) : target),
+    key: quoted?.key ?? messageKey(target),
     state: !quoted ? 'missing' : quoted.retracted ? 'deleted' : 'ready',
     author: isOwn ? 'You' : reader.label(target.participant, quoted?.original.name),
     snippet: quoted && !quoted.retracted ? replySnippet(quoted.shown) : '',
@@ -125,9 +162,9 @@ function quoteOf({ reply, thread }: ConversationEntry, { entries }: Log, reader:
 export const asFirstSent = (message: ChatMessage): ChatMessage =>
   message.replaces === undefined ? message : { ...message, id: message.replaces };
 
-function marksOf(message: ChatMessage, { reactions }: Log, { participant, label }: LogReader): readonly ReactionMark[] {
+function marksOf({ about }: ConversationEntry, { participant, label }: LogReader): readonly ReactionMark[] {
   const marks: ReactionMark[] = [];
-  for (const [emoji, said] of reactions.for(refOf(asFirstSent(message)))) {
+  for (const [emoji, said] of groupReactions(about)) {
     const active = said.filter(({ reaction }) => reaction.active);
     if (active.length === 0) continue;
     const people = active.toSorted(compareMessages).map((each) => ({

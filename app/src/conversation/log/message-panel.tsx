@@ -3,7 +3,7 @@ import { QUICK_REACTIONS } from '../../../../lib/chat/reactions.ts';
 import type { MessageActions } from '../send/message-actions.ts';
 import type { MessageRow } from './log-model.ts';
 
-export type PanelPlace = {
+export type PanelRequest = {
   /** What it stands beside, unless it was asked for with the pointer. */
   readonly anchor: HTMLElement;
   readonly pointer?: { readonly x: number; readonly y: number };
@@ -12,7 +12,7 @@ export type PanelPlace = {
 
 type PanelProps = {
   readonly row: MessageRow;
-  readonly place: PanelPlace;
+  readonly request: PanelRequest;
   readonly actions: MessageActions;
   copy(): void;
   onClose(): void;
@@ -23,7 +23,7 @@ type ControlsProps = {
   /** The pointer alone must not put them into the way of the Tab key. */
   readonly hasFocus: boolean;
   readonly isOpen: boolean;
-  open(place: PanelPlace): void;
+  open(request: PanelRequest): void;
 };
 
 /** Beside a message, while the pointer or the focus is on it. */
@@ -66,12 +66,12 @@ export class MessagePanel extends Component<PanelProps> {
   #element: HTMLElement | null = null;
 
   override componentDidMount(): void {
-    this.#element?.showPopover({ source: this.props.place.anchor });
+    this.#element?.showPopover({ source: this.props.request.anchor });
     this.#element?.querySelector('button')?.focus({ preventScroll: true });
   }
 
-  override render({ row, place, actions, copy, onClose }: PanelProps) {
-    const { pointer, isForReaction } = place;
+  override render({ row, request, actions, copy, onClose }: PanelProps) {
+    const { pointer, isForReaction } = request;
     const { key, name, mine, reactions } = row;
     const pressed = new Set(reactions.filter((mark) => mark.mine).map(({ emoji }) => emoji));
     const item = (shown: string, label: string, run: () => void, danger = false) => (

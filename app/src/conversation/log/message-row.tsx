@@ -6,7 +6,7 @@ import { type DeliveryMark, messageIdOf } from './delivery-marks.ts';
 import { type DeliveryActions, DeliveryTick } from './delivery-marks-view.tsx';
 import type { MessageRow } from './log-model.ts';
 import { MessageBody } from './message-body.tsx';
-import { Controls, MessagePanel, type PanelPlace } from './message-panel.tsx';
+import { Controls, MessagePanel, type PanelRequest } from './message-panel.tsx';
 import { formatFullTime } from './message-time.ts';
 import { hueOf } from './person-label.ts';
 import { QuoteBlock } from './quote-block.tsx';
@@ -40,7 +40,7 @@ export type RowLook = {
 };
 
 type MessageProps = { readonly row: MessageRow; readonly look: RowLook; readonly actions: RowActions };
-type MessageState = { readonly isHovered: boolean; readonly hasFocus: boolean; readonly panel: PanelPlace | null };
+type MessageState = { readonly isHovered: boolean; readonly hasFocus: boolean; readonly panel: PanelRequest | null };
 
 export class Message extends Component<MessageProps, MessageState> {
   override state: MessageState = { isHovered: false, hasFocus: false, panel: null };
@@ -61,7 +61,7 @@ export class Message extends Component<MessageProps, MessageState> {
     const { key, continuation, name, retracted, text, artwork, edits, sentAt, time, reactions } = row;
     const message = retracted ? null : actions.message;
     const copy = () => actions.copy(text);
-    const open = (place: PanelPlace) => this.setState({ panel: place });
+    const open = (request: PanelRequest) => this.setState({ panel: request });
     return (
       <article
         class={classOf(row, look)}
@@ -125,7 +125,7 @@ export class Message extends Component<MessageProps, MessageState> {
         {message && panel && (
           <MessagePanel
             {...{ row, copy }}
-            place={panel}
+            request={panel}
             actions={message}
             onClose={() => this.setState({ panel: null })}
           />
@@ -137,8 +137,8 @@ export class Message extends Component<MessageProps, MessageState> {
 
 function classOf({ mine, continuation, retracted, ownNames }: MessageRow, { isTarget }: RowLook): string {
   const names = { continuation, retracted, target: isTarget, 'mentions-me': ownNames !== null };
-  const those = Object.entries(names).flatMap(([name, holds]) => (holds ? [name] : []));
-  return ['msg', mine ? 'mine' : 'theirs', ...those].join(' ');
+  const classes = Object.entries(names).flatMap(([name, holds]) => (holds ? [name] : []));
+  return ['msg', mine ? 'mine' : 'theirs', ...classes].join(' ');
 }
 
 /** Lists in a row are new each time, and mostly the same. */
@@ -169,7 +169,7 @@ function moveFocus(event: RowKeyEvent): void {
 /** Where something else can be meant, such as a link or a chosen word, the engine's own menu opens. */
 function openAtPointer(
   event: MouseEvent & { readonly currentTarget: HTMLElement },
-  open: (place: PanelPlace) => void,
+  open: (request: PanelRequest) => void,
 ): void {
   const { target, currentTarget, clientX: x, clientY: y } = event;
   const isChosen = !currentTarget.ownerDocument.getSelection()?.isCollapsed;

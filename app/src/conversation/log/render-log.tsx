@@ -1,28 +1,25 @@
-import { render } from 'preact';
+import { render, type VNode } from 'preact';
 import type { ReceiptHints } from '../delivery/receipt-hints.ts';
 import type { RoomNote } from '../notes/room-notes.ts';
 import type { DeliveryMarks } from './delivery-marks.ts';
-import type { DrawnStretch } from './drawn-stretch.ts';
 import type { MessageRow } from './log-model.ts';
 import { Message, type RowActions } from './message-row.tsx';
 import { formatExactTime } from './message-time.ts';
 
-export type LogContent = {
+export type LogPicture = {
+  /** None when nothing has been said. */
   readonly rows: readonly MessageRow[];
+  /** Those of the same time, oldest first. */
   readonly notes: readonly RoomNote[];
   readonly delivery: DeliveryMarks;
   readonly hints: ReceiptHints;
   readonly nowMs: number;
-};
-
-export type LogPicture = LogContent & {
-  readonly stretch: DrawnStretch;
   /** Long messages that are shown whole. */
   readonly open: ReadonlySet<string>;
   /** The message to which somebody was just led. */
   readonly target: string | null;
   /** Somebody wrote below what is being read. */
-  readonly hasNews: boolean;
+  readonly hasUnseen: boolean;
   /** Nobody knows yet whether something has been said. */
   readonly isWaiting: boolean;
 };
@@ -30,12 +27,12 @@ export type LogPicture = LogContent & {
 export type LogActions = RowActions & { invite(): void; toLatest(): void };
 
 export function renderLog(log: HTMLElement, picture: LogPicture, actions: LogActions): void {
-  const { rows, hasNews, isWaiting } = picture;
+  const { rows, hasUnseen, isWaiting } = picture;
   render(
     <>
       {rows.length === 0 && (isWaiting ? <Waiting /> : <EmptyRoom invite={actions.invite} />)}
       {linesOf(picture, actions)}
-      {hasNews && (
+      {hasUnseen && (
         <button class="new-messages" type="button" onClick={actions.toLatest}>
           New messages
         </button>
@@ -46,29 +43,28 @@ export function renderLog(log: HTMLElement, picture: LogPicture, actions: LogAct
 }
 
 /** One list, so that a line stays the same element when others come in above it. */
-function linesOf(picture: LogPicture, actions: RowActions) {
-  const { rows, stretch, notes, delivery, hints, open, target, nowMs } = picture;
-  const { from, to } = stretch;
-  const notesAfter = Map.groupBy(notes, ({ at }) => rows.findLastIndex(({ sentAt }) => sentAt < at));
-  const notesAt = (index: number) =>
-    (notesAfter.get(index) ?? []).map((note) => <Note key={note.id} note={note} nowMs={nowMs} />);
-  const messages = rows.slice(from, to).flatMap((row, index) => [
-    <Message
-      key={row.key}
-      // whoever goes on after a note is named again
-      row={notesAfter.has(from + index - 1) ? { ...row, continuation: false } : row}
-      look={{
-        isOpen: open.has(row.key),
-        isTarget: target === row.key,
-        isEntrance: from + index === to - 1,
-        delivery: delivery.get(row.key) ?? null,
-        hint: hints.get(row.key) ?? null,
-      }}
-      actions={actions}
-    />,
-    ...notesAt(from + index),
-  ]);
-  return from === 0 ? [...notesAt(-1), ...messages] : messages;
+function linesOf(picture: LogPicture, actions: RowActions): readonly VNode[] {
+  const { rows, delivery, hints, open, target, nowMs } = picture;
+  const notes = [...picture.notes];
+  const takeNotes = (until: number) => {
+    const count = notes.findIndex(({ at }) => at > until);
+    return notes.splice(0, count < 0 ? notes.length : count).map((note) => <Note key={note.id} {...{ note, nowMs }} />);
+  };
+  const newest = rows.at(-1);
+  const lines = rows.flatMap((row) => {
+    const notesBefore = takeNotes(row.sentAt);
+    const look = {
+      isOpen: open.has(row.key),
+      isTarget: target === row.key,
+      isEntrance: row === newest,
+      delivery: delivery.get(row.key) ?? null,
+      hint: hints.get(row.key) ?? null,
+    };
+    // whoever goes on after a note is named again
+    const named = notesBefore.length > 0 ? { ...row, continuation: false } : row;
+    return [...notesBefore, <Message key={row.key} row={named} look={look} actions={actions} />];
+  });
+  return [...lines, ...takeNotes(Number.POSITIVE_INFINITY)];
 }
 
 const Note = ({ note: { at, text }, nowMs }: { readonly note: RoomNote; readonly nowMs: number }) => (

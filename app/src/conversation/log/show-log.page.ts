@@ -73,9 +73,9 @@ test('follows the newest message, and stays where the person reads further up', 
 
   await log.clock.pass(100);
   log.viewport.scrollTop = 800;
-  const place = log.topOf('Message 30');
+  const top = log.topOf('Message 30');
   log.arrive(said(ANN, 'below', nowSeconds(log.clock)));
-  expect(log.topOf('Message 30')).toBe(place);
+  expect(log.topOf('Message 30')).toBe(top);
 
   (newMessages.element() as HTMLElement).click();
   expect(log.fromEnd()).toBeLessThanOrEqual(1);
@@ -95,11 +95,11 @@ test('older messages come in above the one that is being read', async () => {
   await log.clock.pass(100);
   expect(log.texts()).toHaveLength(100);
 
-  const place = log.topOf('Message 0');
+  const top = log.topOf('Message 0');
   log.viewport.dispatchEvent(new WheelEvent('wheel', { deltaY: -100 }));
   await log.clock.pass(100);
   expect(log.texts().slice(0, 2)).toEqual(['Older 0', 'Older 1']);
-  expect(log.topOf('Message 0')).toBe(place);
+  expect(log.topOf('Message 0')).toBe(top);
 });
 
 test('a long conversation passes by without a gap, and its end leads to the newest message', async () => {
@@ -133,13 +133,13 @@ test('one is led to a message far back, stays there while others write, and gets
   await log.clock.pass(100);
   expect(log.texts()).not.toContain('Far back');
   log.jumpTo(messageKey(refOf(far)));
-  const place = log.topOf('Far back');
-  expect(place).toBeGreaterThan(0);
-  expect(place).toBeLessThan(300);
+  const top = log.topOf('Far back');
+  expect(top).toBeGreaterThan(0);
+  expect(top).toBeLessThan(300);
   await nextFrame();
   log.arrive(said(ANN, 'below', nowSeconds(log.clock)));
   await log.clock.pass(3000);
-  expect(log.topOf('Far back')).toBe(place);
+  expect(log.topOf('Far back')).toBe(top);
 
   (newMessages.element() as HTMLElement).click();
   expect(log.texts().at(-1)).toBe('below');

@@ -1,21 +1,20 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
+import { buildConversation, type ConversationEntry } from '../../../../lib/chat/conversation-view.ts';
 import type { NamedMember } from '../../../../lib/chat/mentions.ts';
+import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { type Clock, every } from '../../../../lib/flow/clock.ts';
-import { everybodyIn } from '../../../../lib/session/people-view.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
-import { type CalledAgent, receiptHints } from '../delivery/receipt-hints.ts';
+import type { CalledAgent } from '../delivery/receipt-hints.ts';
 import type { RoomDelivery } from '../delivery/room-delivery.ts';
 import type { RoomNotes } from '../notes/room-notes.ts';
 import { createArrivals } from './arrivals.ts';
-import { deliveryMarks } from './delivery-marks.ts';
-import { moveStretch, NEWEST } from './drawn-stretch.ts';
-import { messageRows } from './log-model.ts';
+import { canStay, moveStretch, NEWEST } from './drawn-stretch.ts';
+import { createLogContent } from './log-content.ts';
 import type { RowActions } from './message-row.tsx';
 import { loadOlderOnDemand } from './older-messages.ts';
-import { labelPeople } from './person-label.ts';
 import { createReadingPosition } from './reading-position.ts';
-import { clearLog, type LogContent, renderLog } from './render-log.tsx';
+import { clearLog, renderLog } from './render-log.tsx';
 
 export type LogNeeds = {
   /** What scrolls, and the log in it. */
@@ -65,44 +64,50 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
   /** Long messages that somebody opened stay open for as long as the page does. */
   const open = new Set<string>();
 
-  return function showConversationLog({ session, transport, delivery, notes }: LogRoom, given: LogActions): ShownLog {
-    const { participant, participants, onChange, chat } = session;
+  return function showConversationLog(room: LogRoom, roomActions: LogActions): ShownLog {
+    const { session, transport, delivery, notes } = room;
+    const { chat } = session;
     endShown();
+    const content = createLogContent(room, clock);
     let isAnswered = false;
-    let content: LogContent = { rows: [], notes: [], delivery: new Map(), hints: new Map(), nowMs: clock.nowMs() };
-    /** Also those who have left since the room was opened. */
-    const agents = new Map<string, CalledAgent>();
-    let stretch = { from: 0, to: 0, middle: NEWEST };
-    let hasNews = false;
+    let messages: readonly ChatMessage[] = [];
+    let reader = content.readerOf(messages);
+    let stretch = moveStretch(messages, NEWEST, NEWEST);
+    let newest: ConversationEntry | null = null;
+    let hasUnseen = false;
     let target: string | null = null;
     let forgetTarget = () => {};
 
-    const place = createReadingPosition(viewport, log, () => {
-      const isUpToDate = hasNews && place.isAtLatest;
-      if (isUpToDate) hasNews = false;
-      if (isUpToDate || stretchNow().middle !== stretch.middle) paint();
+    const position = createReadingPosition(viewport, log, () => {
+      const isUpToDate = hasUnseen && position.isAtLatest;
+      if (isUpToDate) hasUnseen = false;
+      if (isUpToDate || !canStay(stretch, readingAt())) paint();
     });
     const older = loadOlderOnDemand({ viewport, conversation: chat, clock });
-    const ears = createArrivals(arrivals, clock);
+    const announcer = createArrivals(arrivals, clock);
     const elementOf = (key: string) => [...log.children].find((row) => row.getAttribute('data-key') === key);
     const actions = {
-      ...{ ...given, invite },
+      message: roomActions.message,
+      copy: roomActions.copy,
+      receive: roomActions.receive,
+      delivery: roomActions.delivery,
+      invite,
       toggle(key: string) {
         const isOpen = open.delete(key);
         if (!isOpen) open.add(key);
-        place.unfold(drawRows);
+        position.unfold(drawStretch);
         // whoever has read to its end would be left far below it
         if (isOpen) elementOf(key)?.scrollIntoView({ block: 'nearest' });
       },
       jumpTo(key: string) {
         forgetTarget();
-        const sentAt = content.rows.find((row) => row.key === key)?.sentAt;
+        const sentAt = buildConversation(messages).get(key)?.original.sentAt;
         if (sentAt === undefined) return;
-        const around = moveStretch(content.rows, sentAt, stretch);
+        const around = moveStretch(messages, sentAt, stretch.middle);
         const isFar = around.middle !== stretch.middle;
         stretch = around;
         target = key;
-        place.unfold(drawRows);
+        position.unfold(drawStretch);
         forgetTarget = clock.later(() => {
           target = null;
           paint();
@@ -119,62 +124,54 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
       },
     };
     /** A stretch moves on before its end is in sight. Whoever gets there has jumped, and wants to see the newest. */
-    const readingAt = () => (place.isAtLatest ? NEWEST : Number(place.line?.getAttribute('data-at') ?? stretch.middle));
-    const stretchNow = () => moveStretch(content.rows, readingAt(), stretch);
-    const drawRows = () => {
+    const readingAt = () =>
+      position.isAtLatest ? NEWEST : Number(position.line?.getAttribute('data-at') ?? stretch.middle);
+    const drawStretch = () => {
       const isWaiting = !isAnswered || !transport.connected;
-      renderLog(log, { ...content, stretch, open, target, hasNews, isWaiting }, actions);
+      const said = content.of(messages, stretch, reader);
+      renderLog(log, { ...said, open, target, hasUnseen, isWaiting }, actions);
     };
     const paint = () => {
-      stretch = stretchNow();
-      place.keep(drawRows);
+      stretch = moveStretch(messages, readingAt(), stretch.middle);
+      position.keep(drawStretch);
     };
     const toLatest = () => {
-      place.toLatest();
+      position.toLatest();
       paint();
     };
 
     function draw(): void {
-      const last = content.rows.at(-1);
-      const nowMs = clock.nowMs();
-      const messages = chat.messages();
-      const here = participants();
-      for (const person of here) if (person.agent) agents.set(person.participant, person);
-      const everybody = everybodyIn(here, messages);
-      const people = everybody.map((each) => ({ ...each, agent: agents.has(each.participant) }));
-      const reader = { participant, people, label: labelPeople(people), nowMs };
-      const present = new Set(here.map((person) => person.participant));
-      const rows = messageRows(messages, reader);
-      content = {
-        ...{ rows, nowMs, notes: notes.all() },
-        delivery: deliveryMarks(rows, delivery, reader),
-        hints: receiptHints(messages, { ...reader, agents: [...agents.values()], present }),
-      };
-      const newest = rows.at(-1);
+      const last = newest;
+      messages = chat.messages();
+      reader = content.readerOf(messages);
+      newest = newestOf(messages);
       if (last && newest && newest.key !== last.key) {
         // whoever writes wants to see it stand there
-        if (newest.mine) place.toLatest();
-        hasNews = !place.isAtLatest;
+        if (newest.original.participant === session.participant) position.toLatest();
+        hasUnseen = !position.isAtLatest;
       }
       paint();
-      ears.announce(rows);
+      announcer.announce(messages, reader);
       older.fill();
     }
 
     const drawSoon = atMostEvery(BURST_MS, clock, draw);
     const endings = [
       chat.onChange(drawSoon.ask),
-      onChange(drawSoon.ask),
-      delivery.onChange(drawSoon.ask),
+      session.onChange(drawSoon.ask),
+      delivery.onChange(() => {
+        content.receiptsChanged();
+        drawSoon.ask();
+      }),
       notes.onChange(drawSoon.ask),
       // times of day become dates at midnight, and agents are waited for no longer
       every(clock, HALF_MINUTE_MS, drawSoon.ask),
       transport.onConnection(drawSoon.ask),
       drawSoon.close,
       () => forgetTarget(),
-      place.close,
+      position.close,
       older.close,
-      ears.close,
+      announcer.close,
       () => clearLog(log),
     ];
     drawSoon.ask();
@@ -193,6 +190,12 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
     };
     return { jumpTo: actions.jumpTo, focusLatest, close: end };
   };
+}
+
+function newestOf(messages: readonly ChatMessage[]): ConversationEntry | null {
+  const { entryOf } = buildConversation(messages);
+  const newest = messages.findLast((message) => entryOf(message) !== null);
+  return newest ? entryOf(newest) : null;
 }
 
 /** Runs at once after a pause, and within a burst once in a while. */

@@ -1,7 +1,7 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import { buildConversation, type ConversationEntry } from '../../../../lib/chat/conversation-view.ts';
 import { escapePattern } from '../../../../lib/chat/escape-pattern.ts';
-import { type ChatMessage, compareMessages, messageKey, refOf } from '../../../../lib/chat/message.ts';
+import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { beginningOf, messagePlainText } from '../text/message-words.ts';
 
 /** A message that holds every word that was asked for. */
@@ -112,18 +112,20 @@ export function searchConversation(
   };
 }
 
-/** Every word counts, in any case and in any order. */
+/** Every word counts, in any case and in any order. The messages come in order of time. */
 export function findMessages(messages: readonly ChatMessage[], query: string): readonly SearchHit[] {
   const words = query.normalize('NFC').split(/\s+/u).filter(Boolean).map(escapePattern);
   if (words.length === 0) return [];
   const patterns = words.map((word) => new RegExp(word, 'iu'));
   const any = new RegExp(words.join('|'), 'giu');
+  const { entryOf } = buildConversation(messages);
   const hits: SearchHit[] = [];
-  const entries = [...buildConversation(messages).byKey.values()];
-  for (const entry of entries.sort((a, b) => compareMessages(b.original, a.original))) {
-    const text = entry.retracted ? '' : wordsOf(entry);
+  for (const message of messages.toReversed()) {
+    const entry = entryOf(message);
+    if (!entry || entry.retracted) continue;
+    const text = wordsOf(entry);
     if (!patterns.every((pattern) => pattern.test(text))) continue;
-    hits.push({ key: messageKey(refOf(entry.original)), message: entry.original, excerpt: excerptOf(text, any) });
+    hits.push({ key: entry.key, message, excerpt: excerptOf(text, any) });
     if (hits.length === MOST_HITS) break;
   }
   return hits;

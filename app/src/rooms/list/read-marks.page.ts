@@ -3,13 +3,16 @@ import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { noteWhatIsRead } from './read-marks.ts';
 
-test('only what stands in sight of somebody who looks is read', async () => {
+type Read = Pick<ChatMessage, 'id' | 'sentAt'>;
+
+/** A conversation on screen, whose end is in sight. */
+function openChat(messages: readonly Read[] = []) {
   document.body.innerHTML = '<div id="viewport" style="height: 100px; overflow: auto"><div id="log"></div></div>';
   const [viewport, log] = ['viewport', 'log'].map((id) => document.getElementById(id) as HTMLElement);
   if (!viewport || !log) throw new Error('the page is missing');
   const clock = createFakeClock();
   const onRead = vi.fn();
-  let messages: Pick<ChatMessage, 'id' | 'sentAt'>[] = [];
+  const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(true);
   let changed = () => {};
   const chat = {
     messages: () => messages as ChatMessage[],
@@ -20,16 +23,20 @@ test('only what stands in sight of somebody who looks is read', async () => {
       };
     },
   };
-  const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(true);
   const end = noteWhatIsRead(chat, { viewport, clock, onRead });
-  await clock.pass(1000);
-  expect(onRead).not.toHaveBeenCalled();
-
-  const arrive = async (...more: typeof messages) => {
+  const arrive = async (...more: readonly Read[]) => {
     messages = [...messages, ...more];
     changed();
     await clock.pass(1000);
   };
+  return { viewport, log, clock, onRead, hasFocus, end, arrive };
+}
+
+test('only what stands in sight of somebody who looks is read', async () => {
+  const { viewport, log, clock, onRead, hasFocus, end, arrive } = openChat();
+  await clock.pass(1000);
+  expect(onRead).not.toHaveBeenCalled();
+
   await arrive({ id: 'a', sentAt: 5 }, { id: 'b', sentAt: 7 }, { id: 'c', sentAt: 7 });
   expect(onRead.mock.calls).toEqual([[7, ['b', 'c']]]);
 
@@ -47,4 +54,12 @@ test('only what stands in sight of somebody who looks is read', async () => {
   end();
   await arrive({ id: 'f', sentAt: 10 });
   expect(onRead).toHaveBeenCalledTimes(2);
+});
+
+test('a conversation of years can be read as well', async () => {
+  const { clock, onRead } = openChat(
+    Array.from({ length: 200_000 }, (_, index) => ({ id: `${index}`, sentAt: index })),
+  );
+  await clock.pass(1000);
+  expect(onRead).toHaveBeenCalledExactlyOnceWith(199_999, ['199999']);
 });

@@ -1,4 +1,5 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
+import { firstSince } from '../../../../lib/chat/conversation-view.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 
 export type ReadMarkNeeds = {
@@ -30,9 +31,10 @@ export function noteWhatIsRead(
     stopWaiting = null;
     if (!isLookedAt() || !isAtLatest()) return;
     const messages = chat.messages();
-    const at = Math.max(...messages.map(({ sentAt }) => sentAt));
-    const ids = messages.filter(({ sentAt }) => sentAt === at).map(({ id }) => id);
-    if (ids.length === 0 || before === ids.join()) return;
+    const at = messages.at(-1)?.sentAt;
+    if (at === undefined) return;
+    const ids = messages.slice(firstSince(messages, at)).map(({ id }) => id);
+    if (before === ids.join()) return;
     before = ids.join();
     onRead(at, ids);
   }

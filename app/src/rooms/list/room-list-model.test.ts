@@ -48,10 +48,10 @@ test('rows stay where they are while a room is on screen; new ones come on top',
 
 test('a row says what is new in its room; nothing is new in one that has ended', () => {
   const latest = { by: 'Ann', text: 'See you', sentAt: secondsAt(2026, 2, 4, 23) };
-  const news = { name: 'Choir', logo: null, unread: 3, here: 'Ann is here', latest };
+  const summary = { name: 'Choir', logo: null, unread: 3, here: 'Ann is here', latest };
   const now = new Date(2026, 2, 5);
   const rooms = [room('old name', 2), room('over', 1, { endedAt: 2 })];
-  const rows = roomRows(rooms, { ...NOTHING_NEW, now, summary: () => news });
+  const rows = roomRows(rooms, { ...NOTHING_NEW, now, summary: () => summary });
   expect(rows).toMatchObject([
     { title: 'Choir', unread: 3, here: 'Ann is here', latest, note: 'Yesterday' },
     { title: 'Choir', unread: 0, here: null, latest: null, note: 'Ended' },

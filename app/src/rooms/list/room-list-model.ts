@@ -68,9 +68,9 @@ export const totalUnread = (rows: readonly RoomRow[]): number => rows.reduce((to
 
 /** Rows that were there keep their place below the new ones. */
 function inPlaceOf(before: readonly RoomRow[], rows: readonly RoomRow[]): readonly RoomRow[] {
-  const places = new Map(before.map(({ roomId }, place) => [roomId, place]));
-  const placeOf = ({ roomId }: RoomRow) => places.get(roomId) ?? -1;
-  return rows.toSorted((a, b) => placeOf(a) - placeOf(b));
+  const indexes = new Map(before.map(({ roomId }, index) => [roomId, index]));
+  const indexIn = ({ roomId }: RoomRow) => indexes.get(roomId) ?? -1;
+  return rows.toSorted((a, b) => indexIn(a) - indexIn(b));
 }
 
 const DAYS_OF_A_WEEK = 7;

@@ -1,7 +1,7 @@
 import type { SavedRoom } from '../../records/saved-room.ts';
 import { type RoomSummary, type SummarySource, summaryOf } from './room-summary.ts';
 
-/** Knows whom to ask for news of a room: its watch, or its session while it is on screen. */
+/** Knows whom to ask about a room: its watch, or its session while it is on screen. */
 export interface RoomSummaries {
   /** From now on, as soon as the source has heard what relays hold: until then the one before knows more. */
   ask(roomId: string, source: SummarySource): void;
@@ -11,9 +11,13 @@ export interface RoomSummaries {
   clear(): void;
 }
 
+/** A summary, and all that it was made from. */
+type MadeSummary = { readonly summary: RoomSummary; readonly facts: readonly unknown[] };
+
 export function createRoomSummaries(changed: () => void): RoomSummaries {
   const newest = new Map<string, SummarySource>();
   const asked = new Map<string, SummarySource>();
+  const made = new WeakMap<SummarySource, MadeSummary>();
 
   async function ask(roomId: string, source: SummarySource): Promise<void> {
     newest.set(roomId, source);
@@ -23,11 +27,21 @@ export function createRoomSummaries(changed: () => void): RoomSummaries {
     changed();
   }
 
+  /** All rooms are drawn again when something changes in one of them. */
+  function summaryFrom(source: SummarySource, room: SavedRoom): RoomSummary {
+    const facts = factsOf(source, room);
+    const known = made.get(source);
+    if (known && facts.every((fact, index) => fact === known.facts[index])) return known.summary;
+    const summary = summaryOf(source, room);
+    made.set(source, { summary, facts });
+    return summary;
+  }
+
   return {
     ask: (roomId, source) => void ask(roomId, source),
     of(room) {
       const source = asked.get(room.roomId);
-      return source ? summaryOf(source, room) : null;
+      return source ? summaryFrom(source, room) : null;
     },
     clear() {
       newest.clear();
@@ -35,3 +49,13 @@ export function createRoomSummaries(changed: () => void): RoomSummaries {
     },
   };
 }
+
+/** The lists are the same arrays until something in them changes. */
+const factsOf = ({ watch }: SummarySource, { readAt, readIds }: SavedRoom): readonly unknown[] => [
+  watch.name,
+  watch.logo,
+  watch.chat?.messages(),
+  watch.present(),
+  readAt,
+  readIds.join(),
+];

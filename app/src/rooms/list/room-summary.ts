@@ -56,7 +56,7 @@ function whoIsHere(names: readonly string[]): string | null {
 }
 
 function latestOf(messages: readonly ChatMessage[]): ChatMessage | null {
-  const entries = [...buildConversation(messages).byKey.values()];
-  const latest = entries.findLast(({ original, retracted }) => !retracted && isPlainMessage(original));
-  return latest?.shown ?? null;
+  const { entryOf } = buildConversation(messages);
+  const latest = messages.findLast((message) => isPlainMessage(message) && entryOf(message)?.retracted === false);
+  return (latest && entryOf(latest)?.shown) ?? null;
 }

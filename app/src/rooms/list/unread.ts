@@ -1,5 +1,5 @@
 import { attentionKind } from '../../../../lib/chat/attention.ts';
-import { buildConversation, type ConversationEntry } from '../../../../lib/chat/conversation-view.ts';
+import { type ConversationEntry, entriesSince } from '../../../../lib/chat/conversation-view.ts';
 import type { NamedMember } from '../../../../lib/chat/mentions.ts';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
@@ -16,7 +16,7 @@ export function createUnreadCount(reader: Reader, policy: RoomPolicy | undefined
   const direct = policy?.members?.length === 2 && policy.members.includes(reader.participant);
   return (messages: readonly ChatMessage[], here: readonly NamedMember[], read: ReadUpTo): UnreadCounts => {
     const members = [...here, reader];
-    const kinds = [...buildConversation(messages).byKey.values()]
+    const kinds = entriesSince(messages, read.readAt)
       .filter((entry) => isUnread(entry, read))
       .map(({ original }) => attentionKind(original, reader.participant, members, { direct }));
     return {

@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest';
+import { ANN, createSpokenRoom, MAX, said } from '../../conversation/log/log-fixture.ts';
+import type { SavedRoom } from '../../records/saved-room.ts';
+import { createRoomSummaries } from './room-summaries.ts';
+import type { SummarySource } from './room-summary.ts';
+
+const saved = (roomId: string): SavedRoom => ({ roomId, link: roomId, openedAt: 1, readAt: 5, readIds: [] });
+
+/** A room in which Ann has written, on Max's list. */
+function createWatchedRoom() {
+  const room = createSpokenRoom([said(ANN, 'Hello', 10)]);
+  let here: ReturnType<SummarySource['watch']['present']> = [];
+  const unread = vi.fn(() => ({ people: room.session.chat.messages().length, agents: 0 }));
+  const chat = { ...room.session.chat } as SummarySource['watch']['chat'];
+  return {
+    ...room,
+    unread,
+    leave() {
+      here = [...here];
+    },
+    source: { participant: MAX, watch: { name: 'Choir', logo: null, chat, present: () => here, unread } },
+  };
+}
+
+test('a room is looked through again only when something has changed in it', () => {
+  const summaries = createRoomSummaries(() => {});
+  const [choir, attic] = [createWatchedRoom(), createWatchedRoom()];
+  summaries.ask('choir', choir.source);
+  summaries.ask('attic', attic.source);
+  const look = (readAt = 5) =>
+    [{ ...saved('choir'), readAt }, saved('attic')].map((room) => summaries.of(room)?.latest?.text);
+  expect(look()).toEqual(['Hello', 'Hello']);
+
+  choir.arrive(said(ANN, 'Bring your notes', 20));
+  expect(look()).toEqual(['Bring your notes', 'Hello']);
+  choir.leave();
+  look();
+  look(20);
+  look(20);
+  expect([choir.unread.mock.calls.length, attic.unread.mock.calls.length]).toEqual([4, 1]);
+});
