@@ -99,6 +99,12 @@ export const listRoomRecords = (store: PersonStore): readonly SavedRoom[] =>
     .flatMap(({ id, value }) => (value && isHexKey(id) ? [{ roomId: id, ...value }] : []))
     .sort((a, b) => b.openedAt - a.openedAt || (a.roomId < b.roomId ? -1 : 1));
 
+/** How many rooms have a record here that cannot be read, so that they are missing among those that were. */
+export function countLostRooms(store: PersonStore, read: readonly SavedRoom[]): number {
+  const names = new Set(read.map(({ roomId }) => recordOfRoom(roomId)));
+  return store.keys().filter((name) => name.startsWith(PREFIX) && !names.has(name)).length;
+}
+
 export const writeSavedRoom = (store: PersonStore, { roomId, ...fields }: SavedRoom): void =>
   writeRecord(store, recordOfRoom(roomId), fields);
 

@@ -1,4 +1,5 @@
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { unlessSealed } from './records.ts';
 import { type KeptRecord, rowOf } from './table.ts';
 
 /** What everybody at this device shares: settings, and who was here last. */
@@ -41,7 +42,10 @@ function recordsOf(owner: KeptRecord['of'], storage: KeyValueStore, prefix: stri
   }
 
   return {
-    get: (name) => storage.get(keyOf(name)),
+    get(name) {
+      const read = () => storage.get(keyOf(name));
+      return rowOf(name)?.mayBeReplaced ? unlessSealed(read, null) : read();
+    },
     set: (name, text) => storage.set(keyOf(name), text),
     remove: (name) => storage.remove(keyOf(name)),
     keys: () =>

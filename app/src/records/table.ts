@@ -8,6 +8,11 @@ export type KeptRecord = {
   readonly room?: true;
   /** Goes when the storage is full, so that keys and messages can be kept: relays tell it again. */
   readonly mayGo?: true;
+  /**
+   * Counts as never written when it cannot be read: it is chosen or told anew. Whoever asks for any other record, such as a key,
+   * hears that it cannot be opened, since what is written in its place would end it for good.
+   */
+  readonly mayBeReplaced?: true;
   /** Earlier versions kept it in one place for all personas. */
   readonly wasShared?: true;
   readonly why: string;
@@ -21,47 +26,98 @@ export type KeptRecord = {
  * keeps for itself ends with it, and needs no row.
  */
 export const RECORDS: Readonly<Record<string, KeptRecord>> = {
-  'quendle.textSize': { of: 'device', why: 'a choice for everybody here' },
-  'quendle.relays.v1': { of: 'device', why: 'the relays that were chosen here, for all rooms or for one' },
-  'quendle.room-relays-fixed.v1': { of: 'device', why: 'the relays on which the people of a room meet' },
-  'quendle.circle.v1': { of: 'device', why: 'which relays are boxes of the person’s circle' },
+  'quendle.textSize': { of: 'device', mayBeReplaced: true, why: 'a choice for everybody here' },
+  'quendle.relays.v1': {
+    of: 'device',
+    mayBeReplaced: true,
+    why: 'the relays that were chosen here, for all rooms or for one',
+  },
+  'quendle.room-relays-fixed.v1': {
+    of: 'device',
+    mayBeReplaced: true,
+    why: 'the relays on which the people of a room meet',
+  },
+  'quendle.circle.v1': { of: 'device', mayBeReplaced: true, why: 'which relays are boxes of the person’s circle' },
   'quendle.account-network.v1': { of: 'device', why: 'whether public relays may be used' },
   'quendle.profiles.enabled': { of: 'device', why: 'whether public profiles are looked up' },
   'quendle.nip05.verify': { of: 'device', why: 'whether domains are asked about their people' },
-  'quendle.file-storage.v1': { of: 'device', why: 'the file server that was chosen' },
+  'quendle.file-storage.v1': { of: 'device', mayBeReplaced: true, why: 'the file server that was chosen' },
   'quendle.delivery-receipts': { of: 'device', why: 'whether others hear that their messages have arrived' },
-  'quendle.send-delay': { of: 'device', why: 'how long a message can be undone' },
-  'quendle.last-nostr-account': { of: 'device', why: 'who was here last: a new window begins with them' },
-  'quendle.last-nostr-method': { of: 'device', why: 'how they had signed in' },
+  'quendle.send-delay': { of: 'device', mayBeReplaced: true, why: 'how long a message can be undone' },
+  'quendle.last-nostr-account': {
+    of: 'device',
+    mayBeReplaced: true,
+    why: 'who was here last: a new window begins with them',
+  },
+  'quendle.last-nostr-method': { of: 'device', mayBeReplaced: true, why: 'how they had signed in' },
   'quendle.personas.v1': { of: 'device', why: 'whether each persona has their own records' },
   'quendle.records-divided.v1': { of: 'device', why: 'whether they also have what earlier versions kept for all' },
-  'quendle.archive-streams.v1.': { of: 'device', room: true, why: 'finds what the archive holds, which all share' },
+  'quendle.archive-streams.v1.': {
+    of: 'device',
+    room: true,
+    mayBeReplaced: true,
+    why: 'finds what the archive holds, which all share',
+  },
 
-  'quendle.name': { of: 'person', why: 'what others in rooms call them' },
+  'quendle.name': { of: 'person', mayBeReplaced: true, why: 'what others in rooms call them' },
   'quendle.participant.v1': { of: 'person', why: 'the key of who goes in by name alone' },
   'quendle.room-participant.v1.': { of: 'person', room: true, why: 'the same, where they were there with another key' },
-  'quendle.own-room-profile.v1.': { of: 'person', why: 'their signed public profile, as rooms get it' },
+  'quendle.own-room-profile.v1.': {
+    of: 'person',
+    mayBeReplaced: true,
+    why: 'their signed public profile, as rooms get it',
+  },
   'quendle.bookmarks.': { of: 'person', why: 'their rooms on all devices; for good, that one was forgotten' },
   'quendle.board-context.v1.': { of: 'person', why: 'the chat to which a board belongs' },
   'quendle.invitation-owner.v1.': { of: 'person', why: 'serves and ends an invitation, which stands in its name' },
   'quendle.admission-kept.v1.': { of: 'person', why: 'the room to which an invitation led' },
   'quendle.rotated-room.v1.': { of: 'person', why: 'access by the hand of a room’s owner; for good, who that is' },
 
-  'quendle.room.': { of: 'person', room: true, why: 'the room in the list, its link, and how far it was read' },
+  'quendle.room.': {
+    of: 'person',
+    room: true,
+    mayBeReplaced: true,
+    why: 'the room in the list, its link, and how far it was read',
+  },
   'quendle.device.': { of: 'person', room: true, why: 'the key with which this device speaks' },
   'quendle.credential.': { of: 'person', room: true, why: 'the pass from another device of the person' },
-  'quendle.own-credential.': { of: 'person', room: true, why: 'the pass from their signer' },
+  'quendle.own-credential.': { of: 'person', room: true, mayBeReplaced: true, why: 'the pass from their signer' },
   'quendle.own-seal.': { of: 'person', room: true, why: 'opens the copies of room keys that are meant for the pass' },
   'quendle.room-epoch.v2.': { of: 'person', room: true, why: 'the room’s present key, and those before it' },
   'quendle.pending.': { of: 'person', room: true, why: 'messages that no relay has yet' },
   'quendle.draft.v1.': { of: 'person', room: true, wasShared: true, why: 'what is being written' },
-  'quendle.room-name.v1.': { of: 'person', room: true, wasShared: true, why: 'what its people call it' },
-  'quendle.room-logo.v1.': { of: 'person', room: true, wasShared: true, mayGo: true, why: 'its picture' },
+  'quendle.room-name.v1.': {
+    of: 'person',
+    room: true,
+    wasShared: true,
+    mayBeReplaced: true,
+    why: 'what its people call it',
+  },
+  'quendle.room-logo.v1.': {
+    of: 'person',
+    room: true,
+    wasShared: true,
+    mayGo: true,
+    mayBeReplaced: true,
+    why: 'its picture',
+  },
   'quendle.uploads.v1.': { of: 'person', room: true, wasShared: true, why: 'files on servers, to delete them there' },
   'quendle.room-storage.v1.': { of: 'person', room: true, why: 'where the room keeps its files' },
   'quendle.storage-grants.v1.': { of: 'person', room: true, why: 'leave to keep files there' },
-  'quendle.delivered.v1.': { of: 'person', room: true, mayGo: true, why: 'who has the person’s messages' },
-  'quendle.delivery-acks.v1.': { of: 'person', room: true, mayGo: true, why: 'what others heard of theirs' },
+  'quendle.delivered.v1.': {
+    of: 'person',
+    room: true,
+    mayGo: true,
+    mayBeReplaced: true,
+    why: 'who has the person’s messages',
+  },
+  'quendle.delivery-acks.v1.': {
+    of: 'person',
+    room: true,
+    mayGo: true,
+    mayBeReplaced: true,
+    why: 'what others heard of theirs',
+  },
 };
 
 const ROW = new RegExp(

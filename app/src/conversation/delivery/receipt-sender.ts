@@ -3,7 +3,7 @@ import { type ChatMessage, isPlainMessage } from '../../../../lib/chat/message.t
 import type { ReceiptExchange } from '../../../../lib/chat/receipt-exchange.ts';
 import { isFiniteNumber, isRecord } from '../../../../lib/check.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
-import { readRecord, writeRecord } from '../../records/records.ts';
+import { readRecord, unlessSealed, writeRecord } from '../../records/records.ts';
 import type { DeviceStore, PersonStore } from '../../records/stores.ts';
 
 /** Tells the others in a room that their messages have reached this device. */
@@ -39,8 +39,9 @@ const MOST_RECEIPTS_A_SECOND = 8;
 const BEFORE_JOINING_SECONDS = 60;
 const MOST_KEPT = 5000;
 
-/** The person's switch on this device: "off" tells nobody what has arrived here. */
-export const areReceiptsOn = (settings: DeviceStore): boolean => settings.get('quendle.delivery-receipts') !== 'off';
+/** The person's switch on this device: "off" tells nobody what has arrived here. What cannot be read may have been that. */
+export const areReceiptsOn = (settings: DeviceStore): boolean =>
+  unlessSealed(() => settings.get('quendle.delivery-receipts') !== 'off', false);
 
 export function createReceiptSender(needs: ReceiptSenderNeeds): ReceiptSender {
   const { store, participant, clock, random, confirm, isOn } = needs;

@@ -1,5 +1,6 @@
 import { messageOf } from '../../../../lib/message-of.ts';
 import { isRelayTrouble } from '../../../../lib/nostr/relay-publisher.ts';
+import { SealedRecordError } from '../../../../lib/storage/seal.ts';
 import { NEEDS_NOSTR } from '../../account/network/account-network.ts';
 import { NETWORK_FAILED } from '../create/start-failure.ts';
 
@@ -16,6 +17,7 @@ export function joinFailure(error: unknown): JoinFailure {
     return { text: 'This device’s pass for this room has run out. Join again to get a new one.', passRanOut: true };
   }
   if (message === NEEDS_NOSTR) return { text: message };
+  if (error instanceof SealedRecordError) return { text: `${message} The room stays as it is for everybody else.` };
   if (isRelayTrouble(error)) return { text: NETWORK_FAILED };
   const sentence = message.replace(/[.!?]$/, '');
   return { text: `Could not join the room. ${sentence}. Check your connection or sign-in, then try again.` };

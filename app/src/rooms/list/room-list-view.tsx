@@ -13,6 +13,7 @@ export type RoomListActions = {
 export function createRoomListView(element: HTMLElement, { open, retry }: RoomListActions) {
   let rows: readonly RoomRow[] = [];
   let sync: Status | null = null;
+  let lost = 0;
   let focused: string | null = null;
 
   function redraw(): void {
@@ -38,14 +39,16 @@ export function createRoomListView(element: HTMLElement, { open, retry }: RoomLi
             ))}
           </ul>
         )}
+        {lost > 0 && <LostRooms count={lost} />}
         {sync?.kind === 'problem' && <SyncProblem text={sync.text} retry={retry} />}
       </>,
       element,
     );
   }
 
-  return (next: readonly RoomRow[], status: Status | null): void => {
+  return (next: readonly RoomRow[], status: Status | null, lostRooms: number): void => {
     rows = next;
+    lost = lostRooms;
     sync = status;
     redraw();
   };
@@ -89,6 +92,14 @@ const Row = ({ row, tabStop, open, onFocus }: RowProps) => {
     </li>
   );
 };
+
+const LostRooms = ({ count }: { readonly count: number }) => (
+  <p class="lost-rooms">
+    {count === 1
+      ? 'One room is missing here: this device can no longer read what it kept of it. Its link opens it again.'
+      : `${count} rooms are missing here: this device can no longer read what it kept of them. Their links open them again.`}
+  </p>
+);
 
 const SyncProblem = ({ text, retry }: { readonly text: string; readonly retry: () => void }) => (
   <div class="sync-problem">

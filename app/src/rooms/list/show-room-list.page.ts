@@ -17,7 +17,7 @@ test('The list is one stop for Tab, and the arrow keys walk its rooms', async ()
   const element = document.getElementById('rooms') as HTMLElement;
   let rooms = [room('Attic', 3), room('Boats', 2), room('Choir', 1)];
   const open = vi.fn();
-  const sync = { status: null as Status | null, retry: vi.fn() };
+  const sync = { status: null as Status | null, lost: 0, retry: vi.fn() };
   const clock = { nowMs: Date.now, later: () => () => {} };
   const draw = createRoomListScreen({ element, clock, summary: () => null, open, sync });
   const show = (shownLink: string | null) => draw(rooms, shownLink);
@@ -65,7 +65,7 @@ test('A row reads out what is new in its room, and shows texts of others as they
     summary: ({ roomId }) =>
       roomId === attic.roomId ? { name: 'Loft', logo, unread: 120, here: 'Ann and Ben are here', latest } : null,
     open() {},
-    sync: { status: null, retry() {} },
+    sync: { status: null, lost: 0, retry() {} },
   });
   expect(draw([attic, boats], null)).toBe(120);
   const named = (name: string) => page.getByRole('button', { name, exact: true });

@@ -12,7 +12,7 @@ export type RoomListScreenNeeds = {
   summary(room: SavedRoom): RoomSummary | null;
   open(room: Pick<RoomRow, 'link' | 'title'>): void;
   /** How it stands with the rooms that follow the person's account, and how to look for them once more. */
-  readonly sync: { readonly status: Status | null; retry(): void };
+  readonly sync: { readonly status: Status | null; readonly lost: number; retry(): void };
 };
 
 /** Draws the rooms, newest first, with the link of the one on screen or null. Gives the number of unread messages in all. */
@@ -23,7 +23,7 @@ export function createRoomListScreen({ element, clock, summary, open, sync }: Ro
   let rows: readonly RoomRow[] = [];
   return (rooms, shownLink) => {
     rows = roomRows(rooms, { shownLink, now: new Date(clock.nowMs()), before: rows, summary });
-    draw(rows, sync.status);
+    draw(rows, sync.status, sync.lost);
     return totalUnread(rows);
   };
 }

@@ -3,7 +3,7 @@ import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { Person } from '../../account/person.ts';
 import type { Page } from '../../open/page.ts';
 import type { RoomContext } from '../../open/room-context.ts';
-import { listRoomRecords, loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
+import { countLostRooms, listRoomRecords, loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import { markRoomRead } from '../../records/saved-rooms.ts';
 import type { Status } from '../../shell/status-line.ts';
 import { type AccountRoomSync, startAccountRoomSync } from './account-room-sync.ts';
@@ -21,6 +21,8 @@ export type FollowAccountNeeds = Pick<Page, 'network' | 'storage' | 'clock' | 'a
 export interface PersonsRooms {
   /** Newest first. */
   list(): readonly SavedRoom[];
+  /** How many rooms were missing in the list the last time, because this device cannot read what it kept of them. */
+  readonly lost: number;
   /** How it stands with the rooms of the account. Null for somebody without one. */
   readonly status: Status | null;
   /** The person is in the room. From now on it follows their account, and so does what they read in it. */
@@ -42,6 +44,7 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
   const entered = new Set<RoomContext>();
   let sync: AccountRoomSync | null = null;
   let status: Status | null = null;
+  let lost = 0;
 
   function accountRooms(): AccountRooms | null {
     const { remembered } = account;
@@ -107,7 +110,14 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
   start();
 
   return {
-    list: () => accountRooms()?.list() ?? listRoomRecords(records),
+    list() {
+      const rooms = accountRooms()?.list() ?? listRoomRecords(records);
+      lost = countLostRooms(records, rooms);
+      return rooms;
+    },
+    get lost() {
+      return lost;
+    },
     get status() {
       return status;
     },

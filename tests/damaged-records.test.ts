@@ -1,0 +1,81 @@
+import { afterAll, beforeAll, test } from 'vitest';
+import { RECORDS } from '../app/src/records/table.ts';
+import { startPerson } from '../testing/person.ts';
+import { startRelay } from '../testing/relay.ts';
+
+let relay: Awaited<ReturnType<typeof startRelay>>;
+
+beforeAll(async () => {
+  relay = await startRelay();
+});
+
+afterAll(() => relay.close());
+
+const CANNOT_OPEN = 'Something that this device keeps for Quendle cannot be opened.';
+
+/** What the person reads in every room until they have chosen again. */
+const SAID_EVERYWHERE: Readonly<Record<string, string>> = {
+  'quendle.account-network.v1': 'Open Account network and choose Enable Nostr',
+  'quendle.last-nostr-account': 'Sign in with Nostr',
+  'quendle.last-nostr-method': 'Sign in with Nostr',
+};
+
+/** What they read in the room whose record is damaged. Every other record is made or told anew. */
+const SAID: Readonly<Record<string, string>> = {
+  'quendle.invitation-owner.v1.': CANNOT_OPEN,
+  'quendle.own-credential.': 'Continue with your Nostr account',
+  'quendle.device.': CANNOT_OPEN,
+  'quendle.own-seal.': CANNOT_OPEN,
+  'quendle.credential.': CANNOT_OPEN,
+  'quendle.rotated-room.v1.': CANNOT_OPEN,
+  'quendle.room-epoch.v2.': CANNOT_OPEN,
+  'quendle.pending.': 'could not read the messages that you had not sent yet',
+};
+
+test('whichever record is damaged, the window opens, its room says what is lost, and the others go on', async () => {
+  const ada = await startPerson({ relay: relay.url });
+  type Kept = Readonly<Record<string, string>>;
+  const kept = () => ada.evaluate<Kept>('({ ...localStorage })');
+  async function write(text: string): Promise<void> {
+    await ada.write(text);
+    await ada.sees(text);
+  }
+  /** Once the page has gone, it cannot write over the records any more. */
+  const startsAgainWith = (records: Kept) =>
+    ada.evaluate(`{
+      BeforeUnloadEvent.prototype.preventDefault = Event.prototype.preventDefault = () => {};
+      document.body.textContent = '';
+      addEventListener('pagehide', () => {
+        localStorage.clear();
+        sessionStorage.clear();
+        Object.assign(localStorage, ${JSON.stringify(records)});
+      });
+      setTimeout(() => location.reload());
+    }`);
+
+  await ada.signsIn('1'.repeat(64));
+  await ada.startsRoom('Ada', 'Choir');
+  await write('Tea at four');
+  const [roomId = ''] = Object.keys(await kept()).flatMap((name) => /^quendle\.room\.(.*)/.exec(name)?.[1] ?? []);
+  const ofChoir = Object.keys(await kept());
+  await ada.clicks('Close this room');
+  await ada.clicks('New room');
+  await ada.fills('Room name (optional)', 'Office');
+  await ada.clicks('Start a room');
+  await write('Who has the keys?');
+  const records = await kept();
+
+  for (const row of Object.keys(RECORDS)) {
+    const name = ofChoir.find((each) => each.startsWith(row)) ?? row + (row.endsWith('.') ? roomId : '');
+    await startsAgainWith({ ...records, [name]: 'sealed.v1.AAAA' });
+    if (row === 'quendle.room.') {
+      await ada.sees('One room is missing here');
+      continue;
+    }
+    await ada.clicks('Office');
+    await ada.sees(SAID_EVERYWHERE[row] ?? 'Who has the keys?');
+    await ada.clicks('Choir');
+    await ada.sees(SAID_EVERYWHERE[row] ?? SAID[row] ?? 'Tea at four');
+  }
+  await ada.close();
+}, 200_000);
