@@ -1,4 +1,4 @@
-import { createSpokenRoom } from '../app/src/conversation/log/log-fixture.ts';
+import { createSpokenConversation } from '../app/src/conversation/log/log-fixture.ts';
 import { createLogScreen } from '../app/src/conversation/log/show-log.ts';
 import type { ChatMessage } from '../lib/chat/message.ts';
 import { systemClock } from '../lib/flow/clock.ts';
@@ -23,9 +23,9 @@ const delivered = here.slice(1, 5).map(({ participant, agent }, at) => ({ partic
 function openLog(count: number): () => Promise<number> {
   let messages = busyRoom(count);
   let tell = (_: readonly ChatMessage[]) => {};
-  const { session, transport, delivery, notes } = createSpokenRoom();
-  const chat = {
-    ...session.chat,
+  const { conversation, delivery, notes } = createSpokenConversation();
+  const held = {
+    ...conversation.log,
     messages: () => messages,
     onChange(listener: typeof tell) {
       tell = listener;
@@ -38,8 +38,8 @@ function openLog(count: number): () => Promise<number> {
   const arrivals = document.createElement('p');
   document.body.append(viewport, arrivals);
   const show = createLogScreen({ viewport, log, arrivals, clock: systemClock, invite() {} });
-  const room = { session: { ...session, chat, participant: me, participants: () => here }, transport, notes };
-  show({ ...room, delivery: { ...delivery, delivered: () => delivered } }, ACTIONS);
+  const busy = { ...conversation, log: held, me, people: () => here };
+  show({ conversation: busy, notes, delivery: { ...delivery, delivered: () => delivered } }, ACTIONS);
 
   return async () => {
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));

@@ -29,21 +29,15 @@ export function createConversationScreen(needs: ConversationScreenNeeds): Conver
 
   return {
     show(open, shown) {
-      const { conversation, delivery, notes, actions, submit, files, draftStore, say } = open;
-      const { log: chat, me, people, onPeople, connection } = conversation;
+      const { conversation, delivery, actions, submit, files, draftStore, say } = open;
+      const { log: chat, me } = conversation;
       const copy = (text: string) => void copyText(unsent.ownerDocument, text).then(say);
       const sendAgain = (messageId: string) =>
         void delivery.retry(messageId).catch((error) => say({ kind: 'problem', text: sendFailureMessage(error) }));
-      const log = showLog(
-        {
-          session: { participant: me, participants: people, onChange: onPeople, chat },
-          ...{ transport: connection, delivery, notes },
-        },
-        {
-          ...{ message: actions, copy, receive: open.receive },
-          delivery: { explain: (text) => say({ kind: 'done', text }), sendAgain },
-        },
-      );
+      const log = showLog(open, {
+        ...{ message: actions, copy, receive: open.receive },
+        delivery: { explain: (text) => say({ kind: 'done', text }), sendAgain },
+      });
       shown.onClose(log.close);
       const searched = {
         ...{ participant: me, chat, labels: () => labelsIn(conversation), jumpTo: log.jumpTo },

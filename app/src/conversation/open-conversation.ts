@@ -4,7 +4,7 @@ import type { ReceiveFile } from '../files/received/received-files.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { DraftStore } from './composer/draft-store.ts';
 import type { Conversation } from './conversation.ts';
-import type { RoomDelivery } from './delivery/room-delivery.ts';
+import type { ConversationDelivery } from './delivery/follow-delivery.ts';
 import type { RoomNotes } from './notes/room-notes.ts';
 import type { Outbox } from './outbox/outbox.ts';
 import type { Renew } from './outbox/pending-message.ts';
@@ -18,7 +18,7 @@ import { createSendFlow } from './send/send-message.ts';
 export type OpenConversationNeeds = {
   readonly conversation: Conversation;
   readonly outbox: Outbox;
-  readonly delivery: RoomDelivery;
+  readonly delivery: ConversationDelivery;
   readonly notes: RoomNotes;
   readonly draft: MessageDraft;
   /** Keeps the text of the draft on this device. */

@@ -8,8 +8,8 @@ import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { deviceInMemory, personInMemory } from '../../records/records-fixture.ts';
 import { conversationIn } from '../conversation-fixture.ts';
 import { createDeliveryReceipts } from './delivery-receipts.ts';
+import { followDelivery } from './follow-delivery.ts';
 import { createReceiptSender, type ReceiptSenderNeeds } from './receipt-sender.ts';
-import { followDelivery } from './room-delivery.ts';
 
 const [ADA, ANN, BOT] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
 const said = (participant: string, id: string, sentAt: number) =>

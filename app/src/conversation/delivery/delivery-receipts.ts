@@ -105,13 +105,13 @@ export function createDeliveryReceipts(needs: DeliveryReceiptsNeeds): DeliveryRe
       if (participant === self) return;
       let hasChanged = false;
       for (const hash of got) {
-        const place = received.has(hash) ? received : waiting;
-        const before = place.get(hash) ?? [];
+        const holder = received.has(hash) ? received : waiting;
+        const before = holder.get(hash) ?? [];
         const known = before.find((each) => each.participant === participant);
         if (known && known.at <= createdAt) continue;
         const others = before.filter((each) => each !== known);
-        place.set(hash, [...others, { participant, agent: agent || (known?.agent ?? false), at: createdAt }]);
-        hasChanged ||= place === received;
+        holder.set(hash, [...others, { participant, agent: agent || (known?.agent ?? false), at: createdAt }]);
+        hasChanged ||= holder === received;
         if (waiting.size > MOST_WAITING) waiting.delete(waiting.keys().next().value ?? '');
       }
       if (hasChanged) changed();

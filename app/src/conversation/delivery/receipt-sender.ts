@@ -100,9 +100,9 @@ export function createReceiptSender(needs: ReceiptSenderNeeds): ReceiptSender {
       confirmed = { ...confirmed, messages: new Map([...confirmed.messages, ...sent]) };
       for (const id of ids) due.delete(id);
     } catch (error) {
-      const those = ids.flatMap((id) => due.get(id) ?? []);
-      for (const message of those) message.failures++;
-      const isGivenUp = those.some(({ failures }) => failures === MOST_ATTEMPTS);
+      const failed = ids.flatMap((id) => due.get(id) ?? []);
+      for (const message of failed) message.failures++;
+      const isGivenUp = failed.some(({ failures }) => failures === MOST_ATTEMPTS);
       if (isGivenUp) console.warn('A room could not be told what has arrived:', error);
     }
   }

@@ -1,7 +1,7 @@
 import { RECEIPT_LIFE_SECONDS } from '../../../../lib/chat/delivery-receipt.ts';
 import type { CheckState } from '../delivery/delivery-checks.ts';
 import type { Delivery } from '../delivery/delivery-receipts.ts';
-import type { RoomDelivery } from '../delivery/room-delivery.ts';
+import type { ConversationDelivery } from '../delivery/follow-delivery.ts';
 import type { LogReader, MessageRow } from './log-model.ts';
 import { formatExactTime } from './message-time.ts';
 import type { OwnMessages } from './own-messages.ts';
@@ -36,7 +36,7 @@ type Audience = {
 /** Everybody beside the writer who may have the message. */
 type Recipients = { readonly people: ReadonlySet<string>; readonly agents: ReadonlySet<string> };
 
-type Known = Pick<RoomDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered'>;
+type Known = Pick<ConversationDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered'>;
 
 /** By the keys of their rows. */
 export type DeliveryMarks = ReadonlyMap<string, DeliveryMark>;

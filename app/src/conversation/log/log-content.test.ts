@@ -5,7 +5,7 @@ import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { moveStretch, NEWEST } from './drawn-stretch.ts';
 import { createLogContent } from './log-content.ts';
-import { ANN, createSpokenRoom, MAX, said } from './log-fixture.ts';
+import { ANN, createSpokenConversation, MAX, said } from './log-fixture.ts';
 
 const [JOE, BOT] = ['4d', 'b0'].map((pair) => pair.repeat(32)) as [string, string];
 const COUNT = 1500;
@@ -35,12 +35,12 @@ function longConversation(): readonly ChatMessage[] {
 const LIKED = { emoji: '👍', active: true, revision: 1, receipt: 'received' } as const;
 
 function createContent(messages: readonly ChatMessage[]) {
-  const { session, delivery, notes } = createSpokenRoom();
+  const { conversation, delivery, notes } = createSpokenConversation();
   const bot = { participant: BOT, name: 'Bot', agent: true, requestReceipts: true };
   const [first] = messages;
   const content = createLogContent(
     {
-      session: { ...session, participants: () => [...session.participants(), bot] },
+      conversation: { ...conversation, people: () => [...conversation.people(), bot] },
       // he has never said a word, and was here only for the first message
       delivery: {
         ...delivery,

@@ -3,8 +3,9 @@ import type { NamedMember } from '../../../../lib/chat/mentions.ts';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { everybodyIn } from '../../../../lib/session/people-view.ts';
+import type { Conversation } from '../conversation.ts';
+import type { ConversationDelivery } from '../delivery/follow-delivery.ts';
 import { type CalledAgent, receiptHints } from '../delivery/receipt-hints.ts';
-import type { RoomDelivery } from '../delivery/room-delivery.ts';
 import type { RoomNote, RoomNotes } from '../notes/room-notes.ts';
 import { deliveryMarks } from './delivery-marks.ts';
 import type { DrawnStretch } from './drawn-stretch.ts';
@@ -15,16 +16,16 @@ import { labelPeople } from './person-label.ts';
 import type { LogPicture } from './render-log.tsx';
 
 export type LogContentNeeds = {
-  readonly session: { readonly participant: string; participants(): readonly (NamedMember & CalledAgent)[] };
-  readonly delivery: Pick<RoomDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered'>;
+  readonly conversation: Pick<Conversation, 'me' | 'people'>;
+  readonly delivery: Pick<ConversationDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered'>;
   readonly notes: Pick<RoomNotes, 'all'>;
 };
 
 export type LogContent = Pick<LogPicture, 'rows' | 'notes' | 'delivery' | 'hints' | 'nowMs'>;
 
-/** Works out what one room's log says, and only for what is drawn of it. */
-export function createLogContent({ session, delivery, notes }: LogContentNeeds, clock: Clock) {
-  const { participant, participants } = session;
+/** Works out what the log of a conversation says, and only for what is drawn of it. */
+export function createLogContent({ conversation, delivery, notes }: LogContentNeeds, clock: Clock) {
+  const { me: participant, people: peopleThere } = conversation;
   const own = createOwnMessages(participant, delivery);
   /** Also those who have left since the room was opened. */
   const agents = new Map<string, CalledAgent>();
@@ -32,7 +33,7 @@ export function createLogContent({ session, delivery, notes }: LogContentNeeds, 
 
   function readerOf(messages: readonly ChatMessage[]): LogReader {
     const nowMs = clock.nowMs();
-    const here = participants();
+    const here = peopleThere();
     for (const person of here) if (person.agent) agents.set(person.participant, person);
     const people = everybodyIn(here, messages).map((each) => ({ ...each, agent: agents.has(each.participant) }));
     const isSame = known && isSameDay(new Date(known.nowMs), new Date(nowMs)) && areSame(known.people, people);
@@ -45,15 +46,15 @@ export function createLogContent({ session, delivery, notes }: LogContentNeeds, 
     readerOf,
     of(messages: readonly ChatMessage[], stretch: DrawnStretch, reader: LogReader): LogContent {
       const nowMs = clock.nowMs();
-      const conversation = buildConversation(messages);
-      const rows = rowsOf(stretch.entries, stretch.before, conversation, reader);
+      const view = buildConversation(messages);
+      const rows = rowsOf(stretch.entries, stretch.before, view, reader);
       const now = { ...reader, nowMs };
-      const present = new Set(participants().map((person) => person.participant));
+      const present = new Set(peopleThere().map((person) => person.participant));
       return {
         rows,
         notes: notesWithin(stretch, notes.all()),
         delivery: deliveryMarks(rows, own.in(messages), delivery, now),
-        hints: receiptHints(stretch.entries, conversation, { ...now, agents: [...agents.values()], present }),
+        hints: receiptHints(stretch.entries, view, { ...now, agents: [...agents.values()], present }),
         nowMs,
       };
     },

@@ -1,6 +1,6 @@
 import { type ChatMessage, compareMessages } from '../../../../lib/chat/message.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
-import type { LogRoom, ShownSession } from './show-log.ts';
+import type { LogSubject } from './show-log.ts';
 
 export const MAX = 'a1'.repeat(32);
 export const ANN = '3c'.repeat(32);
@@ -16,8 +16,8 @@ export function said(participant: string, text: string, sentAt: number, more: Pa
   return { id, participant, device: participant, credential, name, text, sentAt, ...more };
 }
 
-/** A joined room as the log sees it, on Max's screen. */
-export function createSpokenRoom(messages: readonly ChatMessage[] = []) {
+/** A conversation as the log sees it, on Max's screen. */
+export function createSpokenConversation(messages: readonly ChatMessage[] = []) {
   const listeners = new Set<(messages: readonly ChatMessage[]) => void>();
   let older: readonly ChatMessage[] = [];
   let held = messages;
@@ -25,14 +25,23 @@ export function createSpokenRoom(messages: readonly ChatMessage[] = []) {
     held = next.toSorted(compareMessages);
     for (const listener of listeners) listener(held);
   };
-  const session: ShownSession = {
-    participant: MAX,
-    participants: () => [
+  let hear = () => {};
+  const connection = {
+    connected: true,
+    onConnection(listener: () => void) {
+      hear = listener;
+      return () => {};
+    },
+  };
+  const conversation: LogSubject['conversation'] = {
+    me: MAX,
+    people: () => [
       { participant: MAX, name: 'Max' },
       { participant: ANN, name: 'Ann' },
     ],
-    onChange: () => () => {},
-    chat: {
+    onPeople: () => () => {},
+    connection,
+    log: {
       messages: () => held,
       firstAnswer: Promise.resolve(),
       onChange(listener) {
@@ -50,28 +59,19 @@ export function createSpokenRoom(messages: readonly ChatMessage[] = []) {
       },
     },
   };
-  let hear = () => {};
-  const transport = {
-    connected: true,
-    onConnection(listener: () => void) {
-      hear = listener;
-      return () => {};
-    },
-  };
-  const delivery: LogRoom['delivery'] = {
+  const delivery: LogSubject['delivery'] = {
     ...{ members: null, isQuiet: false },
     stateOf: () => 'sent',
     delivered: () => [],
     onChange: () => () => {},
   };
-  const notes: LogRoom['notes'] = { all: () => [], onChange: () => () => {} };
+  const notes: LogSubject['notes'] = { all: () => [], onChange: () => () => {} };
   return {
-    session,
-    transport,
+    conversation,
     delivery,
     notes,
     connect(connected: boolean) {
-      transport.connected = connected;
+      connection.connected = connected;
       hear();
     },
     arrive: (...more: readonly ChatMessage[]) => change([...held, ...more]),

@@ -2,7 +2,7 @@ import { buildConversation } from '../../../../lib/chat/conversation-view.ts';
 import { type ChatMessage, isPlainMessage } from '../../../../lib/chat/message.ts';
 import { indexMessages } from '../../../../lib/chat/message-index.ts';
 import type { Delivery } from '../delivery/delivery-receipts.ts';
-import type { RoomDelivery } from '../delivery/room-delivery.ts';
+import type { ConversationDelivery } from '../delivery/follow-delivery.ts';
 
 /** What the mark on a message depends on in all the others of its writer, drawn or not. */
 export type OwnMessages = {
@@ -15,7 +15,7 @@ export type OwnMessages = {
 type Receiver = Pick<Delivery, 'participant' | 'agent'>;
 
 /** Looks through a person's messages again only when these have changed, or what others have confirmed of them. */
-export function createOwnMessages(participant: string, { delivered }: Pick<RoomDelivery, 'delivered'>) {
+export function createOwnMessages(participant: string, { delivered }: Pick<ConversationDelivery, 'delivered'>) {
   let said: readonly ChatMessage[] = [];
   let own: OwnMessages | null = null;
 

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { messageKey, refOf } from '../../../../lib/chat/message.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
-import { ANN, createSpokenRoom, MAX, said } from './log-fixture.ts';
+import { ANN, createSpokenConversation, MAX, said } from './log-fixture.ts';
 import { createLogScreen, type LogActions } from './show-log.ts';
 
 /** A conversation to read. */
@@ -16,11 +16,11 @@ const NOTHING = {
 
 beforeEach(() => document.body.replaceChildren());
 
-/** A room on screen, in a window as high as a few of its messages. */
+/** A conversation on screen, in a window as high as a few of its messages. */
 async function openLog(count: number, actions: LogActions = NOTHING) {
   const clock = createFakeClock();
   const start = nowSeconds(clock) - 1000;
-  const room = createSpokenRoom(
+  const room = createSpokenConversation(
     Array.from({ length: count }, (_, index) => said(ANN, `Message ${index}`, start + index)),
   );
   const viewport = document.createElement('div');
@@ -176,7 +176,7 @@ test('reads out what others write from now on, and nothing else', async () => {
 
 test('a room that closes late leaves the next one on screen alone', async () => {
   const log = await openLog(3);
-  const next = createSpokenRoom([said(ANN, 'in the next room', log.start)]);
+  const next = createSpokenConversation([said(ANN, 'in the next room', log.start)]);
   const shownNext = log.show(next, NOTHING);
   log.close();
   log.arrive(said(ANN, 'late', log.start));
@@ -272,11 +272,11 @@ test('reactions stand under their message, with those who reacted', async () => 
 test('a writer learns whether an agent got a message, and who came and left stands between the messages', async () => {
   const log = await openLog(0);
   const bot = { participant: 'b0'.repeat(32), name: 'Bot', agent: true, requestReceipts: true };
-  const session = { ...log.session, participants: () => [...log.session.participants(), bot] };
+  const conversation = { ...log.conversation, people: () => [...log.conversation.people(), bot] };
   const now = nowSeconds(log.clock);
   const notes = { ...log.notes, all: () => [{ id: 0, at: now, text: 'Bot (agent) came in.' }] };
   log.arrive(said(MAX, 'Anybody here?', now - 5), said(MAX, 'Bot, water the plants', now + 1));
-  log.show({ ...log, session, notes }, NOTHING);
+  log.show({ ...log, conversation, notes }, NOTHING);
   await expect.element(page.getByText('Waiting for Bot to receive this…')).toBeVisible();
   expect([...log.log.children].map(({ className }) => className)).toEqual(['msg mine', 'log-note', 'msg mine']);
 

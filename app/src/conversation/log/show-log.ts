@@ -1,12 +1,9 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import { buildConversation, type ConversationEntry } from '../../../../lib/chat/conversation-view.ts';
-import type { NamedMember } from '../../../../lib/chat/mentions.ts';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { type Clock, every } from '../../../../lib/flow/clock.ts';
-import type { RoomSession } from '../../../../lib/session/room-session.ts';
-import type { PoolView } from '../../relays/pool-view.ts';
-import type { CalledAgent } from '../delivery/receipt-hints.ts';
-import type { RoomDelivery } from '../delivery/room-delivery.ts';
+import type { Conversation } from '../conversation.ts';
+import type { ConversationDelivery } from '../delivery/follow-delivery.ts';
 import type { RoomNotes } from '../notes/room-notes.ts';
 import { createArrivals } from './arrivals.ts';
 import { canStay, moveStretch, NEWEST } from './drawn-stretch.ts';
@@ -26,18 +23,12 @@ export type LogNeeds = {
   readonly invite: () => void;
 };
 
-/** What the log needs of a joined room. */
-export type ShownSession = Pick<RoomSession, 'participant'> & {
-  onChange(listener: () => void): () => void;
-  participants(): readonly (NamedMember & CalledAgent)[];
-  readonly chat: Pick<ConversationLog, 'messages' | 'onChange' | 'firstAnswer' | 'hasOlder' | 'loadOlder'>;
-};
-
-/** One room's conversation, and what is known beside it. */
-export type LogRoom = {
-  readonly session: ShownSession;
-  readonly transport: Pick<PoolView, 'connected' | 'onConnection'>;
-  readonly delivery: Pick<RoomDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered' | 'onChange'>;
+/** What the log needs of a conversation, and of what is known beside it. */
+export type LogSubject = {
+  readonly conversation: Pick<Conversation, 'me' | 'people' | 'onPeople' | 'connection'> & {
+    readonly log: Pick<ConversationLog, 'messages' | 'onChange' | 'firstAnswer' | 'hasOlder' | 'loadOlder'>;
+  };
+  readonly delivery: Pick<ConversationDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered' | 'onChange'>;
   readonly notes: Pick<RoomNotes, 'all' | 'onChange'>;
 };
 
@@ -47,7 +38,7 @@ export type LogActions = Pick<RowActions, 'message' | 'copy' | 'receive' | 'deli
 export type ShownLog = {
   /** Leads the person to a message, by its `messageKey`. */
   jumpTo(key: string): void;
-  /** May come after the next room's beginning. */
+  /** May come after the next conversation's beginning. */
   close(): void;
   /** For the arrow keys, which go on from there. */
   focusLatest(): void;
@@ -58,17 +49,17 @@ const BURST_MS = 40;
 const HALF_MINUTE_MS = 30_000;
 const TARGET_MS = 2000;
 
-/** Shows one room's conversation at a time. */
+/** Shows one conversation at a time. */
 export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogNeeds) {
   let endShown = () => {};
   /** Long messages that somebody opened stay open for as long as the page does. */
   const open = new Set<string>();
 
-  return function showConversationLog(room: LogRoom, roomActions: LogActions): ShownLog {
-    const { session, transport, delivery, notes } = room;
-    const { chat } = session;
+  return function showConversationLog(subject: LogSubject, messageActions: LogActions): ShownLog {
+    const { conversation, delivery, notes } = subject;
+    const { log: chat, me, connection } = conversation;
     endShown();
-    const content = createLogContent(room, clock);
+    const content = createLogContent(subject, clock);
     let isAnswered = false;
     let messages: readonly ChatMessage[] = [];
     let reader = content.readerOf(messages);
@@ -87,10 +78,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
     const announcer = createArrivals(arrivals, clock);
     const elementOf = (key: string) => [...log.children].find((row) => row.getAttribute('data-key') === key);
     const actions = {
-      message: roomActions.message,
-      copy: roomActions.copy,
-      receive: roomActions.receive,
-      delivery: roomActions.delivery,
+      ...messageActions,
       invite,
       toggle(key: string) {
         const isOpen = open.delete(key);
@@ -127,7 +115,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
     const readingAt = () =>
       position.isAtLatest ? NEWEST : Number(position.line?.getAttribute('data-at') ?? stretch.middle);
     const drawStretch = () => {
-      const isWaiting = !isAnswered || !transport.connected;
+      const isWaiting = !isAnswered || !connection.connected;
       const said = content.of(messages, stretch, reader);
       renderLog(log, { ...said, open, target, hasUnseen, isWaiting }, actions);
     };
@@ -147,7 +135,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
       newest = newestOf(messages);
       if (last && newest && newest.key !== last.key) {
         // whoever writes wants to see it stand there
-        if (newest.original.participant === session.participant) position.toLatest();
+        if (newest.original.participant === me) position.toLatest();
         hasUnseen = !position.isAtLatest;
       }
       paint();
@@ -158,7 +146,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
     const drawSoon = atMostEvery(BURST_MS, clock, draw);
     const endings = [
       chat.onChange(drawSoon.ask),
-      session.onChange(drawSoon.ask),
+      conversation.onPeople(drawSoon.ask),
       delivery.onChange(() => {
         content.receiptsChanged();
         drawSoon.ask();
@@ -166,7 +154,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
       notes.onChange(drawSoon.ask),
       // times of day become dates at midnight, and agents are waited for no longer
       every(clock, HALF_MINUTE_MS, drawSoon.ask),
-      transport.onConnection(drawSoon.ask),
+      connection.onConnection(drawSoon.ask),
       drawSoon.close,
       () => forgetTarget(),
       position.close,

@@ -1,4 +1,5 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { Participant } from '../../../../lib/session/people-view.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
@@ -34,7 +35,7 @@ const MOST_NOTES = 200;
 
 export function createRoomNotes({ session, transport, clock, startedHere }: RoomNotesNeeds): RoomNotes {
   const tracker = createArrivalTracker<Participant>(startedHere);
-  const listeners = new Set<() => void>();
+  const listeners = createListeners();
   let settledAt = clock.nowMs() + (startedHere ? 0 : SETTLING_MS);
   let notes: readonly RoomNote[] = [];
   let count = 0;
@@ -55,7 +56,7 @@ export function createRoomNotes({ session, transport, clock, startedHere }: Room
       `${label(participant, name ?? undefined)}${agent ? ' (agent)' : ''} ${arrived ? 'came in' : 'left'}.`;
     const fresh = changes.map((change) => ({ id: count++, at: nowSeconds(clock), text: inWords(change) }));
     notes = [...notes, ...fresh].slice(-MOST_NOTES);
-    for (const listener of listeners) listener();
+    listeners.tell();
   }
 
   const endings = [
@@ -70,10 +71,7 @@ export function createRoomNotes({ session, transport, clock, startedHere }: Room
 
   return {
     all: () => notes,
-    onChange(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    onChange: listeners.add,
     close() {
       for (const end of endings) end();
     },

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
-import { ANN, createSpokenRoom, MAX, said } from '../log/log-fixture.ts';
+import { ANN, createSpokenConversation, MAX, said } from '../log/log-fixture.ts';
 import { createSearchDialog } from './conversation-search-dialog.tsx';
 
 afterEach(() => document.body.replaceChildren());
@@ -12,10 +12,13 @@ test('what is found is reached and opened with the keys alone, and the next sear
   open();
   expect(dialog()).toBeNull();
 
-  const { session } = createSpokenRoom([said(ANN, 'Who brings the tea?', 1), said(MAX, 'Tea and biscuits', 2)]);
+  const { conversation } = createSpokenConversation([
+    said(ANN, 'Who brings the tea?', 1),
+    said(MAX, 'Tea and biscuits', 2),
+  ]);
   const jumpTo = vi.fn();
   const nameOf = (participant: string) => (participant === ANN ? 'Ann' : 'Max');
-  const leave = follow({ title: 'Garden', participant: MAX, chat: session.chat, labels: () => nameOf, jumpTo });
+  const leave = follow({ title: 'Garden', participant: MAX, chat: conversation.log, labels: () => nameOf, jumpTo });
   open();
   await userEvent.keyboard('tea');
   const hits = () => [...document.querySelectorAll('dialog li')].map(({ textContent }) => textContent);

@@ -11,7 +11,7 @@ import {
 } from './conversation-search.ts';
 
 /** The conversation on screen. */
-export type SearchedRoom = {
+export type SearchedConversation = {
   readonly title: string;
   /** Whose screen it is. */
   readonly participant: string;
@@ -22,33 +22,33 @@ export type SearchedRoom = {
 };
 
 export interface SearchDialog {
-  /** Searches this room from now on. Gives its end. */
-  follow(room: SearchedRoom): () => void;
-  /** Does nothing while no room is on screen. */
+  /** Searches this conversation from now on. Gives its end. */
+  follow(conversation: SearchedConversation): () => void;
+  /** Does nothing while none is on screen. */
   open(): void;
 }
 
 export function createSearchDialog(document: Document, clock: Clock): SearchDialog {
-  let room: SearchedRoom | null = null;
+  let searched: SearchedConversation | null = null;
   let shown: Sheet | null = null;
 
   return {
     follow(next) {
       shown?.close();
-      room = next;
+      searched = next;
       return () => {
-        if (room !== next) return;
-        room = null;
+        if (searched !== next) return;
+        searched = null;
         shown?.close();
       };
     },
     open() {
-      if (room) shown = openSearch(document, room, clock);
+      if (searched) shown = openSearch(document, searched, clock);
     },
   };
 }
 
-const openSearch = (document: Document, room: SearchedRoom, clock: Clock): Sheet =>
+const openSearch = (document: Document, room: SearchedConversation, clock: Clock): Sheet =>
   openSheet(document, {
     id: 'chatSearch',
     label: 'chatSearchTitle',
@@ -65,7 +65,7 @@ const openSearch = (document: Document, room: SearchedRoom, clock: Clock): Sheet
   });
 
 type SearchProps = {
-  readonly room: SearchedRoom;
+  readonly room: SearchedConversation;
   readonly search: ConversationSearch;
   readonly nowMs: number;
   choose(key: string): void;

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
-import { ANN, createSpokenRoom, MAX, said } from '../log/log-fixture.ts';
+import { ANN, createSpokenConversation, MAX, said } from '../log/log-fixture.ts';
 import { findMessages, searchConversation } from './conversation-search.ts';
 
 const settle = () => new Promise((resolve) => setTimeout(resolve));
@@ -38,10 +38,10 @@ test('a long message shows the words around what was found', () => {
 });
 
 test('goes on to what relays still keep, until there is enough or nothing more', async () => {
-  const room = createSpokenRoom([said(ANN, 'new tea', 200)]);
+  const room = createSpokenConversation([said(ANN, 'new tea', 200)]);
   room.keepOlder([said(ANN, 'old tea', 100)]);
   const states: string[] = [];
-  const search = searchConversation(room.session.chat, () => states.push(search.picture.state));
+  const search = searchConversation(room.conversation.log, () => states.push(search.picture.state));
   search.ask('tea');
   await settle();
   expect(textsOf(search.picture.hits)).toEqual(['new tea', 'old tea']);
@@ -57,7 +57,7 @@ test('pauses on a long way back, and goes on when the person asks', async () => 
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   let pages = 0;
   const chat = {
-    ...createSpokenRoom().session.chat,
+    ...createSpokenConversation().conversation.log,
     hasOlder: true,
     async loadOlder() {
       if (pages === 15) throw new Error('pool is closed');

@@ -19,8 +19,8 @@ export function fileNotice(
   const where = attach.destination;
   switch (where.kind) {
     case 'default': {
-      const news = attach.lostServer ? `${RETIRED_STORAGE_TEXT} ` : '';
-      const title = `${news}Files you send are stored on ${serverHost(where.origin)}`;
+      const warning = attach.lostServer ? `${RETIRED_STORAGE_TEXT} ` : '';
+      const title = `${warning}Files you send are stored on ${serverHost(where.origin)}`;
       return { title, body: publicServerNotice(where.origin), action: 'Choose another server' };
     }
     case 'server':

@@ -82,9 +82,9 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     const written = parseRoomLink(address);
     const link = { ...written, relays: cleanRelayUrls(written.relays) };
     const admission = await admissionOf(attempt, link, address);
-    const { roomSecret, ends, destruct, inviterSk, asked = false, approved: place, relays } = admission;
+    const { roomSecret, ends, destruct, inviterSk, asked = false, approved: approval, relays } = admission;
     const { roomId } = deriveRoom(roomSecret);
-    if (!place && hasRotatedRoom(store, roomId)) throw new Error(KEY_REPLACED);
+    if (!approval && hasRotatedRoom(store, roomId)) throw new Error(KEY_REPLACED);
     const endsAt = ends ?? null;
     const now = nowSeconds(clock);
     const saved = rememberRoom(store, { roomId, link: address, openedAt: now, endsAt, destruct: destruct ?? false });
@@ -99,7 +99,7 @@ export function createLoadLink(needs: LoadLinkNeeds) {
       inviterSk: inviterSk ?? null,
       delegate: admission.delegate,
       reached: admission.reached,
-      approved: place,
+      approved: approval,
       asked,
       policy: link.policy,
       relays: relays ?? link.relays,

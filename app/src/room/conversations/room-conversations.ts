@@ -3,7 +3,7 @@ import { openRoomDraft } from '../../conversation/composer/room-draft.ts';
 import type { Conversation } from '../../conversation/conversation.ts';
 import { createDeliveryChecks } from '../../conversation/delivery/delivery-checks.ts';
 import { createDeliveryReceipts } from '../../conversation/delivery/delivery-receipts.ts';
-import { followDelivery } from '../../conversation/delivery/room-delivery.ts';
+import { followDelivery } from '../../conversation/delivery/follow-delivery.ts';
 import { createRoomNotes } from '../../conversation/notes/room-notes.ts';
 import { type OpenConversation, openConversation } from '../../conversation/open-conversation.ts';
 import { createOutbox } from '../../conversation/outbox/outbox.ts';

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { ANN, createSpokenRoom, MAX, said } from '../../conversation/log/log-fixture.ts';
+import { ANN, createSpokenConversation, MAX, said } from '../../conversation/log/log-fixture.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import { createRoomSummaries } from './room-summaries.ts';
 import type { SummarySource } from './room-summary.ts';
@@ -8,10 +8,10 @@ const saved = (roomId: string): SavedRoom => ({ roomId, link: roomId, openedAt: 
 
 /** A room in which Ann has written, on Max's list. */
 function createWatchedRoom() {
-  const room = createSpokenRoom([said(ANN, 'Hello', 10)]);
+  const room = createSpokenConversation([said(ANN, 'Hello', 10)]);
   let here: ReturnType<SummarySource['watch']['present']> = [];
-  const unread = vi.fn(() => ({ people: room.session.chat.messages().length, agents: 0 }));
-  const chat = { ...room.session.chat } as SummarySource['watch']['chat'];
+  const unread = vi.fn(() => ({ people: room.conversation.log.messages().length, agents: 0 }));
+  const chat = { ...room.conversation.log } as SummarySource['watch']['chat'];
   return {
     ...room,
     unread,

@@ -8,7 +8,7 @@ import type { Delivery, DeliveryReceipts } from './delivery-receipts.ts';
 import { areReceiptsOn, createReceiptSender } from './receipt-sender.ts';
 
 /** What is known of this person's messages in one conversation. */
-export interface RoomDelivery {
+export interface ConversationDelivery {
   /** Who belongs to the room, where its link says so. */
   readonly members: readonly string[] | null;
   /** Its people have chosen that nothing tells when they read. */
@@ -20,7 +20,7 @@ export interface RoomDelivery {
   onChange(listener: () => void): () => void;
 }
 
-export type RoomDeliveryNeeds = {
+export type FollowDeliveryNeeds = {
   readonly conversation: Conversation;
   readonly roomId: string;
   readonly policy: RoomPolicy | null;
@@ -38,7 +38,7 @@ export type RoomDeliveryNeeds = {
 };
 
 /** Ends with the conversation. */
-export function followDelivery(needs: RoomDeliveryNeeds): RoomDelivery {
+export function followDelivery(needs: FollowDeliveryNeeds): ConversationDelivery {
   const { conversation, roomId, policy, checks, receipts, settings, clock, random } = needs;
   const { log, me, life } = conversation;
   const isQuiet = policy?.quiet ?? false;
