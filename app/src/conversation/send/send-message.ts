@@ -25,7 +25,7 @@ import { SIGNER_SLOW, sendFailureMessage } from './send-failure.ts';
  *   lib/nostr/relay-pool.ts              the first relay that accepts is enough
  *   lib/chat/conversation-log.ts         takes the published event in and tells its listeners
  *   log/                                 draws it
- *   delivery/follow-delivery.ts            follows it: relays keep it, other devices have it
+ *   delivery/follow-delivery.ts          follows it: relays keep it, other devices have it
  */
 
 export type SendNeeds = {
