@@ -11,7 +11,7 @@ import { type Account, type AccountContext, createAccountContext } from './accou
 import { drawAccount } from './account-view.tsx';
 import { guestName, saveGuestName } from './guest-name.ts';
 import type { AccountNetwork } from './network/account-network.ts';
-import { createOwnRecords, type OwnRecords } from './own-records.ts';
+import { createOwnRecords, type OwnRecords, PERSONAS_IN_USE } from './own-records.ts';
 import { createPageLogin } from './page-login.ts';
 import type { Person } from './person.ts';
 import type { Persona } from './persona-connection.ts';
@@ -184,6 +184,8 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
   }
 
   account.onChange(update);
+  // another window has given everybody here their own rooms
+  window.addEventListener('storage', ({ key }) => key === PERSONAS_IN_USE && update());
   update();
   return {
     account,

@@ -5,7 +5,7 @@ import { openAccountRecords, prepareOwnRecords } from '../records/take-over-room
 import type { AccountContext } from './account-context.ts';
 
 /** Set once this device keeps several personas. From then on each account has its rooms to itself. */
-const IN_USE = 'quendle.personas.v1';
+export const PERSONAS_IN_USE = 'quendle.personas.v1';
 
 /** The records of whoever acts here: rooms, keys, unsent messages and the name. */
 export interface OwnRecords {
@@ -22,7 +22,7 @@ export function createOwnRecords(storage: KeyValueStore, account: Pick<AccountCo
   const [device, shared] = [createDeviceStore(storage), createSharedStore(storage)];
   const opened = new Map<string, PersonStore>();
   // nothing else is ever written there: a record that cannot be read says it, too
-  const arePersonal = () => unlessSealed(() => device.get(IN_USE) === '1', true);
+  const arePersonal = () => unlessSealed(() => device.get(PERSONAS_IN_USE) === '1', true);
 
   function recordsOf(pubkey: string): PersonStore {
     const records = opened.get(pubkey) ?? openAccountRecords(storage, pubkey);
@@ -41,7 +41,7 @@ export function createOwnRecords(storage: KeyValueStore, account: Pick<AccountCo
       const pubkey = account.remembered?.pubkey ?? null;
       // first, so that a program that ends in between has lost nothing
       prepareOwnRecords(storage, pubkey);
-      device.set(IN_USE, '1');
+      device.set(PERSONAS_IN_USE, '1');
       if (pubkey) recordsOf(pubkey);
     },
   };
