@@ -1,6 +1,6 @@
 import { openDB } from 'idb';
 import { expect, test, vi } from 'vitest';
-import { compareNewestFirst, type KeptEvent } from '../../../lib/chat/archive-port.ts';
+import { ArchiveChangedError, compareNewestFirst, type KeptEvent } from '../../../lib/chat/archive-port.ts';
 import { eventId } from '../../../lib/nostr/event.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { ARCHIVE_DATABASE, type ArchiveDatabase } from './archive-database.ts';
@@ -67,6 +67,16 @@ async function everything(streams: StoredStreams) {
   return newestFirst(events);
 }
 
+/** The archive tries again, too, when another window was quicker each time. */
+async function undisturbed<T>(work: () => Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (error) {
+    if (error instanceof ArchiveChangedError) return undisturbed(work);
+    throw error;
+  }
+}
+
 test('two windows that write and read the same stream at once lose nothing and see no holes', async () => {
   const windows = [createStoredStreams({ database: 'busy' }), createStoredStreams({ database: 'busy' })];
   const expected = messages(0, 600);
@@ -74,14 +84,14 @@ test('two windows that write and read the same stream at once lose nothing and s
   const write = async (streams: StoredStreams, order: readonly KeptEvent[]) => {
     for (let at = 0; at < order.length; at += 40) {
       const batch = order.slice(at, at + 40);
-      await streams.add(STREAM, batch);
+      await undisturbed(() => streams.add(STREAM, batch));
       for (const id of idsOf(batch)) written.add(id);
     }
   };
   const read = async (streams: StoredStreams) => {
     while (written.size < expected.length) {
       const before = [...written];
-      const { events, gap } = await streams.read(STREAM, ALL);
+      const { events, gap } = await undisturbed(() => streams.read(STREAM, ALL));
       const found = idsOf(events);
       expect(gap).toBeNull();
       expect(found).toEqual(idsOf(newestFirst(events)));
