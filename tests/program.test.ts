@@ -1,4 +1,5 @@
-import { execFile } from 'node:child_process';
+import { execFile, fork } from 'node:child_process';
+import { once } from 'node:events';
 import { cp, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -116,6 +117,18 @@ test('accelerators reach the page as commands', async () => {
   await expect.poll(() => program.evaluate('commands')).toEqual(['new-room']);
   await program.close();
 });
+
+test.runIf(process.platform === 'linux')(
+  'nobody else on the computer sees the link that opened the program',
+  async () => {
+    const env = { ...process.env, QUENDLE_DESKTOP_TEST_PROFILE: await newFolder() };
+    const program = fork(join(PROGRAM_FOLDER, 'desktop', 'main.js'), ['quendle://join#secret'], { env });
+    await once(program, 'message');
+    expect(await readFile(`/proc/${program.pid}/cmdline`, 'utf8')).toMatch(/^Quendle\0*\s*\0*$/);
+    program.kill();
+    await once(program, 'exit');
+  },
+);
 
 test('a program without its pages says so and ends, and never repeats the link that started it', async () => {
   const folder = await newFolder();

@@ -1,3 +1,6 @@
+// before anything else, so that nobody has time to look
+import './hide-arguments.ts';
+
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
