@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { RECORDS } from '../app/src/records/table.ts';
 import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
@@ -41,8 +41,8 @@ test('whichever record is damaged, the window opens, its room says what is lost,
     await ada.sees(text);
   }
   /** Once the page has gone, it cannot write over the records any more. */
-  const startsAgainWith = (records: Kept) =>
-    ada.evaluate(`{
+  async function startsAgainWith(records: Kept): Promise<void> {
+    await ada.evaluate(`{
       BeforeUnloadEvent.prototype.preventDefault = Event.prototype.preventDefault = () => {};
       document.body.textContent = '';
       addEventListener('pagehide', () => {
@@ -52,6 +52,8 @@ test('whichever record is damaged, the window opens, its room says what is lost,
       });
       setTimeout(() => location.reload());
     }`);
+    await expect.poll(() => ada.evaluate(`document.querySelector('.open-room') !== null`)).toBe(true);
+  }
 
   await ada.signsIn('1'.repeat(64));
   await ada.startsRoom('Ada', 'Choir');
