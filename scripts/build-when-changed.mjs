@@ -1,11 +1,13 @@
+import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /**
- * What is built from which sources. The mark lies among what was built, so that it goes with it.
+ * What is built from which sources, and the script for it with its arguments. The mark lies among what was built, so that it
+ * goes with it.
  *
- * @typedef {{ root: string, sources: string[], mark: string }} Product
+ * @typedef {{ root: string, sources: string[], mark: string, build: string[] }} Product
  */
 
 /** @param {Product} product */
@@ -14,13 +16,15 @@ export function isUpToDate(product) {
 }
 
 /**
+ * Builds in a process of its own: this one may become the program, which shall not carry the tools with it.
+ *
  * @param {Product} product
- * @param {() => Promise<unknown>} build
  */
-export async function buildAndMark(product, build) {
+export function buildAndMark(product) {
   const state = stateOf(product); // as it was before: what changes meanwhile may be missing
   rmSync(product.mark, { force: true });
-  await build();
+  const { status } = spawnSync(process.execPath, product.build, { cwd: product.root, stdio: 'inherit' });
+  if (status !== 0) throw new Error('The build failed.');
   writeFileSync(product.mark, state);
 }
 

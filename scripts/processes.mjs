@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
 /** Notes in a file that this process is the one. */
-export function noteProcess(file, pid = process.pid) {
-  writeFileSync(file, `${pid} ${startOf(pid)}`, { mode: 0o600 });
+export function noteProcess(file) {
+  writeFileSync(file, `${process.pid} ${startOf(process.pid)}`, { mode: 0o600 });
 }
 
 /** Whether the process noted in the file still runs. */
@@ -13,11 +13,11 @@ export function isRunning(file) {
   return isAlive(readIfThere(file) ?? '');
 }
 
-/** Notes a program that serves the built files and may use the local services. Only for the holder of the lock. */
-export function noteProgram(local, pid) {
+/** Notes that this process serves the built files and may use the local services. Only for the holder of the lock. */
+export function noteProgram(local) {
   mkdirSync(join(local, 'programs'), { recursive: true, mode: 0o700 });
   for (const note of programNotes(local).filter((each) => !isRunning(each))) rmSync(note);
-  noteProcess(join(local, 'programs', `${pid}`), pid);
+  noteProcess(join(local, 'programs', `${process.pid}`));
 }
 
 /** Whether any noted program still runs. Sure only for the holder of the lock: another process may be noting one. */

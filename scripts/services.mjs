@@ -19,7 +19,7 @@ try {
   process.exit(1);
 }
 noteProcess(note);
-process.send({ problem: null });
+process.send({ problem: null }, () => {}); // the callback: who started this may have ended, which is no error
 
 // a program that is being started holds the lock until it is noted
 while (programsRun(local) || !(await withLock(local, leaveWhenUnused))) await wait(1000);

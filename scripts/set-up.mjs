@@ -1,4 +1,4 @@
-// Runs before `npm start` and `npm test`: installs what they need, or says what to install. Uses nothing but Node.
+// Runs first in `npm start`, and before `npm test`: installs what they need, or says what to install. Uses nothing but Node.
 import { spawnSync } from 'node:child_process';
 import { readFileSync, statSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';

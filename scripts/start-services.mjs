@@ -1,38 +1,38 @@
 import { spawn } from 'node:child_process';
-import { closeSync, mkdirSync, openSync } from 'node:fs';
+import { closeSync, existsSync, mkdirSync, openSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { buildAndMark, isUpToDate } from './build-when-changed.mjs';
 import { isRunning } from './processes.mjs';
 
-const SOURCES = ['testing', 'lib/check.ts', 'package-lock.json'];
+const SOURCES = ['testing', 'lib/check.ts', 'scripts/build-services.mjs', 'package-lock.json'];
 
 /**
- * Starts the local relay and file server unless they run. Gives the file that tells a program about them.
+ * Starts the local relay and file server unless they run. Gives the file that tells a program about them, and a promise that
+ * rejects when they cannot start. From the second time on a program need not wait for it: it knows their ports and certificate,
+ * which they keep.
  *
  * @param {{ root: string, local: string }} folders
+ * @returns {Promise<{ description: string, started?: Promise<void> }>}
  */
 export async function startServices({ root, local }) {
-  if (!isRunning(join(local, 'services-process'))) {
-    const folder = join(local, 'services');
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
-    const product = { root, sources: SOURCES, mark: join(folder, 'built-from') };
-    if (!isUpToDate(product)) await buildAndMark(product, () => bundle(root, folder));
-    await startProcess(local);
-  }
-  return join(local, 'services.json');
-}
-
-/** One file with all that it imports: it starts twice as fast as the sources would, and needs no packages. */
-async function bundle(root, outDir) {
-  const { build } = await import('vite');
-  await build({
-    configFile: false,
-    logLevel: 'warn',
+  const description = join(local, 'services.json');
+  if (isRunning(join(local, 'services-process'))) return { description };
+  const folder = join(local, 'services');
+  const product = {
     root,
-    ssr: { noExternal: true },
-    build: { ssr: 'testing/local-services.ts', outDir, emptyOutDir: true, target: 'node20' },
-  });
+    sources: SOURCES,
+    mark: join(folder, 'built-from'),
+    build: ['scripts/build-services.mjs', folder],
+  };
+  if (!isUpToDate(product)) {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    rmSync(description, { force: true }); // new ones may describe themselves in another way
+    buildAndMark(product);
+  }
+  const started = startProcess(local);
+  if (!existsSync(description)) await started;
+  return { description, started };
 }
 
 async function startProcess(local) {

@@ -1,10 +1,9 @@
-// npm start: opens the program, with a relay and a file server on this computer. `--online` leaves these out; all other
+// npm start: becomes the program, with a relay and a file server on this computer. `--online` leaves these out; all other
 // arguments go to the program.
-import { spawn } from 'node:child_process';
+import '../desktop/src/hide-arguments.mjs';
 import { existsSync, mkdirSync } from 'node:fs';
-import { constants } from 'node:os';
 import { join, resolve } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import { buildAndMark, isUpToDate } from './build-when-changed.mjs';
 import { noteProgram, programsRun, withLock } from './processes.mjs';
 import { startServices } from './start-services.mjs';
@@ -21,25 +20,24 @@ if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND
 }
 try {
   mkdirSync(local, { recursive: true, mode: 0o700 });
-  const program = await withLock(local, startProgram);
-  passSignals(program);
-  program.once('exit', (code, signal) => process.exit(code ?? 128 + constants.signals[signal]));
+  await withLock(local, start);
 } catch (error) {
-  stop(error.message);
+  stop(error.message); // also when the window has opened meanwhile: without a relay it reaches nobody
 }
 
-async function startProgram() {
-  if (!standIn) await buildProgram();
-  const args = process.argv.slice(2).filter((arg) => arg !== '--online');
-  const env = { ...process.env };
-  if (!process.argv.includes('--online')) env.QUENDLE_DESKTOP_SERVICES = await startServices({ root, local });
-  const program = spawn(process.execPath, [standIn ?? main, ...args], { env, stdio: 'inherit' });
-  noteProgram(local, program.pid);
-  return program;
+async function start() {
+  // before it a fresh checkout has no packages, so nothing that is imported above needs any
+  await import('./set-up.mjs');
+  if (!standIn) buildProgram();
+  noteProgram(local);
+  if (process.argv.includes('--online')) return openProgram();
+  const services = await startServices({ root, local });
+  process.env.QUENDLE_DESKTOP_SERVICES = services.description;
+  await Promise.all([services.started, openProgram()]);
 }
 
-async function buildProgram() {
-  const product = { root, sources: SOURCES, mark: join(root, 'dist/built-from') };
+function buildProgram() {
+  const product = { root, sources: SOURCES, mark: join(root, 'dist/built-from'), build: ['scripts/build.mjs'] };
   if (isUpToDate(product)) return;
   if (existsSync(main) && programsRun(local)) {
     // that one serves its pages from the built files
@@ -47,23 +45,14 @@ async function buildProgram() {
     return;
   }
   console.log('Building …');
-  await buildAndMark(product, () => run(process.execPath, ['scripts/build.mjs']));
+  buildAndMark(product);
 }
 
-function run(command, args) {
-  return new Promise((done, fail) => {
-    const child = spawn(command, args, { cwd: root, stdio: 'inherit' });
-    child.once('error', fail).once('exit', (code) => (code === 0 ? done() : fail(new Error('The build failed.'))));
-  });
-}
-
-/** A terminal interrupts the program by itself: a second time could cut its closing short. */
-function passSignals(program) {
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
-    process.on(signal, () => {
-      if (signal !== 'SIGINT' || !process.stdin.isTTY) program.kill(signal);
-    });
-  }
+async function openProgram() {
+  const program = standIn ?? main;
+  const [node, , ...args] = process.argv;
+  process.argv = [node, program, ...args.filter((arg) => arg !== '--online')];
+  await import(pathToFileURL(program).href);
 }
 
 function stop(sentence) {

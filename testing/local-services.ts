@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { startFiles } from './files.ts';
 import { startRelay } from './relay.ts';
@@ -37,7 +37,9 @@ export async function startLocalServices(folder: string) {
       const { relay, files } = await start(ports);
       const description = { relays: [relay.url], fileServers: [files.url], certificate: publicKeyHash(tls.cert) };
       writeFileSync(portsFile, JSON.stringify(ports), { mode: 0o600 });
-      writeFileSync(join(folder, 'services.json'), JSON.stringify(description), { mode: 0o600 });
+      const descriptionFile = join(folder, 'services.json');
+      writeFileSync(`${descriptionFile}.new`, JSON.stringify(description), { mode: 0o600 });
+      renameSync(`${descriptionFile}.new`, descriptionFile); // a program may be reading the earlier one
       return { close: () => Promise.all([relay.close(), files.close()]) };
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
@@ -13,13 +14,12 @@ const PROGRAM = `
   const { readFileSync } = require('node:fs');
   const file = process.env.QUENDLE_DESKTOP_SERVICES;
   const services = file ? JSON.parse(readFileSync(file, 'utf8')) : null;
-  console.log(JSON.stringify({ pid: process.pid, args: process.argv.slice(2), services }));
+  console.log(JSON.stringify({ args: process.argv.slice(2), services }));
   process.on('SIGTERM', () => process.exit(7));
   setInterval(() => {}, 1000);
 `;
 
 type Told = {
-  pid: number;
   args: string[];
   services: { relays: [string]; fileServers: [string]; certificate: string } | null;
 };
@@ -72,7 +72,6 @@ test('programs share one relay and file server, which leave after the last one a
   expect(await say(relay, cert, ['EVENT', note])).toEqual(['OK', note.id, true, '']);
 
   ann.child.kill('SIGKILL');
-  process.kill(toldAnn.pid, 'SIGKILL');
   await new Promise((done) => setTimeout(done, 1500));
   expect(servicesLeft()).toBe(false);
   bob.child.kill();
@@ -80,14 +79,33 @@ test('programs share one relay and file server, which leave after the last one a
   await expect.poll(servicesLeft, { timeout: 5000 }).toBe(true);
 
   expect((await start().told).services).toEqual(toldAnn.services);
-  expect(await say(relay, cert, ['REQ', 'a', {}])).toMatchObject(['EVENT', 'a', { id: note.id }]);
+  const kept = expect.poll(() => say(relay, cert, ['REQ', 'a', {}])); // the program does not wait for them any more
+  await kept.toMatchObject(['EVENT', 'a', { id: note.id }]);
 }, 30_000);
 
-test('--online starts the program without local servers', async () => {
+test('a program whose relay finds its port taken says so and ends', async () => {
   const { start, servicesLeft } = prepare();
-  const { args, services } = await start('--online', '--user-data-dir=/ann').told;
-  expect({ args, services }).toEqual({ args: ['--user-data-dir=/ann'], services: null });
+  const first = start();
+  const { services } = await first.told;
+  first.child.kill();
+  await expect.poll(servicesLeft).toBe(true);
+
+  const port = Number(new URL(services?.relays[0] ?? '').port);
+  const other = createServer().listen(port, '127.0.0.1');
+  await once(other, 'listening');
+  onTestFinished(() => void other.close());
+  const { child, ended } = start();
+  const [sentence] = await once(child.stderr, 'data');
+  expect(String(sentence)).toMatch(new RegExp(`another program holds port ${port} .*\\.\n$`));
+  expect(await ended).toBe(1);
+});
+
+test('--online starts the program without local servers, and only the program sees its arguments', async () => {
+  const { start, servicesLeft } = prepare();
+  const { child, told } = start('--online', 'quendle://join#secret');
+  expect(await told).toEqual({ args: ['quendle://join#secret'], services: null });
   expect(servicesLeft()).toBe(true);
+  if (process.platform === 'linux') expect(readFileSync(`/proc/${child.pid}/cmdline`, 'utf8')).not.toContain('secret');
 });
 
 test.runIf(process.platform === 'linux')('without a display it says so and ends', async () => {

@@ -1,5 +1,5 @@
 // before anything else, so that nobody has time to look
-import './hide-arguments.ts';
+import './hide-arguments.mjs';
 
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
