@@ -3,6 +3,7 @@ import type { Filter } from 'nostr-tools/filter';
 import { isEphemeralKind } from 'nostr-tools/kinds';
 import { type Event, verifyEvent } from 'nostr-tools/pure';
 import { type EventStore, hasExpired, matches, type NotAdded } from './event-store.ts';
+import { type FrameCount, limitAnswer, type RelayLimits } from './relay-limits.ts';
 import { type ClientMessage, type Question, readClientMessage } from './relay-messages.ts';
 
 export type RelayClientNeeds = {
@@ -12,7 +13,11 @@ export type RelayClientNeeds = {
   readonly auth: boolean;
   /** Unix seconds. */
   now(): number;
-  readonly refuse: ((message: ClientMessage) => string | null | undefined) | undefined;
+  readonly refuse?: ((message: ClientMessage) => string | null | undefined) | undefined;
+  /** Without them the client may do everything. */
+  readonly limits?: RelayLimits | undefined;
+  /** Of all lines from the client's address. */
+  readonly frames: FrameCount;
   send(...frame: unknown[]): void;
   /** Hands a new event to all clients, this one too. */
   spread(event: Event): void;
@@ -44,9 +49,20 @@ export class RelayClient {
   }
 
   receive(text: string): void {
+    const { limits, frames, now, send } = this.#needs;
+    if (limits && frames.add(now()) > limits.framesAMinute) {
+      send('NOTICE', 'rate limited');
+      return;
+    }
     const message = readClientMessage(text);
     if (!message) {
-      this.#needs.send('NOTICE', 'invalid: this is no message that the relay knows');
+      send('NOTICE', 'invalid: this is no message that the relay knows');
+      return;
+    }
+    const open = [...this.#subscriptions.keys()].filter((id) => id !== message[1]).length;
+    const overLimit = limits && limitAnswer(message, limits, { open, now: now() });
+    if (overLimit) {
+      send(...overLimit);
       return;
     }
     const reason = this.#mustSignIn(message) ? 'auth-required: sign in first' : this.#needs.refuse?.(message);

@@ -7,6 +7,7 @@ import { type EventTemplate, finalizeEvent, generateSecretKey, getPublicKey } fr
 import { Relay } from 'nostr-tools/relay';
 import { expect, onTestFinished, test } from 'vitest';
 import { type RelayOptions, startRelay } from './relay.ts';
+import { PUBLIC_RELAY } from './relay-limits.ts';
 
 const [ann, bob] = [generateSecretKey(), generateSecretKey()];
 const START = 1_700_000_000;
@@ -196,3 +197,52 @@ test('a relay with a file goes on where its killed predecessor stopped', async (
   const third = await connect({ file });
   expect(await ask(third.relay, { kinds: [0, 1] })).toEqual(['next', '49', note.content]);
 });
+
+test('over its limits the relay says no as widespread ones do, often without naming a question', async () => {
+  const server = await startRelay({
+    limits: { ...PUBLIC_RELAY, subscriptions: 2, framesAMinute: 10 },
+    addressOf: ({ url = '' }) => url,
+    now: () => START,
+  });
+  onTestFinished(server.close);
+  const [first, second, elsewhere] = (await Promise.all(
+    ['ann', 'ann', 'bob'].map(async (address) => {
+      const socket = new WebSocket(server.url + address);
+      onTestFinished(() => socket.close());
+      const heard: unknown[][] = [];
+      socket.onmessage = ({ data }) => heard.push(JSON.parse(data));
+      await new Promise((resolve) => socket.addEventListener('open', resolve));
+      return { heard, say: (...frame: unknown[]) => socket.send(JSON.stringify(frame)) };
+    }),
+  )) as [Line, Line, Line];
+
+  for (const id of ['a', 'b', 'c']) first.say('REQ', id, { kinds: [1] });
+  first.say('REQ', 'b', ...Array(11).fill({ kinds: [1] }));
+  const events = [
+    sign(ann, { kind: 20_001, created_at: START - 61 }),
+    sign(ann, { created_at: START + 901 }),
+    sign(ann, { content: 'x'.repeat(65_536) }),
+    sign(ann, { tags: [['t', 'x'.repeat(1_025)]] }),
+    sign(ann, { created_at: START - 61 }),
+  ];
+  for (const event of events) first.say('EVENT', event);
+  const most = 'Number of subscriptions must be less than or equal to 2';
+  await expect.poll(() => first.heard).toHaveLength(11);
+  expect(first.heard.filter(([type]) => type !== 'EVENT')).toEqual([
+    ['EOSE', 'a'],
+    ['EOSE', 'b'],
+    ['NOTICE', `Subscription rejected: Too many subscriptions: ${most}`],
+    ['NOTICE', 'invalid: REQ message must contain at most 12 elements'],
+    ['OK', events[0]?.id, false, 'invalid: ephemeral event expired'],
+    ['OK', events[1]?.id, false, 'invalid: created_at too late'],
+    ['OK', events[2]?.id, false, 'invalid: event too large'],
+    ['OK', events[3]?.id, false, 'invalid: tag value too large'],
+    ['OK', events[4]?.id, true, ''],
+  ]);
+
+  second.say('CLOSE', 'a');
+  for (const line of [second, elsewhere]) line.say('REQ', 'd', { kinds: [2] });
+  await expect.poll(() => [second.heard, elsewhere.heard]).toEqual([[['NOTICE', 'rate limited']], [['EOSE', 'd']]]);
+});
+
+type Line = { readonly heard: unknown[][]; say(...frame: unknown[]): void };

@@ -1,9 +1,10 @@
-import type { RequestListener } from 'node:http';
+import type { IncomingMessage, RequestListener } from 'node:http';
 import type { Event } from 'nostr-tools/core';
 import { WebSocketServer } from 'ws';
 import { EventStore } from './event-store.ts';
 import { startServer } from './local-server.ts';
 import { RelayClient, type RelayClientNeeds } from './relay-client.ts';
+import { FrameCount, PUBLIC_RELAY, type RelayLimits } from './relay-limits.ts';
 import { type Certificate, certificate } from './tls.ts';
 
 export type RelayOptions = {
@@ -12,6 +13,10 @@ export type RelayOptions = {
   readonly auth?: boolean;
   /** Injects faults: a reason refuses the message, null swallows it, undefined lets it through. */
   readonly refuse?: RelayClientNeeds['refuse'];
+  /** What it allows. Whoever goes over that gets the answers of widespread relays, which often name no question. */
+  readonly limits?: RelayLimits;
+  /** Whose frames are counted together. */
+  readonly addressOf?: (request: IncomingMessage) => string;
   /** Injects faults into what the relay says: decides whether, when and how often a frame is sent. */
   readonly answer?: (frame: readonly unknown[], send: () => void) => void;
   /** Where events are kept; without it they end with the relay. */
@@ -27,8 +32,10 @@ const LONGEST_MESSAGE = 4 * 1024 * 1024;
 /** A relay on this computer: NIP-01, 09, 11, 40, 42, 45, 50 and 77. */
 export async function startRelay(options: RelayOptions = {}) {
   const { port = 0, auth = false, refuse, file, tls = certificate(), now = () => Date.now() / 1000 } = options;
-  const { answer = (_frame, send) => send() } = options;
+  const { answer = (_frame, send) => send(), limits } = options;
+  const { addressOf = ({ socket }) => socket.remoteAddress ?? '' } = options;
   const clients = new Set<RelayClient>();
+  const addresses = new Map<string, FrameCount>();
   const spread = (event: Event) => {
     for (const client of clients) client.deliver(event);
   };
@@ -38,7 +45,11 @@ export async function startRelay(options: RelayOptions = {}) {
   local.server.on('upgrade', (request, stream, head) => {
     sockets.handleUpgrade(request, stream, head, (socket) => {
       const send = (...frame: unknown[]) => answer(frame, () => socket.send(JSON.stringify(frame)));
-      const client = new RelayClient({ store, auth, refuse, now, send, spread, host: request.headers.host ?? '' });
+      const address = addressOf(request);
+      const frames = addresses.get(address) ?? new FrameCount(now());
+      addresses.set(address, frames);
+      const host = request.headers.host ?? '';
+      const client = new RelayClient({ store, auth, refuse, limits, frames, now, send, spread, host });
       clients.add(client);
       socket.on('message', (data) => client.receive(String(data)));
       socket.on('close', () => clients.delete(client));
@@ -60,6 +71,10 @@ export async function startRelay(options: RelayOptions = {}) {
     },
   };
 }
+
+/** For tests with real windows. Frames are not counted: all programs of a run come from one address. */
+export const startPublicRelay = (options: RelayOptions = {}) =>
+  startRelay({ limits: { ...PUBLIC_RELAY, framesAMinute: Number.POSITIVE_INFINITY }, ...options });
 
 /** The relay's information document (NIP-11), for whoever asks without a socket. */
 function information(auth: boolean): RequestListener {

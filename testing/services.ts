@@ -1,6 +1,6 @@
 import type { TestProject } from 'vitest/node';
 import { startFiles } from './files.ts';
-import { startRelay } from './relay.ts';
+import { startPublicRelay } from './relay.ts';
 
 declare module 'vitest' {
   interface ProvidedContext {
@@ -11,7 +11,7 @@ declare module 'vitest' {
 
 /** One relay and one file server for the whole run. A test that needs faults starts its own. */
 export default async function startServices(project: TestProject) {
-  const [relay, files] = await Promise.all([startRelay(), startFiles()]);
+  const [relay, files] = await Promise.all([startPublicRelay(), startFiles()]);
   project.provide('relay', relay.url);
   project.provide('files', files.url);
   return () => Promise.all([relay.close(), files.close()]);

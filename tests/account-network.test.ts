@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
-import { startRelay } from '../testing/relay.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 
 test('who wants no public relays leaves the room, also after a restart, and finds it again with them', async () => {
-  const [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-network-')), startRelay()]);
+  const [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-network-')), startPublicRelay()]);
   onTestFinished(async () => {
     await relay.close();
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });

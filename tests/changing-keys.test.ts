@@ -13,15 +13,15 @@ import { encodeRoomLink } from '../lib/room/links/room-link.ts';
 import { generateRoomSecret } from '../lib/room/room-keys.ts';
 import { createRoomSession } from '../lib/session/room-session.ts';
 import { startPerson } from '../testing/person.ts';
-import { startRelay } from '../testing/relay.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 import { certificate } from '../testing/tls.ts';
 
 let folder: string;
-let relay: Awaited<ReturnType<typeof startRelay>>;
+let relay: Awaited<ReturnType<typeof startPublicRelay>>;
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'quendle-keys-'));
-  relay = await startRelay();
+  relay = await startPublicRelay();
 });
 
 afterAll(async () => {

@@ -1,12 +1,12 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { RECORDS } from '../app/src/records/table.ts';
 import { startPerson } from '../testing/person.ts';
-import { startRelay } from '../testing/relay.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 
-let relay: Awaited<ReturnType<typeof startRelay>>;
+let relay: Awaited<ReturnType<typeof startPublicRelay>>;
 
 beforeAll(async () => {
-  relay = await startRelay();
+  relay = await startPublicRelay();
 });
 
 afterAll(() => relay.close());

@@ -1,12 +1,12 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
-import { startRelay } from '../testing/relay.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 
 /** Who a room is for: the person's other devices, and nobody who was removed. */
 
-let relay: Awaited<ReturnType<typeof startRelay>>;
+let relay: Awaited<ReturnType<typeof startPublicRelay>>;
 beforeAll(async () => {
-  relay = await startRelay();
+  relay = await startPublicRelay();
 });
 afterAll(() => relay.close());
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startFiles } from '../testing/files.ts';
 import { startPerson } from '../testing/person.ts';
-import { startRelay } from '../testing/relay.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 
 /** Two people, a relay, and a file server that can refuse uploads or keep them waiting. */
 
@@ -12,13 +12,13 @@ const PICTURE = join(import.meta.dirname, '../app/src/files/cleaning/samples/pho
 const LETTER = 'Dear all,\nthe tea is in the cupboard.\n';
 
 let folder: string;
-let relay: Awaited<ReturnType<typeof startRelay>>;
+let relay: Awaited<ReturnType<typeof startPublicRelay>>;
 let files: Awaited<ReturnType<typeof startFiles>>;
 let answerUpload: () => number | undefined | Promise<undefined>;
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'quendle-files-'));
-  relay = await startRelay();
+  relay = await startPublicRelay();
   files = await startFiles({ refuse: (method) => (method === 'PUT' ? answerUpload() : undefined) });
   await copyFile(PICTURE, join(folder, 'garden.jpg'));
   await writeFile(join(folder, 'letter.txt'), LETTER);

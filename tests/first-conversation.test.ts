@@ -4,11 +4,11 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { KINDS } from '../lib/room/kinds.ts';
 import { startPerson } from '../testing/person.ts';
-import { startRelay } from '../testing/relay.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 
 /** Two people, each with a computer of their own, and a relay between them that can be switched off. */
 
-type Relay = Awaited<ReturnType<typeof startRelay>>;
+type Relay = Awaited<ReturnType<typeof startPublicRelay>>;
 
 const KEY = 'nsec1qqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqsmhltgl';
 
@@ -16,7 +16,7 @@ let folder: string;
 let relay: Relay;
 let port: number;
 const switchOn = async () => {
-  relay = await startRelay({ port, file: join(folder, 'relay') });
+  relay = await startPublicRelay({ port, file: join(folder, 'relay') });
   port = Number(new URL(relay.url).port);
 };
 

@@ -9,14 +9,14 @@ import { hostRoomInvitation } from '../lib/room/invitations/invitation-host.ts';
 import { encodeRoomLink } from '../lib/room/links/room-link.ts';
 import { generateRoomSecret } from '../lib/room/room-keys.ts';
 import { startPerson } from '../testing/person.ts';
-import { startRelay } from '../testing/relay.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 
 /** A link by which nobody comes in whom nobody in the room has let in. */
 
 let folder: string;
-let relay: Awaited<ReturnType<typeof startRelay>>;
+let relay: Awaited<ReturnType<typeof startPublicRelay>>;
 beforeAll(async () => {
-  [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-letting-in-')), startRelay()]);
+  [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-letting-in-')), startPublicRelay()]);
 });
 afterAll(async () => {
   await relay.close();

@@ -3,18 +3,18 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
-import { startRelay } from '../testing/relay.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 import { RemoteSigner } from '../testing/remote-signer.ts';
 
 /** One person with two Nostr accounts, each in a signer of its own. */
 
 let folder: string;
-let relay: Awaited<ReturnType<typeof startRelay>>;
+let relay: Awaited<ReturnType<typeof startPublicRelay>>;
 let signers: readonly RemoteSigner[];
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'quendle-personas-'));
-  relay = await startRelay({ port: 0, file: join(folder, 'relay') });
+  relay = await startPublicRelay({ port: 0, file: join(folder, 'relay') });
   const open = (digit: string) => new RemoteSigner({ relays: [relay.url], personKey: digit.repeat(64) }).start();
   signers = await Promise.all(['1', '2'].map(open));
 });

@@ -7,7 +7,7 @@ import { type NostrEvent, signEvent } from '../lib/nostr/event.ts';
 import { RelayPool } from '../lib/nostr/relay-pool.ts';
 import { personAt } from '../testing/person.ts';
 import { startProgram } from '../testing/program.ts';
-import { startRelay } from '../testing/relay.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 import { certificate, publicKeyHash } from '../testing/tls.ts';
 
 /** Secret 1, as a person would paste it. */
@@ -27,8 +27,8 @@ const publish = async (url: string, event: NostrEvent) => {
 };
 
 test('a person goes by their public name, and sees how each relay does while one is off', async () => {
-  const steady = await startRelay();
-  let other = await startRelay();
+  const steady = await startPublicRelay();
+  let other = await startPublicRelay();
   const port = Number(new URL(other.url).port);
   const profile = { kind: 0, created_at: 1_700_000_000, tags: [], content: '{"name":"Ada Public"}' };
   await publish(steady.url, signEvent(profile, SECRET));
@@ -59,7 +59,7 @@ test('a person goes by their public name, and sees how each relay does while one
   await shows('Connected', 'Connected');
   await other.close();
   await shows('Connected', 'Disconnected');
-  other = await startRelay({ port });
+  other = await startPublicRelay({ port });
   await shows('Connected', 'Connected');
 
   await person.clicks(`Remove ${steady.url}`);

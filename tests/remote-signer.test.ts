@@ -3,15 +3,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
-import { startRelay } from '../testing/relay.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 import { RemoteSigner } from '../testing/remote-signer.ts';
 
 /** Whoever has their key in a signer on another device signs in by it once, and is signed in at each start. */
 
 let folder: string;
-let relay: Awaited<ReturnType<typeof startRelay>>;
+let relay: Awaited<ReturnType<typeof startPublicRelay>>;
 beforeAll(async () => {
-  [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-signer-')), startRelay()]);
+  [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-signer-')), startPublicRelay()]);
 });
 afterAll(async () => {
   await relay.close();

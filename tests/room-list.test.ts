@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
-import { startRelay } from '../testing/relay.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 
-let relay: Awaited<ReturnType<typeof startRelay>>;
+let relay: Awaited<ReturnType<typeof startPublicRelay>>;
 
 beforeAll(async () => {
-  relay = await startRelay();
+  relay = await startPublicRelay();
 });
 
 afterAll(() => relay.close());

@@ -3,16 +3,16 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
-import { startRelay } from '../testing/relay.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 
 /** One person with two computers, who signs in with the same key on both. */
 
 const KEY = '1'.repeat(64);
 
 let folder: string;
-let relay: Awaited<ReturnType<typeof startRelay>>;
+let relay: Awaited<ReturnType<typeof startPublicRelay>>;
 beforeAll(async () => {
-  [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-account-rooms-')), startRelay()]);
+  [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-account-rooms-')), startPublicRelay()]);
 });
 afterAll(async () => {
   await relay.close();

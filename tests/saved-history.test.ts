@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
-import { startRelay } from '../testing/relay.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 
 test('what was said in a room can be read again without any connection', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'quendle-'));
-  const relay = await startRelay();
+  const relay = await startPublicRelay();
   try {
     const ann = await startPerson({ relay: relay.url });
     const ada = await startPerson({ relay: relay.url, profile });
@@ -34,7 +34,7 @@ test('what was said in a room can be read again without any connection', async (
 });
 
 test('whoever cannot save what is said is told, and goes on', async () => {
-  const relay = await startRelay();
+  const relay = await startPublicRelay();
   const ada = await startPerson({ relay: relay.url });
   await ada.evaluate(`{
     const { open } = IDBFactory.prototype;

@@ -7,14 +7,14 @@ import { fromHex } from '../lib/crypto/bytes.ts';
 import type { NostrEvent } from '../lib/nostr/event.ts';
 import { answerRequest } from '../obrin-login/src/signer-app-fixture.ts';
 import { startPerson } from '../testing/person.ts';
-import { startRelay } from '../testing/relay.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 import { RemoteSigner } from '../testing/remote-signer.ts';
 import { certificate } from '../testing/tls.ts';
 
 const PERSON_KEY = `${'0'.repeat(63)}1`;
 
 test('the person approves on the phone, whose signer signs for this device from then on', async () => {
-  const [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-phone-')), startRelay()]);
+  const [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-phone-')), startPublicRelay()]);
   const phone = await new RemoteSigner({ relays: [relay.url], personKey: PERSON_KEY }).start();
   onTestFinished(async () => {
     await phone.close();

@@ -8,7 +8,7 @@ import { toBase64url, toHex } from '../lib/crypto/bytes.ts';
 import { parseRoomLink } from '../lib/room/links/room-link.ts';
 import { personAt } from '../testing/person.ts';
 import { startProgram } from '../testing/program.ts';
-import { startRelay } from '../testing/relay.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 import { certificate, publicKeyHash } from '../testing/tls.ts';
 
 /** Every file of the folder in which one of these stands, in any form in which the engine writes texts. */
@@ -33,7 +33,7 @@ test('nothing that people say, type or open can be read on the disk, while the p
   // what the engine would put beside the profile lands here as well
   vi.stubEnv('XDG_CONFIG_HOME', join(folder, 'config'));
   vi.stubEnv('XDG_CACHE_HOME', join(folder, 'cache'));
-  const relay = await startRelay();
+  const relay = await startPublicRelay();
   onTestFinished(() => relay.close());
 
   async function start(name: string, ...args: string[]) {

@@ -46,6 +46,9 @@ export function signEvent(event: UnsignedEvent, secretKey: Uint8Array, randomnes
   return { id, ...whole, sig: signDigest(fromHex(id), secretKey, randomness) };
 }
 
+/** Relays pass these on and keep none of them. */
+export const isEphemeralKind = (kind: number): boolean => kind >= 20_000 && kind < 30_000;
+
 /** The first value of a tag. */
 export const tagValue = (event: Pick<NostrEvent, 'tags'>, name: string): string | undefined =>
   event.tags.find((tag) => tag[0] === name)?.[1];

@@ -1,10 +1,10 @@
 import { DeliveryEvidence, type PublishEvidence } from './delivery-evidence.ts';
-import type { NostrEvent } from './event.ts';
+import { isEphemeralKind, type NostrEvent } from './event.ts';
 import { type GuardedNeeds, publishOnCarrier } from './guarded-publication.ts';
 import { askOnce, type OneTimeNeeds } from './one-time-request.ts';
 import { RelayFailure } from './relay-client.ts';
 import type { RelayLink } from './relay-link.ts';
-import { nobodyTook, type Publication, publishToRelays } from './relay-publisher.ts';
+import { NoRelayReachedError, nobodyTook, type Publication, publishToRelays } from './relay-publisher.ts';
 import { PAUSED } from './relay-texts.ts';
 import type { RelayDescription } from './transport.ts';
 
@@ -19,8 +19,6 @@ export type Published = { readonly held: boolean };
 
 const CONNECT_MS = 3_000;
 const READ_BACK_MS = 8_000;
-
-const isEphemeralKind = (kind: number): boolean => kind >= 20_000 && kind < 30_000;
 
 /** The writing half of a relay pool. */
 export class PoolPublisher {
@@ -57,8 +55,18 @@ export class PoolPublisher {
 
   /** Resolves with the first relay that takes the event; the others are still tried. */
   async publish(event: NostrEvent): Promise<Published> {
-    const { clock, link } = this.#needs;
     const writable = this.#writable();
+    try {
+      return await this.#publish(event, writable);
+    } catch (error) {
+      const isKept = error instanceof NoRelayReachedError && !isEphemeralKind(event.kind);
+      for (const url of isKept ? writable : []) this.#needs.link(url)?.backoff.messageWaits(url, event.id);
+      throw error;
+    }
+  }
+
+  async #publish(event: NostrEvent, writable: readonly string[]): Promise<Published> {
+    const { clock, link } = this.#needs;
     if (writable.length === 0) throw new Error('no writable relay is configured');
     const held = writable.filter((url) => link(url)?.backoff.writeHeld(url));
     for (const url of held) link(url)?.note({ lastError: PAUSED });
@@ -125,7 +133,8 @@ export class PoolPublisher {
       readable: (url) => (relays().some((relay) => relay.url === url && relay.read) ? link(url) : undefined),
       holds: async ({ client, backoff, url }, id) => {
         if (!client || backoff.readHeld(url)) return null;
-        const { events, end } = await askOnce(client, [{ ids: [id] }], READ_BACK_MS, this.#needs);
+        const question = { turns: backoff.turnsAt(url), urgency: 'past' } as const;
+        const { events, end } = await askOnce(client, [{ ids: [id] }], READ_BACK_MS, this.#needs, question);
         return end === 'complete' ? events.length > 0 : null;
       },
     });

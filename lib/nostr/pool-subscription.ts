@@ -2,12 +2,14 @@ import type { Filter, NostrEvent } from './event.ts';
 import type { OneTimeNeeds } from './one-time-request.ts';
 import type { RelayLink } from './relay-link.ts';
 import type { ReadEvidence } from './relay-texts.ts';
+import type { Urgency } from './relay-turns.ts';
 import { StandingRequest } from './standing-request.ts';
 
 export type PoolSubscriptionNeeds = OneTimeNeeds & {
   /** A fraction below 1. */
   random(): number;
   readonly filters: readonly Filter[];
+  urgency(): Urgency;
   /** Whether this pool can say to the relay who it is. */
   hasIdentity(url: string): boolean;
   readonly onEvent: (event: NostrEvent, source: string) => void;
@@ -73,9 +75,9 @@ export class PoolSubscription {
   }
 
   #requestFor(url: string): StandingRequest {
-    const { clock, random, filters, inSlices, checksAhead, hasIdentity } = this.#needs;
+    const { clock, random, filters, urgency, inSlices, checksAhead, hasIdentity } = this.#needs;
     return new StandingRequest({
-      ...{ clock, random, filters },
+      ...{ clock, random, filters, urgency },
       hasIdentity: () => hasIdentity(url),
       onEvent: (event) => {
         if (this.#seen.has(event.id)) return;

@@ -4,7 +4,7 @@ import { type DialLease, RelayBackoff } from './relay-backoff.ts';
 const A = 'wss://a.example/';
 
 function setUp() {
-  const clock = { now: 1_000_000, nowMs: () => clock.now };
+  const clock = { now: 1_000_000, nowMs: () => clock.now, later: () => () => {} };
   return { clock, backoff: new RelayBackoff(clock) };
 }
 

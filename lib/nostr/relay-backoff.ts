@@ -1,4 +1,6 @@
 import type { Clock } from '../flow/clock.ts';
+import { createListeners } from '../flow/listeners.ts';
+import { AT_ONCE, RelayTurns, type Turns } from './relay-turns.ts';
 
 /** The right to dial a relay that has failed. One at a time tries it. */
 export type DialLease = { readonly url: string };
@@ -29,14 +31,17 @@ export const backoffDelay = (strikes: number, base: number, ceiling: number): nu
  * that a relay is spared by every one of them when one of them has noticed.
  */
 export class RelayBackoff {
-  readonly #clock: Pick<Clock, 'nowMs'>;
+  readonly #clock: Clock;
   readonly #dials = new Map<string, DialRecord>();
   /** The record that a lease was given for: a relay that has answered since is no longer that lease's business. */
   readonly #leases = new WeakMap<DialLease, DialRecord>();
   readonly #writes: Holds;
   readonly #reads: Holds;
+  /** Of relays that have asked for a pause lately. */
+  readonly #turns = new Map<string, RelayTurns>();
+  readonly #writable = createListeners<[url: string]>('relay backoff');
 
-  constructor(clock: Pick<Clock, 'nowMs'>) {
+  constructor(clock: Clock) {
     this.#clock = clock;
     this.#writes = new Holds(clock);
     this.#reads = new Holds(clock);
@@ -100,7 +105,14 @@ export class RelayBackoff {
   }
 
   throttled(url: string): void {
+    if (this.writeHeld(url)) return;
     this.#writes.strike(url);
+    this.#clock.later(() => this.#writable.tell(url), this.writeHeldUntil(url) - this.#clock.nowMs());
+  }
+
+  /** Told each relay that takes events again after a pause. */
+  onWritable(listener: (url: string) => void): () => void {
+    return this.#writable.add(listener);
   }
 
   writeHeld(url: string): boolean {
@@ -112,7 +124,27 @@ export class RelayBackoff {
   }
 
   readRateLimited(url: string): void {
+    if (this.readHeld(url)) return;
     this.#reads.strike(url);
+    const turns = this.#turns.get(url) ?? new RelayTurns(this.#clock);
+    this.#turns.set(url, turns);
+    turns.pauseUntil(this.readHeldUntil(url));
+  }
+
+  /** In which order the relay is asked now. */
+  turnsAt(url: string): Turns {
+    const turns = this.#turns.get(url);
+    if (turns?.isOver) this.#turns.delete(url);
+    return this.#turns.get(url) ?? AT_ONCE;
+  }
+
+  /** No relay has the message, and whoever wrote it will send it again. */
+  messageWaits(url: string, id: string): void {
+    if (this.writeHeld(url)) this.#turns.get(url)?.awaitMessage(id);
+  }
+
+  messageAnswered(url: string, id: string): void {
+    this.#turns.get(url)?.messageAnswered(id);
   }
 
   readHeld(url: string): boolean {
@@ -135,6 +167,7 @@ export class RelayBackoff {
     this.#dials.clear();
     this.#writes.clear();
     this.#reads.clear();
+    for (const turns of this.#turns.values()) turns.pauseUntil(0);
   }
 
   /** What is reported while the relay is left in peace anyway belongs to the failure before. */
@@ -170,7 +203,6 @@ class Holds {
   strike(url: string): void {
     const now = this.#clock.nowMs();
     const { strikes, until } = this.#held.get(url) ?? { strikes: 0, until: 0 };
-    if (now < until) return;
     const next = now - until < LONGEST_HOLD_MS ? strikes + 1 : 1;
     this.#held.set(url, { strikes: next, until: now + backoffDelay(next, FIRST_HOLD_MS, LONGEST_HOLD_MS) });
   }

@@ -65,6 +65,8 @@ export type RelayClientNeeds = {
   onOpen(): void;
   /** The relay did something useful: each event, each end of stored events and each answer to a publication. */
   onAnswer?(): void;
+  /** Told the relay's answer to an event: null when it took it, else the reason. */
+  onVerdict?(event: NostrEvent, refusal: string | null): void;
   /** What the relay says in words: a notice, or why it refuses. Told before whoever waits for the answer hears of it. */
   onWords?(frame: 'NOTICE' | 'CLOSED' | 'OK', text: string): void;
   /** Once, whoever ended it. */
@@ -74,6 +76,8 @@ export type RelayClientNeeds = {
 const CONNECT_MS = 7_000;
 const ACKNOWLEDGE_MS = 4_400;
 const OPEN = 1;
+/** In one request, as widespread relays take them. */
+export const MOST_FILTERS = 10;
 
 /** One connection to one relay, from its dialling to its end. Events are of the right shape, but nobody has verified them. */
 export class RelayClient {
@@ -121,6 +125,7 @@ export class RelayClient {
         stopWaiting();
         waiting.delete(settle);
         if (waiting.size === 0) this.#publications.delete(event.id);
+        if (!failure || failure.kind === 'refused') this.#needs.onVerdict?.(event, failure?.message ?? null);
         if (failure) reject(failure);
         else resolve();
       };
@@ -129,19 +134,37 @@ export class RelayClient {
     });
   }
 
-  /** Gives the way to end the request. */
+  /**
+   * Gives the way to end the request. With more filters than relays take at once it travels as several: it has its stored
+   * events when all of them have, and ends with the first that the relay ends.
+   */
   request(filters: readonly Filter[], answers: RequestAnswers): () => void {
-    const id = toHex(randomBytes(16));
-    this.#requests.set(id, { ...answers, filters });
-    try {
-      this.#send('REQ', id, ...filters);
-    } catch (error) {
-      // a socket that somebody guards may refuse a frame; told later, as the relay's own refusals are
-      queueMicrotask(() => this.#requests.delete(id) && answers.onClosed(`error: ${error}`));
-    }
-    return () => {
-      if (this.#requests.delete(id) && this.open) this.#send('CLOSE', id);
+    const parts = inParts(filters).map((part) => ({ id: toHex(randomBytes(16)), filters: part }));
+    const owing = new Set(parts.map(({ id }) => id));
+    let isOver = false;
+    const end = () => {
+      isOver = true;
+      for (const { id } of parts) if (this.#requests.delete(id) && this.open) this.#send('CLOSE', id);
     };
+    const onClosed = (reason?: string) => {
+      if (isOver) return;
+      end();
+      answers.onClosed(reason);
+    };
+    for (const part of parts) {
+      const onStoredEnd = () => {
+        owing.delete(part.id);
+        if (owing.size === 0) answers.onStoredEnd();
+      };
+      this.#requests.set(part.id, { filters: part.filters, onEvent: answers.onEvent, onStoredEnd, onClosed });
+      try {
+        this.#send('REQ', part.id, ...part.filters);
+      } catch (error) {
+        // a socket that somebody guards may refuse a frame; told later, as the relay's own refusals are
+        queueMicrotask(() => onClosed(`error: ${error}`));
+      }
+    }
+    return end;
   }
 
   /** What still waits for an answer fails with the reason. */
@@ -227,3 +250,8 @@ export class RelayClient {
     this.#needs.onEnd(failure);
   }
 }
+
+const inParts = (filters: readonly Filter[]): readonly (readonly Filter[])[] =>
+  Array.from({ length: Math.max(1, Math.ceil(filters.length / MOST_FILTERS)) }, (_, part) =>
+    filters.slice(part * MOST_FILTERS, (part + 1) * MOST_FILTERS),
+  );

@@ -1,5 +1,6 @@
 import type { Clock } from '../flow/clock.ts';
 import type { ChecksAhead } from './checks-ahead.ts';
+import type { Verdict } from './clock-doubt.ts';
 import { backoffDelay, type DialLease, RelayBackoff } from './relay-backoff.ts';
 import { closedByUs, type OpenSocket, RelayClient, RelayFailure } from './relay-client.ts';
 import { isRateLimited, isRateLimitNotice, PAUSED, tooManySubscriptions } from './relay-texts.ts';
@@ -25,6 +26,8 @@ export type RelayNeeds = {
   readonly backoff?: RelayBackoff;
   /** Other threads of the page, which check events while these wait for their turn. */
   readonly checksAhead?: ChecksAhead;
+  /** Told what each relay makes of what is published. */
+  readonly onVerdict?: Verdict;
   /** Lost connections come back spread over this time, so that a relay's restart does not bring everybody at once. */
   readonly reconnectJitterMs?: number;
 };
@@ -210,7 +213,7 @@ export class RelayLink {
 
   #dial(): void {
     if (this.#barred || this.#closed) return;
-    const { url, openSocket, clock, approvalMs: connectMs } = this.#needs;
+    const { url, openSocket, clock, onVerdict, approvalMs: connectMs } = this.#needs;
     this.#lease = this.backoff.reserve(url);
     if (!this.#lease) {
       this.#redialLater();
@@ -225,6 +228,10 @@ export class RelayLink {
         for (const waiter of this.#waiting) waiter.reached(client);
       },
       onAnswer: () => this.backoff.answered(url),
+      onVerdict: (event, refusal) => {
+        this.backoff.messageAnswered(url, event.id);
+        onVerdict?.(url, event, refusal);
+      },
       onWords: (frame, text) => this.#hear(frame, text),
       onEnd: (failure) => this.#lost(client, failure),
     });
@@ -282,8 +289,8 @@ export class RelayLink {
     const limited = isRateLimited(text);
     if (!limited && !(frame === 'NOTICE' && isRateLimitNotice(text))) return;
     // shared sockets answer to too many questions by spreading them
-    const spreads = this.#needs.sharedSockets && !limited && tooManySubscriptions(text);
-    if (frame !== 'OK' && !spreads) this.backoff.readRateLimited(this.url);
+    if (this.shared && !limited && tooManySubscriptions(text)) return;
+    if (frame !== 'OK') this.backoff.readRateLimited(this.url);
     this.backoff.throttled(this.url);
     if (frame === 'NOTICE') this.note({ lastError: PAUSED });
   }

@@ -46,7 +46,31 @@ test('after a drop the relay is asked for what was missed, and nothing comes twi
   latest().say('EOSE', latest().request);
   latest().say('EVENT', latest().request, event('new')); // must not call off the whole question that is due later
   await clock.pass(900_000);
+  expect(latest().all('REQ')).toHaveLength(1);
+  await clock.pass(450_000); // not all rooms at once
   expect(latest().all('REQ').at(-1)?.slice(2)).toEqual([chat, wraps]);
+});
+
+test('a question that is too long for one travels as several, and is answered when all of them are', () => {
+  const { pool, latest, event } = scriptedPool();
+  const heard: string[] = [];
+  let ends = 0;
+  const filters = Array.from({ length: 14 }, (_, index) => ({ kinds: [CHAT + index] }));
+  const end = pool.subscribe(
+    filters,
+    ({ content }) => heard.push(content),
+    () => ends++,
+  );
+  latest().open();
+  const [first, second] = latest().all('REQ') as [string[], string[]];
+  expect([first.slice(2), second.slice(2)]).toEqual([filters.slice(0, 10), filters.slice(10)]);
+  latest().say('EOSE', first[1]);
+  expect(ends).toBe(0);
+  latest().say('EVENT', second[1], event('hello', undefined, CHAT + 13));
+  latest().say('EOSE', second[1]);
+  expect([heard, ends]).toEqual([['hello'], 1]);
+  end();
+  expect(latest().all('CLOSE')).toHaveLength(2);
 });
 
 test('a forged copy, or an event that nobody asked for, does not hide the real one', () => {

@@ -12,6 +12,7 @@ import { RelayBackoff } from './relay-backoff.ts';
 import { type RelayHealth, relayHealth } from './relay-health.ts';
 import { type RelayAuthenticationEntry, type RelayIdentities, readIdentities } from './relay-identities.ts';
 import type { RelayLink } from './relay-link.ts';
+import type { Urgency } from './relay-turns.ts';
 import { checkRelayList, normalizeRelayUrlOrText } from './relay-url.ts';
 import { createSlices } from './slices.ts';
 import { guardSends } from './socket-wrappers.ts';
@@ -21,6 +22,8 @@ export type RelayPoolNeeds = Omit<PoolLinkNeeds, 'wanted' | 'onChange'> & {
   readonly authentication?: readonly RelayAuthenticationEntry[];
   /** A connection is probed only when nothing was heard on it for this long. */
   readonly probeQuietMs?: number;
+  /** How soon this pool's questions are asked after a pause, as things stand now. */
+  urgency?(): Urgency;
   /** Whether the relay is a box of the person's own circle, now. */
   isCircle?(url: string): boolean;
 };
@@ -92,6 +95,11 @@ export class RelayPool implements Transport {
   /** Told when `connected` changes. */
   onConnection(listener: () => void): () => void {
     return this.#connection.add(listener);
+  }
+
+  /** Told when a relay that had asked for a pause takes events again. What waits is best sent during the call. */
+  onWritable(listener: () => void): () => void {
+    return this.#needs.backoff.onWritable((url) => this.#links.has(url) && listener());
   }
 
   describe(): readonly RelayDescription[] {
@@ -169,7 +177,8 @@ export class RelayPool implements Transport {
     const client = link.client ?? (await link.reach(until).catch(() => null));
     if (!client) return nothing;
     const left = until - this.#needs.clock.nowMs();
-    const { events, end } = await askOnce(client, filters, left, this.#oneTime, mostEvents);
+    const turns = link.backoff.turnsAt(key);
+    const { events, end } = await askOnce(client, filters, left, this.#oneTime, { mostEvents, turns });
     return { events, complete: end === 'complete' };
   }
 
@@ -177,11 +186,13 @@ export class RelayPool implements Transport {
     filters: readonly Filter[],
     onEvent: (event: NostrEvent, source: string) => void,
     onStoredEnd?: () => void,
+    urgency?: Urgency,
   ): () => void {
     this.#mustBeOpen();
     const subscription = new PoolSubscription({
       ...this.#oneTime,
       ...{ filters, onEvent, onStoredEnd },
+      urgency: () => urgency ?? this.#needs.urgency?.() ?? 'room',
       random: this.#needs.random,
       hasIdentity: (url) => !!this.#identities.get(url),
     });

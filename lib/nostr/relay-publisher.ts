@@ -13,6 +13,13 @@ export class EventRejectedError extends Error {
 /** No relay answered: nobody knows whether one of them has the event. */
 export class NoRelayReachedError extends Error {
   override readonly name = 'NoRelayReachedError';
+  /** It was pauses that kept the event: the attempt says nothing about its chances. */
+  readonly wasPaused: boolean;
+
+  constructor(message: string, wasPaused = false) {
+    super(message);
+    this.wasPaused = wasPaused;
+  }
 }
 
 /** Whether it was the network that failed, and trying again later may help. */
@@ -62,9 +69,10 @@ async function firstTaken(attempts: readonly Promise<void>[], urls: readonly str
 /** With the failure of each relay, in their order. */
 export function nobodyTook(urls: readonly string[], failures: readonly unknown[]): Error {
   const list = failures.map((failure, index) => `${urls[index]}: ${messageOf(failure)}`).join('; ');
-  return failures.every((failure) => isRelayFailure(failure) && failure.kind !== 'refused')
-    ? new NoRelayReachedError(`no relay could be reached in time (${list})`)
-    : new EventRejectedError(`every relay rejected the event (${list})`);
+  const kinds = new Set(failures.map((failure) => (isRelayFailure(failure) ? failure.kind : 'refused')));
+  if (kinds.has('refused')) return new EventRejectedError(`every relay rejected the event (${list})`);
+  const wasPaused = kinds.size === 1 && kinds.has('held');
+  return new NoRelayReachedError(`no relay could be reached in time (${list})`, wasPaused);
 }
 
 async function publishTo(url: string, event: NostrEvent, startedAt: number, needs: PublisherNeeds): Promise<void> {

@@ -3,6 +3,7 @@ import { createFakeClock } from '../../testing/fake-clock.ts';
 import { listenTo, type ScriptedSocket, scriptedSockets } from '../../testing/scripted-socket.ts';
 import { nowSeconds, systemClock } from '../flow/clock.ts';
 import { signEvent } from './event.ts';
+import { RelayBackoff } from './relay-backoff.ts';
 import { RelayPool } from './relay-pool.ts';
 import { SocketMultiplexer } from './shared-sockets.ts';
 
@@ -15,7 +16,8 @@ const LOOKUP = { ids: [EVENT_ID] };
 function setUp() {
   const clock = createFakeClock();
   const { opened, openSocket } = scriptedSockets();
-  const sockets = new SocketMultiplexer({ openSocket, clock });
+  const backoff = new RelayBackoff(clock);
+  const sockets = new SocketMultiplexer({ openSocket, clock, backoff });
   const openLane = (url = RELAY) => {
     const lane = sockets.openSocket(url);
     const told = listenTo(lane);
@@ -26,7 +28,7 @@ function setUp() {
     return { lane, told, send, ask };
   };
   const socket = (index: number) => opened[index] as ScriptedSocket;
-  return { clock, opened, socket, sockets, openLane };
+  return { clock, opened, socket, sockets, backoff, openLane };
 }
 
 test('two pools use one connection, and each hears only its own answers', async () => {
@@ -86,14 +88,10 @@ test('subscriptions that do not fit open a second connection, which ends soon af
   const { clock, opened, socket, openLane } = setUp();
   const lane = openLane();
   socket(0).open();
-  lane.ask(16, 'chat');
-  expect(
-    socket(0)
-      .sent.map(([, id]) => id)
-      .slice(8, 11),
-  ).toEqual(['k9', 'ka', 'kb']);
-  lane.ask(3, 'lookup', LOOKUP); // short: they may crowd in
+  lane.ask(8, 'chat');
+  lane.ask(1, 'lookup', LOOKUP); // short: it may crowd in
   expect(opened).toHaveLength(1);
+  expect(socket(0).sent).toHaveLength(9); // the tenth is the probe
   lane.send('REQ', 'too many', CHAT);
   expect(opened).toHaveLength(2);
   socket(1).open();
@@ -113,7 +111,7 @@ test('a pool stays on the connection that it has, as long as that has room', () 
   const { opened, socket, openLane } = setUp();
   const ann = openLane();
   socket(0).open();
-  ann.ask(16, 'chat');
+  ann.ask(8, 'chat');
   const bob = openLane();
   socket(1).open();
   ann.send('CLOSE', 'chat0');
@@ -122,48 +120,56 @@ test('a pool stays on the connection that it has, as long as that has room', () 
   expect(opened).toHaveLength(2);
 });
 
-test('a relay that says it has too many subscriptions gets fewer on one connection', () => {
+test('a connection on which there were too many gets fewer, and a new one as many as the relay has carried', () => {
   const { opened, socket, openLane } = setUp();
   const lane = openLane();
   socket(0).open();
-  lane.ask(10, 'chat');
-  socket(0).say('NOTICE', 'ERROR: too many concurrent REQs');
-  lane.send('CLOSE', 'chat0');
-  lane.send('REQ', 'more', CHAT);
+  lane.ask(6, 'chat');
+  for (const id of ['k1', 'k2', 'k3', 'k4', 'k5']) socket(0).say('EOSE', id);
+  // the relay has missed that some ended, and counts them still
+  for (const name of ['chat5', 'chat4', 'chat3', 'chat2']) {
+    lane.send('CLOSE', name);
+    socket(0).say('NOTICE', 'ERROR: too many concurrent REQs');
+  }
+  lane.ask(5, 'more');
   expect(opened).toHaveLength(2);
+  socket(1).open();
+  expect(socket(1).sent).toHaveLength(5);
+  lane.ask(1, 'another');
+  expect(opened).toHaveLength(3);
 });
 
 test('what a relay takes on no full connection is asked on another, and all later ones hold fewer', () => {
   const { opened, socket, openLane } = setUp();
   const [ann, bob] = [openLane(), openLane()];
   socket(0).open();
-  ann.ask(10, 'chat');
+  ann.ask(5, 'chat');
   bob.ask(1, 'lookup', LOOKUP);
   const refuse = (at: number, id: string) => socket(at).say('CLOSED', id, 'error: too many concurrent REQs');
-  refuse(0, 'kb');
+  refuse(0, 'k6');
   socket(1).open();
   expect(socket(1).sent).toEqual([['REQ', 'k1', LOOKUP]]);
   expect(bob.told).toEqual([['open']]);
-  ann.ask(10, 'more');
+  ann.ask(5, 'more');
   expect(opened).toHaveLength(3);
 
   socket(2).open(); // where not even one is taken, asking elsewhere would go on for ever
   refuse(2, 'k1');
-  expect(ann.told.at(-1)).toEqual(['message', '["CLOSED","more9","error: too many concurrent REQs"]']);
+  expect(ann.told.at(-1)).toEqual(['message', '["CLOSED","more4","error: too many concurrent REQs"]']);
 });
 
 test('a connection that died without a word is found, and the others to the same relay stay', async () => {
   const { clock, socket, sockets, openLane } = setUp();
   const ann = openLane();
   socket(0).open();
-  ann.ask(16, 'chat');
+  ann.ask(8, 'chat');
   const bob = openLane();
   socket(1).open();
   bob.ask(1, 'chat');
   socket(0).say('EOSE', 'k1');
   sockets.probe(); // just heard
   await clock.pass(30_000);
-  expect(socket(0).all('REQ')).toHaveLength(16);
+  expect(socket(0).all('REQ')).toHaveLength(8);
 
   bob.send('EVENT', { id: EVENT_ID });
   sockets.probe();
@@ -178,6 +184,40 @@ test('a connection that died without a word is found, and the others to the same
   await clock.pass(3_000);
   expect(bob.told.at(-1)).toEqual(['close', 1006, 'relay stopped answering', false]);
   expect(ann.told.map(([type]) => type)).not.toContain('close');
+});
+
+test('of many quiet connections ten are probed, the longest silent first, and all once one of them is dead', async () => {
+  const { clock, opened, sockets, openLane } = setUp();
+  const lane = openLane();
+  opened[0]?.open();
+  lane.ask(8 * 12, 'chat');
+  for (const socket of opened.slice(1)) socket.open();
+  for (const socket of opened) {
+    socket.say('EOSE', 'k1');
+    await clock.pass(1_000);
+  }
+  await clock.pass(30_000);
+  const probed = () => opened.map((socket) => socket.sent.filter(([, id]) => id === 'probe').length);
+  sockets.probe();
+  expect(probed()).toEqual([...Array(10).fill(1), 0, 0]);
+  for (const socket of opened.slice(1, 10)) socket.say('EOSE', 'probe');
+  await clock.pass(3_000);
+  expect(probed().slice(10)).toEqual([1, 1]);
+});
+
+test('a relay that asked for a pause hears nothing of what ends meanwhile, but afterwards', async () => {
+  const { clock, socket, sockets, backoff, openLane } = setUp();
+  const lane = openLane(RELAY);
+  socket(0).open();
+  lane.ask(2, 'chat');
+  await clock.pass(60_000);
+  backoff.readRateLimited(`${RELAY}/`);
+  lane.send('CLOSE', 'chat0');
+  sockets.probe();
+  await clock.pass(5_000);
+  expect(socket(0).sent).toHaveLength(2);
+  await clock.pass(1_000);
+  expect(socket(0).sent.slice(2)).toEqual([['CLOSE', 'k1']]);
 });
 
 test('a connection that nobody uses waits a moment for the next pool', async () => {
@@ -209,14 +249,14 @@ test('whoever loses one of its connections loses all, and leaves the others tidy
   const { clock, socket, sockets, openLane } = setUp();
   const [ann, bob] = [openLane(), openLane()];
   socket(0).open();
-  ann.ask(17, 'chat');
+  ann.ask(9, 'chat');
   socket(1).cut();
   expect(ann.told).toEqual([['open'], ['close', 1006, 'relay connection closed', false]]);
   expect(
     socket(0)
-      .sent.slice(17)
+      .sent.slice(9)
       .map(([type]) => type),
-  ).toEqual(Array(15).fill('CLOSE'));
+  ).toEqual(Array(7).fill('CLOSE'));
   expect(bob.told).toEqual([['open']]);
 
   socket(0).say('NOTICE', 'here');

@@ -1,14 +1,17 @@
 import type { Clock } from '../flow/clock.ts';
 import type { Filter, NostrEvent } from './event.ts';
 import { backoffDelay } from './relay-backoff.ts';
+import { MOST_FILTERS } from './relay-client.ts';
 import type { RelayLink } from './relay-link.ts';
 import { isRateLimited, type ReadEvidence, readEvidenceOf, refusesForGood } from './relay-texts.ts';
+import type { Urgency } from './relay-turns.ts';
 
 export type StandingRequestNeeds = {
   readonly clock: Clock;
   /** A fraction below 1. */
   random(): number;
   readonly filters: readonly Filter[];
+  urgency(): Urgency;
   /** Whether this pool can say to the relay who it is. */
   hasIdentity(): boolean;
   onEvent(event: NostrEvent): void;
@@ -27,13 +30,22 @@ const PROMPT_MS = 60_000;
 
 const FIRST_RETRY_MS = 15_000;
 const LONGEST_RETRY_MS = 300_000;
+/** This often it is seen whether a rest has lost its reason. */
+const LOOK_MS = 5_000;
 
-/** Everything is asked for again this often, in case a relay learned of an old event late. */
-const WHOLE_EVERY_MS = 900_000;
+/** Everything is asked for again after so long, in case a relay learned of an old event late. */
+const WHOLE_AFTER_MS = 900_000;
+/** All rooms lose their connections in the same moment, and each has a time of its own for this. */
+const WHOLE_SPREAD_MS = 900_000;
 const OVERLAP_SECONDS = 900;
 
 /** Private messages travel in wraps whose dates lie up to two days back on purpose. */
 const GIFT_WRAP = 1059;
+
+/** Until when a request that failed is not repeated, unless its reason is gone. */
+type Rest = { readonly until: number; isPointless(): boolean };
+
+const NO_REST: Rest = { until: 0, isPointless: () => true };
 
 /** What one subscription asks of one relay: on each new connection, and again while the relay owes an answer. */
 export class StandingRequest {
@@ -41,16 +53,17 @@ export class StandingRequest {
   evidence: ReadEvidence | null = null;
 
   readonly #needs: StandingRequestNeeds;
+  #endTurn = (_answered: boolean) => {};
   #endRequest = () => {};
   #stopTimer = () => {};
   #refusedForGood = false;
   /** Requests that the relay ended or never answered, since it last answered one. */
   #failures = 0;
-  #askAgainAt = 0;
+  #rest = NO_REST;
   /** When the last answered request began, in whole seconds. */
   #caughtUp = 0;
-  /** The same for the last one that asked for everything, in milliseconds. */
-  #wholeAt = Number.NEGATIVE_INFINITY;
+  /** Before then it is enough to ask for what is new. Milliseconds. */
+  #wholeDue = Number.NEGATIVE_INFINITY;
 
   constructor(needs: StandingRequestNeeds) {
     this.#needs = needs;
@@ -61,44 +74,60 @@ export class StandingRequest {
     return !this.#refusedForGood;
   }
 
-  ask(link: RelayLink): void {
-    this.#ask(link, this.#needs.clock.nowMs());
+  /** `unansweredFrom`: when a relay that has said nothing since was asked first. */
+  ask(link: RelayLink, unansweredFrom?: number): void {
+    if (!link.client || this.#refusedForGood) return; // the next connection brings the question along
+    const { clock, urgency } = this.#needs;
+    const now = clock.nowMs();
+    const rest = this.#rest.isPointless() ? 0 : this.#rest.until - now;
+    if (rest > 0) {
+      this.#later(() => this.ask(link), Math.min(rest, LOOK_MS));
+      return;
+    }
+    this.#stopTimer();
+    this.#endTurn(false);
+    const turns = link.backoff.turnsAt(link.url);
+    const question = {
+      urgency,
+      // whoever waited for their turn begins anew: that was no silence of the relay
+      ask: () => this.#send(link, clock.nowMs() === now ? unansweredFrom : undefined),
+    };
+    this.#endTurn = (answered) => turns.end(question, answered);
+    turns.take(question);
   }
 
   /** Asks no more until it is told to. What the relay refused may be asked again then. */
   stop(): void {
     this.#stopTimer();
+    this.#endTurn(false);
     this.#endRequest();
     this.#refusedForGood = false;
     this.#failures = 0;
-    this.#askAgainAt = 0;
+    this.#rest = NO_REST;
   }
 
-  #ask(link: RelayLink, first: number): void {
+  #send(link: RelayLink, unansweredFrom?: number): void {
     const { client } = link;
-    if (!client || this.#refusedForGood) return; // the next connection brings the question along
-    const { clock, filters, onEvent, onAnswered } = this.#needs;
-    const startedAt = clock.nowMs();
-    const pause = Math.max(this.#askAgainAt, link.backoff.readHeldUntil(link.url)) - startedAt;
-    if (pause > 0) {
-      this.#later(() => this.ask(link), pause);
+    if (!client) {
+      this.#endTurn(false);
       return;
     }
-
-    const wholeDue = this.#wholeAt + WHOLE_EVERY_MS;
-    const asked = startedAt < wholeDue ? narrowFilters(filters, this.#caughtUp - OVERLAP_SECONDS) : filters;
+    const { clock, filters, onEvent, onAnswered } = this.#needs;
+    const startedAt = clock.nowMs();
+    const first = unansweredFrom ?? startedAt;
+    const narrowed = startedAt < this.#wholeDue && narrowFilters(filters, this.#caughtUp - OVERLAP_SECONDS);
     const endPrevious = this.#endRequest;
     let heardAt = startedAt;
     const watch = () => {
       const patience = heardAt === startedAt ? SILENCE_MS : GIVE_UP_MS;
       const left = heardAt + patience - clock.nowMs();
       if (left > 0) this.#later(watch, left);
-      else if (clock.nowMs() - first < GIVE_UP_MS) this.#ask(link, first);
-      else this.#askLater(link);
+      else if (clock.nowMs() - first < GIVE_UP_MS) this.ask(link, first);
+      else this.#unanswered(link, first);
     };
     this.#later(watch, SILENCE_MS);
 
-    this.#endRequest = client.request(asked, {
+    this.#endRequest = client.request(narrowed || filters, {
       onEvent: (event) => {
         heardAt = clock.nowMs();
         onEvent(event);
@@ -106,17 +135,19 @@ export class StandingRequest {
       onStoredEnd: () => {
         const took = clock.nowMs() - startedAt;
         this.#stopTimer();
+        this.#endTurn(true);
         this.#failures = 0;
         if (took < CONFIRMED_MS) this.evidence = 'confirmed';
         if (took < PROMPT_MS) {
           this.#caughtUp = Math.floor(startedAt / 1000);
-          if (asked === filters) this.#wholeAt = startedAt;
+          if (!narrowed) this.#wholeDue = startedAt + WHOLE_AFTER_MS + this.#needs.random() * WHOLE_SPREAD_MS;
         }
-        if (asked !== filters) this.#later(() => this.ask(link), wholeDue - clock.nowMs());
+        if (narrowed) this.#later(() => this.ask(link), this.#wholeDue - clock.nowMs());
         onAnswered();
       },
       onClosed: (reason) => {
         this.#stopTimer();
+        this.#endTurn(false);
         if (reason !== undefined) this.#refused(link, reason);
         onAnswered();
       },
@@ -127,15 +158,24 @@ export class StandingRequest {
   #refused(link: RelayLink, reason: string): void {
     this.evidence = readEvidenceOf(reason) ?? this.evidence;
     this.#refusedForGood = refusesForGood(reason, this.#needs.hasIdentity());
-    if (isRateLimited(reason))
-      this.ask(link); // waits for the end of the pause that the relay asked for
-    else this.#askLater(link);
+    // a relay that asked for a pause says by that when to ask again
+    if (!isRateLimited(reason)) this.#restWhile(() => true);
+    this.ask(link);
   }
 
-  #askLater(link: RelayLink): void {
-    this.#failures += 1;
-    this.#askAgainAt = this.#needs.clock.nowMs() + resubscribeDelay(this.#failures, this.#needs.random());
+  /** A relay that was away is asked once it is back. One that answers others, and not this question, is left alone. */
+  #unanswered(link: RelayLink, first: number): void {
+    const { client } = link;
+    const wasAway = link.silentSince(first);
+    this.#restWhile(() => link.client === client && (!wasAway || link.silentSince(first)));
     this.ask(link);
+  }
+
+  #restWhile(hasReason: () => boolean): void {
+    const { clock, random } = this.#needs;
+    this.#failures += 1;
+    const until = clock.nowMs() + resubscribeDelay(this.#failures, random());
+    this.#rest = { until, isPointless: () => !hasReason() };
   }
 
   #later(run: () => void, milliseconds: number): void {
@@ -151,12 +191,13 @@ export const resubscribeDelay = (failures: number, fraction: number): number =>
 /**
  * After a short interruption only what is new is asked for. A relay applies `since` to new events too, and a message that
  * somebody wrote offline carries its old date: so each narrowed filter stands beside the whole one, which asks for nothing
- * stored. Gives the same list when there is nothing to narrow.
+ * stored. Null when there is nothing to narrow, or when the question would not travel as one any more.
  */
-function narrowFilters(filters: readonly Filter[], since: number): readonly Filter[] {
+function narrowFilters(filters: readonly Filter[], since: number): readonly Filter[] | null {
   const canWait = ({ since: from, kinds }: Filter) =>
     from !== undefined && from < since && kinds && !kinds.includes(GIFT_WRAP);
-  if (!filters.some(canWait)) return filters;
+  const waiting = filters.filter(canWait);
+  if (waiting.length === 0 || filters.length + waiting.length > MOST_FILTERS) return null;
   const onlyNew = filters.map((filter) => (canWait(filter) ? { ...filter, since } : filter));
-  return [...onlyNew, ...filters.filter(canWait).map((filter) => ({ ...filter, limit: 0 }))];
+  return [...onlyNew, ...waiting.map((filter) => ({ ...filter, limit: 0 }))];
 }

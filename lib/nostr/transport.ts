@@ -1,4 +1,5 @@
 import type { Filter, NostrEvent } from './event.ts';
+import type { Urgency } from './relay-turns.ts';
 
 export type RelayDescription = {
   readonly url: string;
@@ -14,12 +15,14 @@ export type Transport = {
   publish(event: NostrEvent): Promise<unknown>;
   /**
    * Gives only events whose id and signature are right. They may arrive more than once, and already during the call. `onStoredEnd` means "stop waiting", never "complete".
-   * Gives the end of the subscription.
+   * `urgency` counts after a relay has asked for a pause; without it, that of the transport does. Gives the end of the
+   * subscription.
    */
   subscribe(
     filters: readonly Filter[],
     onEvent: (event: NostrEvent, source?: string) => void,
     onStoredEnd?: () => void,
+    urgency?: Urgency,
   ): () => void;
   close(): void;
   /** Whether any relay is connected now. A transport without it always is. */

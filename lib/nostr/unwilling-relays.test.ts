@@ -30,6 +30,8 @@ test('a relay that asks this device to slow down is left alone by the whole page
   expect(latest().sent).toEqual([]);
 
   await clock.pass(5_000);
+  expect(latest().all('REQ')).toEqual([]); // "hello" goes first
+  await clock.pass(2_000);
   expect(latest().all('REQ')).toHaveLength(1);
 });
 
@@ -59,6 +61,29 @@ test.each([
   pool.reconnect();
   latest().open();
   expect(latest().all('REQ')).toHaveLength(1);
+});
+
+test('a relay that did not answer is asked as soon as it is back, but not for what it alone leaves unanswered', async () => {
+  const { clock, pool, latest } = scriptedPool();
+  pool.subscribe(CHATS, () => {});
+  latest().open();
+  const asked = () => latest().all('REQ').length;
+  await clock.pass(20_000 + 15_000 + 20_000); // now it rests for half a minute
+  expect(asked()).toBe(8);
+  await clock.pass(5_000);
+  latest().say('NOTICE', 'good morning');
+  await clock.pass(5_000);
+  expect(asked()).toBe(9);
+
+  for (let second = 0; second < 45; second++) {
+    await clock.pass(1_000);
+    latest().say('NOTICE', 'I am here');
+  }
+  expect(asked()).toBe(12);
+  latest().cut();
+  await clock.pass(2_500);
+  latest().open();
+  expect(asked()).toBe(1);
 });
 
 test('a connection on which the relay has fallen silent is found out and replaced', async () => {

@@ -33,6 +33,8 @@ export type PageNeeds = {
 const NOT_ARCHIVED =
   'This device cannot save what is said in your rooms. Check its storage: what relays forget would be lost.';
 
+const WRONG_CLOCK = 'This computer’s clock seems to be wrong. Until it is right, others may not see you here.';
+
 /** Opens what the window has for as long as it is open. */
 export function createPage(needs: PageNeeds): Page {
   const { storage, clock, window, defaultRelays, fileServers, linkBase, showStatus } = needs;
@@ -41,8 +43,14 @@ export function createPage(needs: PageNeeds): Page {
   const random = Math.random;
   const isVisible = () => document.visibilityState === 'visible';
   const network = createAccountNetwork({ store, load: (...request) => window.fetch(...request) });
+  const stage = createRoomStage();
   const relays = new RelayConnections(store, defaultRelays, {
     ...{ clock, random, isVisible, network },
+    shownRoom: () => stage.shown?.access?.roomId ?? null,
+    clockDoubted: (isWrong) =>
+      showStatus(
+        isWrong ? { kind: 'problem', text: WRONG_CLOCK, lasts: true } : { kind: 'done', text: '', ends: WRONG_CLOCK },
+      ),
     openSocket: (url) => new WebSocket(url),
     checksAhead: checksOnThreads(clock),
   });
@@ -60,7 +68,7 @@ export function createPage(needs: PageNeeds): Page {
   return {
     ...{ window, clock, random, storage, store, network, relays, defaultRelays, fileServers, linkBase, showStatus },
     archives: createRoomArchives(archive, store),
-    stage: createRoomStage(),
+    stage,
     dialogs: createDialogQueue(document),
     lock: (name, work) => window.navigator.locks.request(name, work) as ReturnType<typeof work>,
   };

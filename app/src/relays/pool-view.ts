@@ -3,6 +3,7 @@ import type { Filter, NostrEvent } from '../../../lib/nostr/event.ts';
 import type { Published } from '../../../lib/nostr/pool-publisher.ts';
 import type { RelayHealth } from '../../../lib/nostr/relay-health.ts';
 import type { GuardedOptions, QueryResult, RelayPool } from '../../../lib/nostr/relay-pool.ts';
+import type { Urgency } from '../../../lib/nostr/relay-turns.ts';
 import type { RelayDescription, Transport } from '../../../lib/nostr/transport.ts';
 
 /** One caller's share of a pool that several use. Which relays it has, and as whom, is not for one of them to change. */
@@ -12,6 +13,8 @@ export interface PoolView extends Transport {
   readonly connected: boolean;
   /** Told when that changes. */
   onConnection(listener: () => void): () => void;
+  /** Told when a relay that had asked for a pause takes events again. What waits is best sent during the call. */
+  onWritable(listener: () => void): () => void;
   describe(): readonly RelayDescription[];
   health(): readonly RelayHealth[];
 
@@ -19,6 +22,7 @@ export interface PoolView extends Transport {
     filters: readonly Filter[],
     onEvent: (event: NostrEvent, source: string) => void,
     onStoredEnd?: () => void,
+    urgency?: Urgency,
   ): () => void;
   /** What one relay holds. An answer that did not come in time, or not in full, is not complete. */
   query(url: string, filters: readonly Filter[], timeoutMs?: number, mostEvents?: number): Promise<QueryResult>;
@@ -75,9 +79,13 @@ export function guardPool(pool: RelayPool, release: () => void): PoolView {
       mustBeOpen();
       return ending(pool.onConnection(listener));
     },
-    subscribe(filters, onEvent, onStoredEnd) {
+    onWritable(listener) {
       mustBeOpen();
-      return ending(pool.subscribe(filters, onEvent, onStoredEnd));
+      return ending(pool.onWritable(listener));
+    },
+    subscribe(...wanted) {
+      mustBeOpen();
+      return ending(pool.subscribe(...wanted));
     },
     async query(...question) {
       mustBeOpen();

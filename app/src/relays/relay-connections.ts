@@ -1,8 +1,10 @@
+import { doubtClock } from '../../../lib/nostr/clock-doubt.ts';
 import { RelayBackoff } from '../../../lib/nostr/relay-backoff.ts';
 import type { OpenSocket } from '../../../lib/nostr/relay-client.ts';
 import type { RelayHealth } from '../../../lib/nostr/relay-health.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
 import { RelayPool } from '../../../lib/nostr/relay-pool.ts';
+import type { Urgency } from '../../../lib/nostr/relay-turns.ts';
 import { cleanRelayUrls } from '../../../lib/nostr/relay-url.ts';
 import { SocketMultiplexer } from '../../../lib/nostr/shared-sockets.ts';
 import { guardSends } from '../../../lib/nostr/socket-wrappers.ts';
@@ -23,7 +25,11 @@ export type PublicNetwork = {
   publicTransport(open: (isCurrent: () => boolean) => PoolView): PoolView;
 };
 
-export type RelayConnectionsNeeds = RelayNeeds & {
+export type RelayConnectionsNeeds = Omit<RelayNeeds, 'onVerdict'> & {
+  /** The id of the room on screen. */
+  shownRoom?(): string | null;
+  /** Told when relays begin to doubt this computer's clock, and when they no longer do. */
+  clockDoubted?(isWrong: boolean): void;
   /** Whether anybody looks at the page; always, without it. */
   isVisible?(): boolean;
   /** Whether the relay has proved to be a box of the person's circle. */
@@ -41,7 +47,7 @@ type SharedPool = {
 };
 
 /** Rooms, and the way into them. Many may be open at a time, most of them on the same relays. */
-const ROOM_SCOPE = /^(?:room|lookup|link)(?::([0-9a-f]{64}))?$/;
+const ROOM_SCOPE = /^(room|lookup|link)(?::([0-9a-f]{64}))?$/;
 
 /** Hands out connections to relays. There is one for the page. */
 export class RelayConnections {
@@ -50,7 +56,7 @@ export class RelayConnections {
   readonly circle: CircleMarks;
   /** Which relays may know who the person is. */
   readonly grants: IdentityGrants;
-  readonly #needs: RelayConnectionsNeeds;
+  readonly #needs: RelayConnectionsNeeds & RelayNeeds;
   readonly #sharedSockets: SocketMultiplexer;
   readonly #pools = new Map<string, SharedPool>();
   #stopProbing: (() => void) | null = null;
@@ -60,11 +66,12 @@ export class RelayConnections {
 
   constructor(store: DeviceStore, builtIn: readonly string[], needs: RelayConnectionsNeeds) {
     // one memory for all: a relay that fails for one pool is spared by the others
-    this.#needs = { backoff: new RelayBackoff(needs.clock), ...needs };
+    const onVerdict = doubtClock(needs.clock, (isWrong) => needs.clockDoubted?.(isWrong));
+    this.#needs = { backoff: new RelayBackoff(needs.clock), ...needs, onVerdict };
     this.choices = new RelayChoices(store, builtIn, (scope) => this.#applyChoices(scope));
     this.circle = new CircleMarks(store, (url) => needs.isVerifiedBox?.(url) === true);
     this.grants = new IdentityGrants({ choices: this.choices, onChange: (scope) => this.#applyGrants(scope) });
-    this.#sharedSockets = new SocketMultiplexer(needs);
+    this.#sharedSockets = new SocketMultiplexer(this.#needs);
     this.probeAll = createProbeRounds(this.#probeNeeds(), () => this.#probe([...this.#pools.values()]));
   }
 
@@ -82,7 +89,7 @@ export class RelayConnections {
       network
         ? network.publicTransport((isCurrent) => this.#openView(scope, hints, isCurrent))
         : this.#openView(scope, hints);
-    const [, id] = ROOM_SCOPE.exec(scope) ?? [];
+    const [, , id] = ROOM_SCOPE.exec(scope) ?? [];
     return id && routeRoom ? routeRoom(id, open) : open();
   }
 
@@ -135,6 +142,7 @@ export class RelayConnections {
     const pool = new RelayPool(relays, {
       ...this.#needs,
       openSocket: guarded(this.#needs.openSocket),
+      urgency: () => this.#urgency(scope),
       isCircle: (url) => this.circle.has(url),
       authentication: this.grants.entries(scope, relays),
       ...(ROOM_SCOPE.test(scope) && {
@@ -149,6 +157,14 @@ export class RelayConnections {
       void this.#probe([...this.#pools.values()].filter((each) => !each.pool.publishing));
     });
     return { pool, scope, hints, holders: 0 };
+  }
+
+  /** Who looks for a way into a room waits for it. */
+  #urgency(scope: RelayScope): Urgency {
+    const [, kind, id] = ROOM_SCOPE.exec(scope) ?? [];
+    if (!kind) return 'room';
+    if (kind !== 'room') return 'awaited';
+    return id !== undefined && id === this.#needs.shownRoom?.() ? 'shown' : 'room';
   }
 
   /** Finds connections that are dead without knowing it. What it found stands in the pools' health. */

@@ -2,7 +2,7 @@ import { isRecord } from '../../check.ts';
 import type { Clock } from '../../flow/clock.ts';
 import { readFrame } from './frame.ts';
 import { CLOSED, CONNECTING, LOST, OPEN, OwnSocket } from './own-socket.ts';
-import type { Carried, SharedRelaySocket } from './shared-relay-socket.ts';
+import { type Carried, LOOKUPS_PER_SOCKET, type SharedRelaySocket } from './shared-relay-socket.ts';
 
 export type RelayLaneNeeds = {
   readonly clock: Clock;
@@ -15,9 +15,6 @@ type Route = {
   readonly wireId: string;
   readonly filters: readonly unknown[];
 };
-
-/** Lookups by id are short: they may overfill the lane's first connection by so many before they open another. */
-const LOOKUP_ALLOWANCE = 3;
 
 /** Looks to a pool like its own connection to the relay. When any connection that carries it is lost, it is lost whole. */
 export class RelayLane extends OwnSocket implements Carried {
@@ -99,7 +96,7 @@ export class RelayLane extends OwnSocket implements Carried {
 
   #routeFor(id: string, filters: readonly unknown[]): Route {
     const lookup = filters.length > 0 && filters.every((filter) => isRecord(filter) && Array.isArray(filter.ids));
-    const atHome = lookup && this.#home.hasRoom(LOOKUP_ALLOWANCE);
+    const atHome = lookup && this.#home.hasRoom(LOOKUPS_PER_SOCKET);
     const socket = atHome ? this.#home : this.#needs.place([...this.#carriers]);
     const route = { socket, wireId: socket.carry(this, id), filters };
     this.#routes.set(id, route);

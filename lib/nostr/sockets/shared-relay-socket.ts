@@ -20,14 +20,20 @@ export type SharedRelaySocketNeeds = {
   readonly clock: Clock;
   /** What other connections to the relay have shown. */
   readonly mostTaken: number;
+  /** Milliseconds since 1970. Before then the relay does not listen. */
+  pausedUntil(): number;
   onClosed(): void;
 };
 
-type Subscription = { readonly lane: Carried; readonly id: string };
+type Subscription = { readonly lane: Carried; readonly id: string; isAnswered: boolean };
 type Acknowledgement = { readonly lanes: Set<Carried>; at: number };
 
-const SUBSCRIPTIONS_PER_SOCKET = 16;
+/** Widespread relays take ten on one connection. This leaves room for a lookup, which is short, and for the probe. */
+const SUBSCRIPTIONS_PER_SOCKET = 8;
+export const LOOKUPS_PER_SOCKET = 1;
 const LINGER_MS = 3_000;
+/** What somebody waits for goes first, and shows whether the relay listens. */
+const AFTER_PAUSE_MS = 1_000;
 /** The platform may dial for minutes. Whoever gave up and dials again would only join the old attempt. */
 const LONGEST_DIAL_MS = 7_000;
 const MOST_PENDING = 256;
@@ -45,8 +51,10 @@ export class SharedRelaySocket {
   state: 'connecting' | 'open' | 'closed' = 'connecting';
   /** Milliseconds since 1970; 0 before the first frame. */
   heardAt = 0;
-  /** So many subscriptions the relay takes on one connection, as far as it has said. */
+  /** So many subscriptions the relay takes on this connection, as far as it has said. */
   mostTaken: number;
+  /** So many it has answered at a time. */
+  mostCarried = 0;
 
   readonly #needs: SharedRelaySocketNeeds;
   readonly #members = new Set<Carried>();
@@ -63,6 +71,7 @@ export class SharedRelaySocket {
   constructor(needs: SharedRelaySocketNeeds) {
     this.#needs = needs;
     this.mostTaken = needs.mostTaken;
+    if (Number.isFinite(needs.mostTaken)) this.mostCarried = needs.mostTaken; // remembered for those that come after
     this.#stopDialling = needs.clock.later(() => this.close('connection failed'), LONGEST_DIAL_MS);
     try {
       this.#socket = needs.openSocket(needs.url);
@@ -90,12 +99,21 @@ export class SharedRelaySocket {
   /** Gives the id by which the relay will know the lane's subscription. */
   carry(lane: Carried, id: string): string {
     const wireId = `k${(++this.#lastId).toString(36)}`;
-    this.#subscriptions.set(wireId, { lane, id });
+    this.#subscriptions.set(wireId, { lane, id, isAnswered: false });
     return wireId;
   }
 
+  /** In a pause the relay would miss it, and the place would stay taken: that waits until the relay listens again. */
   drop(wireId: string): void {
-    if (this.#subscriptions.delete(wireId)) this.write(JSON.stringify(['CLOSE', wireId]));
+    const { clock, pausedUntil } = this.#needs;
+    if (!this.#subscriptions.has(wireId)) return;
+    const pause = pausedUntil() - clock.nowMs();
+    if (pause > 0) {
+      clock.later(() => this.drop(wireId), pause + AFTER_PAUSE_MS);
+      return;
+    }
+    this.#subscriptions.delete(wireId);
+    this.write(JSON.stringify(['CLOSE', wireId]));
   }
 
   /** The relay's answer on this event goes to the lane. */
@@ -108,18 +126,27 @@ export class SharedRelaySocket {
     this.#pending.set(eventId, { lanes: (known?.lanes ?? new Set()).add(lane), at: now });
   }
 
-  /** A connection can be dead without knowing it: one on which nothing has come for a while must answer now. */
-  probe(): void {
+  /** Whether nothing has come for a while, and the relay could answer at once. */
+  get isQuiet(): boolean {
+    const now = this.#needs.clock.nowMs();
+    // an answer would have to wait until a large event has gone out
+    const isPublishing = [...this.#pending.values()].some(({ at }) => now - at < LONGEST_PENDING_MS);
+    const quietFor = now - Math.max(this.heardAt, this.#openedAt);
+    return this.state === 'open' && !isPublishing && quietFor >= PROBE_QUIET_MS;
+  }
+
+  /** A connection can be dead without knowing it: the relay must answer now. */
+  probe(onDead = () => {}): void {
     const { clock } = this.#needs;
     const askedAt = clock.nowMs();
-    // an answer would have to wait until a large event has gone out
-    const isPublishing = [...this.#pending.values()].some(({ at }) => askedAt - at < LONGEST_PENDING_MS);
-    const isQuiet = askedAt - Math.max(this.heardAt, this.#openedAt) >= PROBE_QUIET_MS;
-    if (this.state !== 'open' || isPublishing || !isQuiet) return;
     this.write(JSON.stringify(['REQ', 'probe', { ids: [toHex(randomBytes(32))], limit: 1 }]));
     clock.later(() => {
-      if (this.heardAt < askedAt) this.close('relay stopped answering');
-      else this.write(JSON.stringify(['CLOSE', 'probe']));
+      if (this.heardAt >= askedAt) {
+        this.write(JSON.stringify(['CLOSE', 'probe']));
+      } else if (this.state === 'open') {
+        this.close('relay stopped answering');
+        onDead();
+      }
     }, PROBE_MS);
   }
 
@@ -170,10 +197,12 @@ export class SharedRelaySocket {
       const subscription = this.#subscriptions.get(wireId);
       if (!subscription) return;
       const { lane, id } = subscription;
+      if (type === 'EOSE') this.#answered(subscription);
       if (type === 'CLOSED') {
         this.#subscriptions.delete(wireId);
         if (tooManySubscriptions(frame) && this.#subscriptions.size > 0) {
           this.mostTaken = this.#subscriptions.size;
+          this.mostCarried = Math.max(this.mostCarried, this.mostTaken);
           lane.moveOut(id);
           return;
         }
@@ -192,6 +221,12 @@ export class SharedRelaySocket {
     }
     if (NOTICE.test(frame) && tooManySubscriptions(frame)) this.mostTaken = Math.max(1, this.#subscriptions.size - 1);
     for (const lane of [...this.#members]) lane.deliver(frame);
+  }
+
+  #answered(subscription: Subscription): void {
+    subscription.isAnswered = true;
+    const carried = [...this.#subscriptions.values()].filter(({ isAnswered }) => isAnswered).length;
+    this.mostCarried = Math.max(this.mostCarried, carried);
   }
 
   #lingerWhenUnused(): void {

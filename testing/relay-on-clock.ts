@@ -1,0 +1,67 @@
+import type { Event } from 'nostr-tools/core';
+import type { Clock } from '../lib/flow/clock.ts';
+import type { NostrEvent } from '../lib/nostr/event.ts';
+import { EventStore } from './event-store.ts';
+import { RelayClient } from './relay-client.ts';
+import { FrameCount, type RelayLimits } from './relay-limits.ts';
+import { ScriptedSocket } from './scripted-socket.ts';
+
+const DIAL_MS = 100;
+/** One way. */
+const WAY_MS = 40;
+
+/** The local relay without a network, on the clock of the test. */
+export function createRelayOnClock(clock: Clock, limits?: RelayLimits) {
+  const now = () => clock.nowMs() / 1000;
+  const store = new EventStore(now);
+  const lines = new Map<ScriptedSocket, RelayClient>();
+  const notices: string[] = [];
+  const spread = (event: Event) => {
+    for (const client of lines.values()) client.deliver(event);
+  };
+
+  /** `frames` counts those of the address from which the line comes. */
+  function openSocket(url: string, frames = new FrameCount(now())): ScriptedSocket {
+    const socket = new ScriptedSocket(url);
+    const [send, close] = [socket.send.bind(socket), socket.close.bind(socket)];
+    const whileOpen = (run: () => void) => void clock.later(() => lines.has(socket) && run(), WAY_MS);
+    const say = (...frame: unknown[]) => {
+      if (frame[0] === 'NOTICE') notices.push(String(frame[1]));
+      const text = JSON.stringify(frame);
+      whileOpen(() => socket.sayText(text));
+    };
+    const client = new RelayClient({ store, auth: false, limits, frames, now, send: say, spread, host: '' });
+    socket.send = (text) => {
+      send(text);
+      whileOpen(() => client.receive(text));
+    };
+    socket.close = () => {
+      close();
+      lines.delete(socket);
+    };
+    clock.later(() => {
+      if (socket.readyState !== 0) return;
+      lines.set(socket, client);
+      socket.open();
+    }, DIAL_MS);
+    return socket;
+  }
+
+  return {
+    openSocket,
+    /** An event that somebody else has sent. */
+    take(event: NostrEvent) {
+      store.add(event as Event);
+      spread(event as Event);
+    },
+    /** What it has complained of, to anybody. */
+    notices: notices as readonly string[],
+    /** All lines are lost at once. */
+    cut() {
+      for (const socket of [...lines.keys()]) {
+        lines.delete(socket);
+        socket.cut();
+      }
+    },
+  };
+}
