@@ -91,6 +91,8 @@ export type ConversationLogOptions = {
   readonly isBlocked?: ((participant: string) => boolean) | undefined;
   /** False while the room has a key that this device does not hold: it reads on, and sends nothing. */
   readonly canSend?: (() => boolean) | undefined;
+  /** Who belongs to the room. They may hear late of a new key. */
+  readonly isMember?: ((participant: string) => boolean) | undefined;
   /** Whoever was removed still has the room's earlier keys, and could go on writing under them. */
   readonly isRemoved?: ((participant: string) => boolean) | undefined;
 };
