@@ -6,7 +6,12 @@ import { KINDS } from '../room/kinds.ts';
 import { deriveChannel, type ScopeKey } from '../room/room-keys.ts';
 
 /** One conversation under one key of its room. `epoch` is the id of that key. */
-export type ChatStream = ScopeKey & { readonly epoch: string };
+export type ChatStream = ScopeKey & {
+  readonly epoch: string;
+  /** Whole seconds; never, for the present one. */
+  readonly leftAt: number;
+  readonly lost: boolean;
+};
 
 /** What relays know of one conversation: a stream for each key that the room had. */
 export type ChatStreams = {
@@ -60,7 +65,11 @@ export function createChatStreams(clock: Clock, channel: string | undefined): Ch
         .filter(({ id, leftAt }) => id !== epoch.id && leftAt >= since)
         .toSorted((a, b) => b.leftAt - a.leftAt)
         .slice(0, MOST_PAST);
-      streams = [epoch, ...kept].map((keys) => ({ ...deriveChannel(keys, channel), epoch: keys.id }));
+      const present = { ...epoch, leftAt: Number.POSITIVE_INFINITY, lost: false };
+      streams = [present, ...kept].map(({ leftAt, lost = false, ...keys }) => ({
+        ...deriveChannel(keys, channel),
+        ...{ epoch: keys.id, leftAt, lost },
+      }));
     },
     wipe: forget,
   };

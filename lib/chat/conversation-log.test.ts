@@ -1,42 +1,22 @@
 import { expect, test, vi } from 'vitest';
 import { createBadLine } from '../../testing/bad-line.ts';
-import { createFakeClock, type FakeClock } from '../../testing/fake-clock.ts';
 import { createMemoryArchive } from '../../testing/memory-archive.ts';
-import { createMemoryRelay, type MemoryRelay } from '../../testing/memory-relay.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
 import { nowSeconds } from '../flow/clock.ts';
-import { signEvent } from '../nostr/event.ts';
-import { KINDS } from '../room/kinds.ts';
-import { deriveEpoch, deriveRoom } from '../room/room-keys.ts';
-import { type ConversationLog, type ConversationLogOptions, createConversationLog } from './conversation-log.ts';
+import {
+  createRoom,
+  createWriter,
+  DAY,
+  epoch,
+  keysOf,
+  type LogRoom,
+  openLog,
+  texts,
+} from './conversation-log-fixture.ts';
 import { buildConversation } from './conversation-view.ts';
 import { sealChatMessage } from './envelope.ts';
 import { ConversationClosedError, CredentialExpiredError } from './errors.ts';
 import type { ChatMessage } from './message.ts';
-
-const rep = (byte: number) => new Uint8Array(32).fill(byte);
-const { roomId, roomKey } = deriveRoom(rep(1));
-const epoch = { id: roomId, key: roomKey };
-const DAY = 86_400;
-
-const createRoom = () => ({ relay: createMemoryRelay(), clock: createFakeClock() });
-
-/** A person with one device, both with keys of their own. */
-function createWriter(clock: FakeClock, number: number, name: string, lifetime = 90 * DAY) {
-  const deviceSk = rep(number + 100);
-  const tags = [
-    ['d', roomId],
-    ['device', publicKeyOf(deviceSk)],
-    ['expiration', String(nowSeconds(clock) + lifetime)],
-  ];
-  const terms = { kind: KINDS.CREDENTIAL, created_at: nowSeconds(clock), tags, content: '' };
-  return { credential: signEvent(terms, rep(number)), deviceSk, name };
-}
-
-const openLog = (room: { relay: MemoryRelay; clock: FakeClock }, options: Partial<ConversationLogOptions> = {}) =>
-  createConversationLog({ transport: room.relay.connect(), clock: room.clock, roomId, epoch, ...options });
-
-const texts = (log: ConversationLog) => log.messages().map(({ text }) => text);
 
 test('two people write, correct and take back, and whoever comes later finds the same', async () => {
   const room = createRoom();
@@ -167,7 +147,6 @@ test('after a change of the key everybody reads what was said before it, but not
   const room = createRoom();
   const { clock } = room;
   const [ann, bob] = [createWriter(clock, 2, 'Ann'), createWriter(clock, 3, 'Bob')];
-  const keysOf = (secret: number) => deriveEpoch({ epoch: 1, secret: rep(secret) });
   const isRemoved = (participant: string) => participant === bob.credential.pubkey;
   const anns = openLog(room, { writer: ann, isRemoved });
   const bobs = openLog(room, { writer: bob });
@@ -233,7 +212,7 @@ test('blocked people are out of sight, and a failing list blocks', async () => {
 });
 
 /** People who have said a lot: each line in turn by another of them, since nobody may write so quickly. */
-function createCrowd(room: { relay: MemoryRelay; clock: FakeClock }) {
+function createCrowd(room: LogRoom) {
   const people = Array.from({ length: 40 }, (_, index) => createWriter(room.clock, index + 2, `${index}`));
   const template = openLog(room, { writer: people[0] }).prepare('template').message;
   return (number: number, sentAt: number) => {

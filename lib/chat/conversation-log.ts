@@ -1,24 +1,23 @@
-import { randomBytes, toHex } from '../crypto/bytes.ts';
 import { type Clock, nowSeconds } from '../flow/clock.ts';
 import { createListeners } from '../flow/listeners.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import type { RoomPolicy, RozudovProof } from '../room/access/room-policy.ts';
-import { verifyDeviceCredential } from '../room/credentials/device-credential.ts';
 import type { PastScope } from '../room/epochs/past-epochs.ts';
-import { hexEquals } from '../room/hex.ts';
-import { sanitiseDisplayName } from '../room/names.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
 import { type ArchivePort, NO_ARCHIVE } from './archive-port.ts';
 import { createChatStreams } from './chat-streams.ts';
-import { composeMessage, type MessageOptions } from './compose-message.ts';
+import type { MessageOptions } from './compose-message.ts';
 import { createConversationHistory } from './conversation-history.ts';
-import { parseChatEvent, sealChatMessage } from './envelope.ts';
-import { ConversationClosedError, CredentialExpiredError } from './errors.ts';
-import { createHeldMessages, MAX_MESSAGES_A_MINUTE, MINUTE_SECONDS } from './held-messages.ts';
-import { type ChatMessage, messageKey, refOf } from './message.ts';
-import { createMessageIntake } from './message-intake.ts';
+import { createConversationWriter } from './conversation-writer.ts';
+import { createEarlyEvents, LONGEST_WAIT_SECONDS } from './early-events.ts';
+import { parseChatEvent } from './envelope.ts';
+import { createHeldMessages } from './held-messages.ts';
+import { createLateWords, type LateWords } from './late-words.ts';
+import type { ChatMessage } from './message.ts';
+import { createMessageIntake, type EventSource } from './message-intake.ts';
 import { createReceiptExchange, type ReceiptExchange } from './receipt-exchange.ts';
+import { createSayAgain } from './say-again.ts';
 
 /** One conversation of a room, its own chat or a named channel, as this device sees it. */
 export type ConversationLog = {
@@ -49,6 +48,8 @@ export type ConversationLog = {
   send(text: string, options?: MessageOptions): Promise<void>;
   /** The message in an event of this conversation, also of one that was never sent. */
   read(event: NostrEvent): ChatMessage | null;
+  /** Whether others heed words of this conversation, by the room's keys and members as they are now. */
+  readonly counts: LateWords['counts'];
   /** The device's renewed pass. */
   setCredential(credential: NostrEvent): void;
   setDisplayName(name: string): void;
@@ -84,6 +85,8 @@ export type ConversationLogOptions = {
   readonly policy?: RoomPolicy | undefined;
   /** Without it, the log only reads. */
   readonly writer?: Writer | undefined;
+  /** The writer only confirms what has arrived: nothing is said here that nobody asked for. */
+  readonly silent?: boolean | undefined;
   /** Where the log begins, in whole seconds. Without it, a month ago. */
   readonly since?: number | undefined;
   /** The room's end in whole seconds, when it has one: relays may forget its messages then. */
@@ -91,6 +94,8 @@ export type ConversationLogOptions = {
   readonly isBlocked?: ((participant: string) => boolean) | undefined;
   /** False while the room has a key that this device does not hold: it reads on, and sends nothing. */
   readonly canSend?: (() => boolean) | undefined;
+  /** Who belongs to the room. They may hear late of a new key. Without it, nobody may. */
+  readonly isMember?: ((participant: string) => boolean) | undefined;
   /** Whoever was removed still has the room's earlier keys, and could go on writing under them. */
   readonly isRemoved?: ((participant: string) => boolean) | undefined;
 };
@@ -117,22 +122,30 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   const since = options.since ?? nowSeconds(clock) - WINDOW_SECONDS;
   const life = new AbortController();
   const { signal } = life;
-  const held = createHeldMessages(WINDOW_MESSAGES);
-  const intake = createMessageIntake(held, since, open, (event) => history.keep(event));
   const listeners = createListeners<[messages: readonly ChatMessage[]]>('conversation');
-
-  const receipts = createReceiptExchange({
-    ...{ transport, clock, streams, roomId, policy, expiresAt, signal },
-    writer: () => (canSend() && writer) || null,
-    isLeftOut: (participant) => isBlockedPerson(participant) || Boolean(options.isRemoved?.(participant)),
-  });
-
-  let { writer } = options;
-  /** What this device prepared within the last minute. Some of it may still wait to be sent. */
-  let prepared: readonly ChatMessage[] = [];
   let shown: readonly ChatMessage[] | null = null;
   let isTelling = false;
   let olderPage: Promise<number> | null = null;
+
+  const held = createHeldMessages(WINDOW_MESSAGES);
+  const { isLate, counts } = createLateWords(streams, options);
+  const intake = createMessageIntake({ held, since, open, isLate, keep: (event) => history.keep(event) });
+  const early = createEarlyEvents(clock, (event) => take(event, 'relay'));
+  const writing = createConversationWriter({
+    ...{ transport, clock, roomId, channel, expiresAt, streams, held, messages, canSend, signal },
+    writer: options.writer,
+    onSent: (event) => take(event, 'own'),
+  });
+  const again = createSayAgain({
+    ...{ clock, held, isLate, canSend, signal },
+    isOwn: (message) => !options.silent && writing.isOwn(message),
+    say: writing.repeat,
+  });
+  const receipts = createReceiptExchange({
+    ...{ transport, clock, streams, roomId, policy, expiresAt, signal },
+    writer: () => (canSend() ? writing.writer : null),
+    isLeftOut: (participant) => isBlockedPerson(participant) || Boolean(options.isRemoved?.(participant)),
+  });
 
   let endFirstAnswer = () => {};
   /** Before it, nobody knows where this log begins. */
@@ -152,24 +165,43 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       (event) => {
         if (signal.aborted) return;
         history.heard(event);
-        if (intake.take(event, 'relay')) changed();
+        take(event, 'relay');
       },
       endFirstAnswer,
     );
   let unsubscribe = subscribe();
 
-  function open(event: NostrEvent): ChatMessage | null {
-    const stream = streams.of(event);
-    if (!stream) return null;
-    // the transport has verified the event, or this device has just signed it
-    const verify = () => true;
-    const message = parseChatEvent(event, { roomId, stream, channel, now: nowSeconds(clock), policy, verify });
-    const isLate = stream !== streams.current && message && options.isRemoved?.(message.participant);
-    return message && !isLate && !isHidden(message) ? message : null;
+  function take(event: NostrEvent, source: EventSource): void {
+    if (intake.take(event, source)) changed();
   }
 
-  const isHidden = ({ participant, speaker }: ChatMessage) =>
-    isBlockedPerson(participant) || (speaker !== undefined && isBlockedPerson(speaker));
+  function read(event: NostrEvent): ChatMessage | null {
+    const stream = streams.of(event);
+    if (!stream) return null;
+    const message = parseChatEvent(event, {
+      ...{ roomId, stream, channel, policy, now: nowSeconds(clock), secondsAhead: LONGEST_WAIT_SECONDS },
+      // the transport has verified the event, or this device has just signed it
+      verify: () => true,
+    });
+    return message && !isHidden(message) ? { ...message, stream: stream.id } : null;
+  }
+
+  /** Null for what does not count, undefined for what is too early and comes again. */
+  function open(event: NostrEvent): ChatMessage | null | undefined {
+    if (early.has(event)) return undefined;
+    const message = read(event);
+    if (!message || !stays(message)) return null;
+    if (message.stream !== streams.current.id && options.isRemoved?.(message.participant)) return null;
+    return early.holdBack(event, message.sentAt) ? undefined : message;
+  }
+
+  function stays(message: ChatMessage): boolean {
+    return again.isDue(message) || counts(message);
+  }
+
+  function isHidden({ participant, speaker }: ChatMessage): boolean {
+    return isBlockedPerson(participant) || (speaker !== undefined && isBlockedPerson(speaker));
+  }
 
   function isBlockedPerson(participant: string): boolean {
     try {
@@ -180,10 +212,10 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     }
   }
 
-  const messages = () => {
+  function messages(): readonly ChatMessage[] {
     shown ??= held.list.filter((message) => !isHidden(message));
     return shown;
-  };
+  }
 
   /** Events come in bursts, and each one would draw the whole conversation again. */
   function changed(): void {
@@ -196,75 +228,6 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     });
   }
 
-  function checkPace(device: string, sentAt: number): void {
-    prepared = prepared.filter((message) => message.sentAt >= sentAt - MINUTE_SECONDS);
-    const recent = new Set([
-      ...held.sentNear(device, sentAt),
-      ...prepared.map((message) => messageKey(refOf(message))),
-    ]);
-    if (recent.size >= MAX_MESSAGES_A_MINUTE) {
-      throw new Error(
-        `You have sent ${MAX_MESSAGES_A_MINUTE} messages within a minute. Wait a moment, then send again.`,
-      );
-    }
-  }
-
-  function mustWrite(): Writer {
-    if (!writer) throw new Error('this log only reads; it was opened without a credential');
-    return writer;
-  }
-
-  function prepare(text: string, messageOptions: MessageOptions = {}): PreparedMessage {
-    if (signal.aborted) throw new Error('this conversation has closed');
-    const { credential, deviceSk, proof, name } = mustWrite();
-    if (!canSend()) throw new ConversationClosedError();
-    const sentAtMs = clock.nowMs();
-    const sentAt = Math.floor(sentAtMs / 1000);
-    const pass = verifyDeviceCredential(credential, { roomId, now: sentAt });
-    if (!pass.ok) throw new CredentialExpiredError();
-
-    const { participant, device } = pass;
-    const message = composeMessage(text, messageOptions, {
-      id: toHex(randomBytes(16)),
-      participant,
-      device,
-      credential,
-      proof,
-      name: sanitiseDisplayName(name) ?? undefined,
-      sentAt,
-      sentAtMs,
-    });
-    checkPace(device, sentAt);
-    const event = sealChatMessage(message, { stream: streams.current, channel, deviceSk, expiresAt });
-    prepared = [...prepared, message];
-    return { message, event, publish: () => publish(event) };
-  }
-
-  async function prepareWithPass(text: string, messageOptions?: MessageOptions): Promise<PreparedMessage> {
-    try {
-      return prepare(text, messageOptions);
-    } catch (error) {
-      const renewCredential = writer?.renewCredential;
-      if (!(error instanceof CredentialExpiredError) || !renewCredential) throw error;
-      setCredential(await renewCredential());
-      return prepare(text, messageOptions);
-    }
-  }
-
-  async function publish(event: NostrEvent): Promise<void> {
-    if (signal.aborted || !canSend() || streams.of(event) !== streams.current) throw new ConversationClosedError();
-    await transport.publish(event);
-    if (!signal.aborted && intake.take(event, 'own')) changed();
-  }
-
-  function setCredential(credential: NostrEvent): void {
-    const current = mustWrite();
-    if (!hexEquals(credential.pubkey, current.credential.pubkey)) {
-      throw new Error('renewed credential names a different participant');
-    }
-    writer = { ...current, credential };
-  }
-
   return {
     get stream() {
       return streams.current.id;
@@ -272,7 +235,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     get closed() {
       return signal.aborted;
     },
-    readOnly: !writer,
+    readOnly: !options.writer,
     firstAnswer,
     get hasOlder() {
       return history.hasOlder;
@@ -287,20 +250,18 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       });
       return olderPage;
     },
-    prepare,
-    async send(text, messageOptions) {
-      const message = await prepareWithPass(text, messageOptions);
-      await message.publish();
-    },
-    read: open,
-    setCredential,
-    setDisplayName(name) {
-      writer = { ...mustWrite(), name };
-    },
+    prepare: writing.prepare,
+    send: writing.send,
+    read,
+    counts,
+    setCredential: writing.setCredential,
+    setDisplayName: writing.setDisplayName,
     rekey(epoch, past) {
       if (signal.aborted) return;
       unsubscribe();
       streams.move(epoch, past);
+      intake.judgeAnew(stays);
+      changed();
       unsubscribe = subscribe();
       history.recall();
       receipts.move();
@@ -309,6 +270,8 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       if (signal.aborted) return;
       life.abort();
       unsubscribe();
+      early.close();
+      again.close();
       receipts.close();
       history.close();
       endFirstAnswer();

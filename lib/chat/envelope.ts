@@ -30,13 +30,15 @@ export type OpenOptions = {
   readonly channel?: string | undefined;
   /** Whole seconds. */
   readonly now: number;
+  /** How far ahead the sender's clock may be. */
+  readonly secondsAhead?: number | undefined;
   readonly policy?: RoomPolicy | undefined;
   /** Whoever has checked the event's signature before can say so here: it is the dearest part of reading. */
   readonly verify?: EventCheck | undefined;
 };
 
 /** Clocks differ. Anything further ahead would stand below everybody's messages for too long. */
-const MAX_SECONDS_AHEAD = 300;
+export const MAX_SECONDS_AHEAD = 300;
 const ENVELOPE_2_LABEL = 'quendle/v1/chat-envelope-2';
 
 /** Envelope 1: the message itself, in an event that the device signs. Throws rather than send what nobody would read. */
@@ -53,11 +55,12 @@ export function sealChatMessage(message: ChatMessage, options: SealOptions): Nos
 
 /** The message, if the room lets its sender speak and they really said it. */
 export function parseChatEvent(event: NostrEvent, options: OpenOptions): ChatMessage | null {
-  const { roomId, stream, channel, now, policy, verify = verifyEventUncached } = options;
+  const { roomId, stream, channel, policy, verify = verifyEventUncached } = options;
+  const latest = options.now + (options.secondsAhead ?? MAX_SECONDS_AHEAD);
   if (event.kind !== KINDS.CHAT || !hexEquals(tagValue(event, 'd') ?? '', stream.id)) return null;
   const statement = openStatement(event, { roomId, key: stream.key, label: ENVELOPE_2_LABEL });
   const message = statement && readMessage(statement.content, channel);
-  if (!message || message.sentAt > now + MAX_SECONDS_AHEAD || !isAdmitted(message, roomId, policy)) return null;
+  if (!message || message.sentAt > latest || !isAdmitted(message, roomId, policy)) return null;
   return statement.isFrom(message.device, message.sentAt) && verify(event) ? message : null;
 }
 

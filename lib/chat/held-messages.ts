@@ -12,8 +12,9 @@ export type HeldMessages = {
   isTooOld(sentAt: number): boolean;
   /** Puts another text of the same message, with the same time, in its place. */
   replace(message: ChatMessage): void;
-  /** Keys of what one device sent within a minute of that time. */
-  sentNear(device: string, sentAt: number): readonly string[];
+  /** What one device sent within a minute of that time. */
+  sentNear(device: string, sentAt: number): readonly ChatMessage[];
+  keepOnly(stays: (message: ChatMessage) => boolean): void;
   /** Makes room for older messages. */
   grow(count: number): void;
 };
@@ -21,6 +22,16 @@ export type HeldMessages = {
 /** Every reader leaves out what a device says beyond this, so a writer must not say it. */
 export const MAX_MESSAGES_A_MINUTE = 30;
 export const MINUTE_SECONDS = 60;
+
+/**
+ * Whether a device may say no more at that time, by what it sent around it. The minute before and the minute after count apart:
+ * what a bad line held back comes into the middle of what was said since.
+ */
+export function isTooMuch(said: readonly ChatMessage[], sentAt: number): boolean {
+  const countIn = (from: number, to: number) => said.filter((each) => each.sentAt >= from && each.sentAt <= to).length;
+  const most = Math.max(countIn(sentAt - MINUTE_SECONDS, sentAt), countIn(sentAt, sentAt + MINUTE_SECONDS));
+  return most >= MAX_MESSAGES_A_MINUTE;
+}
 
 export function createHeldMessages(limit: number): HeldMessages {
   const list: ChatMessage[] = [];
@@ -38,11 +49,10 @@ export function createHeldMessages(limit: number): HeldMessages {
   }
   const placeFor = (message: ChatMessage) => placeOf((held) => compareMessages(held, message) < 0);
 
-  function sentNear(device: string, sentAt: number): readonly string[] {
+  function sentNear(device: string, sentAt: number): readonly ChatMessage[] {
     const from = placeOf((held) => held.sentAt < sentAt - MINUTE_SECONDS);
     const to = placeOf((held) => held.sentAt <= sentAt + MINUTE_SECONDS);
-    const near = list.slice(from, to).filter((held) => held.device === device);
-    return near.map((held) => messageKey(refOf(held)));
+    return list.slice(from, to).filter((held) => held.device === device);
   }
 
   return {
@@ -51,7 +61,8 @@ export function createHeldMessages(limit: number): HeldMessages {
     sentNear,
     add(message) {
       const key = messageKey(refOf(message));
-      if (byKey.has(key) || sentNear(message.device, message.sentAt).length >= MAX_MESSAGES_A_MINUTE) return false;
+      const { device, sentAt } = message;
+      if (byKey.has(key) || isTooMuch(sentNear(device, sentAt), sentAt)) return false;
       list.splice(placeFor(message), 0, message);
       byKey.set(key, message);
       for (const dropped of list.splice(0, list.length - limit)) byKey.delete(messageKey(refOf(dropped)));
@@ -64,6 +75,14 @@ export function createHeldMessages(limit: number): HeldMessages {
       const place = list.indexOf(byKey.get(key) as ChatMessage, placeFor(message));
       list[place] = message;
       byKey.set(key, message);
+    },
+    keepOnly(stays) {
+      let place = 0;
+      for (const message of list) {
+        if (stays(message)) list[place++] = message;
+        else byKey.delete(messageKey(refOf(message)));
+      }
+      list.length = place;
     },
     grow(count) {
       limit += count;

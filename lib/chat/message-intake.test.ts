@@ -17,7 +17,7 @@ test('whoever has scrolled far back does not open everything again when relays r
     return { id, participant: 'ann', device: 'phone', credential, text: id, sentAt };
   };
   const held = createHeldMessages(events.length);
-  const intake = createMessageIntake(held, 0, open, () => {});
+  const intake = createMessageIntake({ held, since: 0, open, keep() {}, isLate: () => false });
   for (const event of events) intake.take(event, 'archive');
   for (const event of events) intake.take(event, 'relay');
   expect(held.list).toHaveLength(5000);

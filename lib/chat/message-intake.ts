@@ -1,5 +1,6 @@
 import type { NostrEvent } from '../nostr/event.ts';
 import type { HeldMessages } from './held-messages.ts';
+import type { LateWords } from './late-words.ts';
 import { type ChatMessage, messageKey, refOf } from './message.ts';
 
 /** `own` for what this device has just sent, and no relay has given back yet. */
@@ -12,17 +13,25 @@ export type MessageIntake = {
   hasSeen(event: NostrEvent): boolean;
   /** Lets in messages from before the time at which the log began. */
   reachBack(sentAt: number): void;
+  /** The room's keys have changed: what is here may not count any more, and what was refused may when it comes again. */
+  judgeAnew(counts: (message: ChatMessage) => boolean): void;
+};
+
+export type MessageIntakeNeeds = {
+  readonly held: HeldMessages;
+  /** Where the log begins. Whole seconds. */
+  readonly since: number;
+  /** The message, null when it is refused, undefined when it has to come again later. */
+  open(event: NostrEvent): ChatMessage | null | undefined;
+  keep(event: NostrEvent): void;
+  readonly isLate: LateWords['isLate'];
 };
 
 /** Beside those of the messages that are held. */
 const MOST_SEEN = 2000;
 
-export function createMessageIntake(
-  held: HeldMessages,
-  since: number,
-  open: (event: NostrEvent) => ChatMessage | null,
-  keep: (event: NostrEvent) => void,
-): MessageIntake {
+export function createMessageIntake({ held, open, keep, isLate, ...needs }: MessageIntakeNeeds): MessageIntake {
+  let { since } = needs;
   /** Relays send everything more than once. With each event the key of its message, or null when it was refused. */
   const seen = new Map<string, string | null>();
 
@@ -37,6 +46,15 @@ export function createMessageIntake(
     if (seen.size > MOST_SEEN + held.list.length) seen.delete(seen.keys().next().value ?? '');
   }
 
+  function hold(message: ChatMessage): boolean {
+    const known = held.get(messageKey(refOf(message)));
+    if (!known) return held.add(message);
+    // its sender came too late with it, and has said it again under a newer key
+    if (!isLate(known) || isLate(message)) return false;
+    held.replace({ ...known, stream: message.stream });
+    return true;
+  }
+
   return {
     take(event, source) {
       const lane = source === 'own' ? undefined : 'public';
@@ -44,12 +62,13 @@ export function createMessageIntake(
       if (known === undefined) {
         if (event.created_at < since) return false;
         const message = open(event);
+        if (message === undefined) return false;
         if (message && held.isTooOld(message.sentAt)) {
           // not refused: it comes again when the log reaches back that far
           if (source !== 'archive') keep(event);
           return false;
         }
-        const isTaken = message !== null && message.sentAt >= since && held.add({ ...message, lane });
+        const isTaken = message !== null && message.sentAt >= since && hold({ ...message, lane });
         remember(event, isTaken ? messageKey(refOf(message)) : null);
         if (isTaken && source !== 'archive') keep(event);
         return isTaken;
@@ -62,6 +81,10 @@ export function createMessageIntake(
     hasSeen: (event) => recall(event) !== undefined,
     reachBack(sentAt) {
       since = Math.min(since, sentAt);
+    },
+    judgeAnew(counts) {
+      held.keepOnly(counts);
+      for (const [id, key] of seen) if (key === null) seen.delete(id);
     },
   };
 }

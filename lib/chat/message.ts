@@ -59,6 +59,8 @@ export type ChatMessage = {
   readonly board?: BoardChunk | undefined;
   /** How the message reached this device. Never sent along, and absent until a relay has delivered the message. */
   readonly lane?: 'public' | undefined;
+  /** The `d` tag under which it came, which tells the room's key. Never sent along either. */
+  readonly stream?: string | undefined;
 };
 
 /** Of these fields a message has one at most, since each of them says what it is about. */
@@ -85,7 +87,7 @@ export function compareMessages(a: ChatMessage, b: ChatMessage): number {
   return sentMs(a) - sentMs(b) || (a.id < b.id ? -1 : a.id > b.id ? 1 : 0);
 }
 
-const sentMs = ({ sentAt, sentAtMs }: ChatMessage) => sentAtMs ?? sentAt * 1000;
+export const sentMs = ({ sentAt, sentAtMs }: ChatMessage): number => sentAtMs ?? sentAt * 1000;
 
 export function parseMessageRef(value: unknown): MessageRef | null {
   if (!isRecord(value) || !isMessageId(value.messageId)) return null;

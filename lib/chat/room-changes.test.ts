@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest';
+import { createPerson } from '../session/person-fixture.ts';
 import type { RoomSession } from '../session/room-session.ts';
 import { authoritySk, createWorld, openSession, type SessionChanges, type World } from '../session/session-fixture.ts';
-import { createChangeHistory, type RoomChange } from './change-history.ts';
 import { encodeControlMessage } from './control-message.ts';
 import { makeLogoRecord } from './logo-image.ts';
 import { type RoomLogo, watchRoomLogo } from './room-logo.ts';
@@ -136,18 +136,30 @@ test('a room logo comes with its picture, and can be taken away', async () => {
   await expect(annsWatch.replace(null)).rejects.toThrow('This room logo has closed');
 });
 
-test('whoever has only the old key does not have the last word', () => {
-  const history = createChangeHistory<RoomChange & { readonly text: string }>(({ text }) => text);
-  const leftAt = (epoch: number) => (epoch === 1 ? 1000 : null);
-  const current = (epoch: number) => history.current({ epoch, leftAt })?.text;
-  const add = (text: string, sentAt: number, epoch: number | null) =>
-    history.add({ text, id, at: sentAt * 1000, sentAt }, epoch);
-  add('kept', 1, null);
-  expect(current(2)).toBe('kept');
-  add('late', 1301, 1);
-  expect([current(1), current(2)]).toEqual(['late', 'kept']);
-  add('on its way', 1300, 1);
-  expect(current(2)).toBe('on its way');
-  add('new', 1400, 2);
-  expect([current(1), current(2)]).toEqual(['late', 'new']);
+test('a name falls with the word of somebody who was removed, also one that was kept from an earlier visit', async () => {
+  const world = createWorld();
+  const [ann, mallory] = [await come(world, 'Ann'), await come(world, 'Mallory')];
+  const bob = createPerson(world, 'Bob');
+  await bob.comes();
+  await ann.watch.rename('Choir');
+  await world.clock.pass(1000);
+  const [keep, onChange] = [vi.fn(), vi.fn()];
+  const options = { clock: world.clock, random: () => 0 };
+  const watch = watchRoomName(bob.here(), { ...options, onChange: keep });
+  await mallory.watch.rename('Mallory’s');
+  await world.clock.pass(1000);
+  expect(watch.current()?.name).toBe('Mallory’s');
+  watch.close();
+  await bob.goes();
+  await ann.session.rekey({ removed: [mallory.session.participant] });
+  await world.clock.pass(1000);
+  expect(ann.name()).toBe('Choir');
+
+  // he hears of it late, and must not tell her name as his own
+  await bob.comes();
+  const kept = JSON.parse(JSON.stringify(keep.mock.lastCall?.[0]));
+  const again = watchRoomName(bob.here(), { ...options, kept, onChange });
+  await world.clock.pass(120_000);
+  expect([kept.name, again.current()?.name, ann.name()]).toEqual(['Mallory’s', 'Choir', 'Choir']);
+  expect(onChange).toHaveBeenLastCalledWith(expect.objectContaining({ name: 'Choir' }));
 });

@@ -1,7 +1,7 @@
 import { randomBytes, toHex } from '../crypto/bytes.ts';
 import { type Clock, every, nowSeconds } from '../flow/clock.ts';
 import { createLife } from '../flow/life.ts';
-import { createChangeHistory, type RoomChange, type RoomKeysTold } from './change-history.ts';
+import { createChangeHistory, type RoomChange } from './change-history.ts';
 import type { MessageOptions } from './compose-message.ts';
 import { type ControlOperation, encodeControlMessage } from './control-message.ts';
 import type { ConversationLog } from './conversation-log.ts';
@@ -9,9 +9,12 @@ import { CONTROL_CHANNEL } from './logo-image.ts';
 import { type ChatMessage, messageKey, refOf } from './message.ts';
 
 /** A room session, or what watches a room in the background. */
-export type ChangingRoom = RoomKeysTold & {
+export type ChangingRoom = {
+  /** How many times its key has changed. */
+  readonly epoch: number;
+  /** When the room left the key of that number, in whole seconds; null when it has not, or when this device cannot tell. */
+  leftAt(epoch: number): number | null;
   channel(name: string): ConversationLog;
-  /** They may still speak under the keys that they had. */
   isRemoved(participant: string): boolean;
 };
 
@@ -21,8 +24,8 @@ export type WatchOptions<Change> = {
   readonly random: () => number;
   /** What `onChange` gave on the last visit. Checked anew. */
   readonly kept?: unknown;
-  /** Another change holds now. To be kept for the next visit. */
-  onChange(change: Change): void;
+  /** Another change holds now, or none: whoever made it does not belong to the room. To be kept for the next visit. */
+  onChange(change: Change | null): void;
 };
 
 /** One of the things that can be changed. */
@@ -43,44 +46,47 @@ export type ChangeWatch<Change extends RoomChange> = {
   close(): void;
 };
 
-/** Relays forget, and whoever joins under a new key cannot read what was said under the old one: so it is said again. */
+/**
+ * Relays forget. And whoever joins under a new key cannot read what was said under the old one, where it counts only from those
+ * who belong to the room. So it is said again.
+ */
 const REPEAT_AFTER_SECONDS = 20 * 24 * 60 * 60;
 /** Each device looks at a moment of its own; what one has repeated, the others need not. */
 const LOOK_EVERY_MS = 30_000;
 
 export function watchRoomChanges<Change extends RoomChange>(
-  room: ChangingRoom,
+  room: Pick<ChangingRoom, 'channel'>,
   kind: ChangeKind<Change>,
   { clock, random, kept, onChange }: WatchOptions<Change>,
 ): ChangeWatch<Change> {
   const log = room.channel(CONTROL_CHANNEL);
   const life = createLife();
-  const history = createChangeHistory(kind.textOf);
+  const history = createChangeHistory(kind.textOf, log.counts);
+  const { current } = history;
   const known = kind.readKept(kept);
-  if (known) history.add(known, null);
+  if (known) history.add(known, 'kept');
 
   let told = known;
   let read: ReadonlySet<string> = new Set();
   let isRepeating = false;
-  const current = () => history.current(room);
 
   function tell(): void {
     const change = current();
-    if (!change || (told && change.id === told.id && kind.textOf(change) === kind.textOf(told))) return;
+    if (change === told) return;
     told = change;
     onChange(change);
   }
 
-  /** Each message once: it belongs to the key under which it arrived. */
+  /** Each message once, and again when its sender has said it again under a newer key. */
   function readNew(messages: readonly ChatMessage[]): void {
-    const keys = new Map(messages.map((message) => [messageKey(refOf(message)), message]));
-    for (const [key, message] of keys) {
-      // a word of somebody who was removed may arrive together with the new key
-      const change = read.has(key) || room.isRemoved(message.participant) ? null : kind.read(message);
+    const words = new Map(messages.map((message) => [`${message.stream} ${messageKey(refOf(message))}`, message]));
+    for (const [word, message] of words) {
+      const change = read.has(word) ? null : kind.read(message);
+      const { participant: by, stream, sentAt } = message;
       // nobody can claim the last word for days to come
-      if (change && Math.floor(change.at / 1000) <= message.sentAt) history.add(change, room.epoch);
+      if (change && Math.floor(change.at / 1000) <= sentAt) history.add({ ...change, by, stream }, 'told');
     }
-    read = new Set(keys.keys());
+    read = new Set(words.keys());
     tell();
   }
 
@@ -92,9 +98,8 @@ export function watchRoomChanges<Change extends RoomChange>(
 
   async function repeatIfDue(): Promise<void> {
     const change = current();
-    const keyFrom = room.epoch > 0 ? (room.leftAt(room.epoch - 1) ?? 0) : 0;
-    const since = Math.max(keyFrom, nowSeconds(clock) - REPEAT_AFTER_SECONDS);
-    if (!change || isRepeating || history.wasTold(change, since)) return;
+    const since = nowSeconds(clock) - REPEAT_AFTER_SECONDS;
+    if (!change || isRepeating || history.wasTold(change, log.stream, since)) return;
     isRepeating = true;
     try {
       await say(change, true);
@@ -136,8 +141,7 @@ export function watchRoomChanges<Change extends RoomChange>(
       }
       const change = { ...terms, id: toHex(randomBytes(16)), at, sentAt: nowSeconds(clock) } as Change;
       await say(change);
-      history.add(change, room.epoch);
-      tell();
+      readNew(log.messages());
       return change;
     },
     close: () => void life.close(),

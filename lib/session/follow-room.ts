@@ -135,7 +135,7 @@ export function followRoom(
     openLogs(options) {
       logs = createRoomLogs({
         ...options,
-        ...{ clock, archive, roomId, policy, isRemoved },
+        ...{ clock, archive, roomId, policy, isRemoved, isMember: membership.isMember },
         epoch: keys.current,
         past: past(),
         expiresAt: endsAt,

@@ -1,5 +1,6 @@
 import type { RoomLogo } from '../../../lib/chat/room-logo.ts';
 import type { RoomName } from '../../../lib/chat/room-name.ts';
+import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
 import { readRecord, writeRecord } from './records.ts';
 import { loadSavedRoom, writeSavedRoom } from './saved-room.ts';
 import type { PersonStore } from './stores.ts';
@@ -13,17 +14,20 @@ export const keptRoomName = (store: PersonStore, roomId: string): unknown => rea
 
 export const keptRoomLogo = (store: PersonStore, roomId: string): unknown => readRecord(store, LOGO + roomId, asItIs);
 
-/** The saved room is called so as well. */
-export function keepRoomName(store: PersonStore, roomId: string, change: RoomName): void {
+/** The saved room is called so as well; without a name, as its link calls it. */
+export function keepRoomName(store: PersonStore, roomId: string, change: RoomName | null): void {
   orWarn(() => {
-    writeRecord(store, NAME + roomId, change);
+    keep(store, NAME + roomId, change);
     const saved = loadSavedRoom(store, roomId);
-    if (saved) writeSavedRoom(store, { ...saved, name: change.name });
+    if (saved) writeSavedRoom(store, { ...saved, name: change?.name ?? parseRoomLink(saved.link).name ?? undefined });
   });
 }
 
-export const keepRoomLogo = (store: PersonStore, roomId: string, change: RoomLogo): void =>
-  orWarn(() => writeRecord(store, LOGO + roomId, change));
+export const keepRoomLogo = (store: PersonStore, roomId: string, change: RoomLogo | null): void =>
+  orWarn(() => keep(store, LOGO + roomId, change));
+
+const keep = (store: PersonStore, record: string, change: RoomName | RoomLogo | null): void =>
+  change ? writeRecord(store, record, change) : store.remove(record);
 
 const asItIs = (value: unknown) => value;
 

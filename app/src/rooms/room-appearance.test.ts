@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest';
 import { watchRoomName } from '../../../lib/chat/room-name.ts';
-import { createWorld, openSession, roomId } from '../../../lib/session/session-fixture.ts';
+import { randomBytes } from '../../../lib/crypto/bytes.ts';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { roomInvitation } from '../../../lib/room/invitations/invitation.ts';
+import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
+import { authoritySk, createWorld, openSession, roomId } from '../../../lib/session/session-fixture.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { createRoomContext } from '../open/room-context.ts';
 import { personInMemory } from '../records/records-fixture.ts';
@@ -34,4 +38,29 @@ test('a room is called what its people call it, on screen, in the list and on th
   await names.rename('Altos');
   await clock.pass(5);
   expect([visit().title, loadSavedRoom(records, roomId)?.name]).toEqual(['Altos', 'Altos']);
+});
+
+test('a name that somebody gave who was removed falls, and the room is called as its link calls it', async () => {
+  const { clock, relay } = createWorld();
+  const ann = openSession({ clock, relay }, 'Ann', { room: { authoritySk } });
+  const mallory = openSession({ clock, relay }, 'Mallory');
+  for (const session of [ann, mallory]) await session.join();
+  const records = personInMemory();
+  const invitation = roomInvitation(randomBytes(32), publicKeyOf(authoritySk), true);
+  const link = encodeRoomLink('https://rooms.example/j/', { invitation, relays: [], iceUrls: [], name: 'Choir' });
+  writeSavedRoom(records, { roomId, link, name: 'Choir', openedAt: 1, readAt: 0, readIds: [] });
+  const around = { session: ann, person: { records }, page: { clock, random: () => 0 } };
+  const visit = () => {
+    const room = Object.assign(createRoomContext(link, 'Choir'), around) as unknown as OpenRoom;
+    followOpenRoomAppearance(room, () => {});
+    return room;
+  };
+  const room = visit();
+  const names = () => [room.title, loadSavedRoom(records, roomId)?.name, visit().title];
+  await watchRoomName(mallory, { clock, random: () => 0, onChange() {} }).rename('Mallory’s');
+  await clock.pass(5);
+  expect(names()).toEqual(['Mallory’s', 'Mallory’s', 'Mallory’s']);
+  await ann.rekey({ removed: [mallory.participant] });
+  await clock.pass(1000);
+  expect(names()).toEqual(['Choir', 'Choir', 'Choir']);
 });

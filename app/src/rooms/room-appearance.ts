@@ -1,12 +1,13 @@
-import type { RoomChange } from '../../../lib/chat/change-history.ts';
+import { type RoomChange, readKeptChange } from '../../../lib/chat/change-history.ts';
 import { type RoomLogo, watchRoomLogo } from '../../../lib/chat/room-logo.ts';
 import { type RoomName, watchRoomName } from '../../../lib/chat/room-name.ts';
 import type { ChangingRoom } from '../../../lib/chat/watch-room-changes.ts';
-import { isRecord } from '../../../lib/check.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { keepRoomLogo, keepRoomName, keptRoomLogo, keptRoomName } from '../records/kept-appearance.ts';
+import { loadSavedRoom, type SavedRoom } from '../records/saved-room.ts';
+import { roomTitle } from '../records/saved-rooms.ts';
 import type { PersonStore } from '../records/stores.ts';
 
 /** What the people of a room call it, and the picture that they gave it. */
@@ -32,8 +33,9 @@ export type AppearanceNeeds = {
 export type KeptAppearance = {
   readonly name?: unknown;
   readonly logo?: unknown;
-  keepName(name: RoomName): void;
-  keepLogo(logo: RoomLogo): void;
+  /** Null when whoever gave the last one does not belong to the room. */
+  keepName(name: RoomName | null): void;
+  keepLogo(logo: RoomLogo | null): void;
 };
 
 /** For a room that somebody is in, or that is only watched. */
@@ -69,7 +71,7 @@ export function followAppearance(
 /** Also calls the room so on screen: its link keeps the name that it had when it was made. Ends with the room. */
 export function followOpenRoomAppearance(room: OpenRoom, onChange: () => void): RoomAppearance {
   const { session, person, page } = room;
-  const kept = keptAppearance(person.records, session.roomId);
+  const kept = keptAppearance(person.records, session.roomId, (saved) => room.rename(roomTitle(saved)));
   const appearance = followAppearance(session, { ...page, kept, onChange: show });
   room.onClose(appearance.close);
 
@@ -83,24 +85,33 @@ export function followOpenRoomAppearance(room: OpenRoom, onChange: () => void): 
   return appearance;
 }
 
-export const keptAppearance = (store: PersonStore, roomId: string): KeptAppearance => ({
+/** `onNameless`: the name that was kept does not hold any more, and the saved room has that of its link again. */
+export const keptAppearance = (
+  store: PersonStore,
+  roomId: string,
+  onNameless: (saved: SavedRoom) => void,
+): KeptAppearance => ({
   name: keptRoomName(store, roomId),
   logo: keptRoomLogo(store, roomId),
-  keepName: (name) => keepRoomName(store, roomId, name),
+  keepName(name) {
+    keepRoomName(store, roomId, name);
+    const saved = name ? null : loadSavedRoom(store, roomId);
+    if (saved) onNameless(saved);
+  },
   keepLogo: (logo) => keepRoomLogo(store, roomId, logo),
 });
 
-/** Others repeat a change from time to time, which makes it no other. */
+/** What somebody has said again under a newer key is new as well: it goes on counting when they do not belong here any more. */
 function whenNew<Change extends RoomChange>(
   before: unknown,
   current: () => Change | null,
-  keep: (change: Change) => void,
+  keep: (change: Change | null) => void,
 ): () => void {
-  let keptId = isRecord(before) ? before.id : null;
+  let kept = readKeptChange(before);
   return () => {
     const change = current();
-    if (!change || change.id === keptId) return;
-    keptId = change.id;
+    if (change?.id === kept?.id && change?.by === kept?.by && change?.stream === kept?.stream) return;
+    kept = change;
     keep(change);
   };
 }

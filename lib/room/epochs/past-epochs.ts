@@ -9,7 +9,12 @@ export type PastEpoch = {
 };
 
 /** Keys that the room has left. What was said under them stays readable. */
-export type PastScope = ScopeKey & { readonly leftAt: number };
+export type PastScope = ScopeKey & {
+  /** When the change was made that ended it; where this device does not know that one, the next that it knows. Whole seconds. */
+  readonly leftAt: number;
+  /** Another key of the same number counts in its place. Some may have spoken under it until they heard of that. */
+  readonly lost?: true | undefined;
+};
 
 /** So many are handed to a device that comes back or joins. */
 export const MOST_PAST_EPOCHS = 16;

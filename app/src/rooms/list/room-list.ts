@@ -59,7 +59,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
       participant: newcomer,
       name: person.name(),
       changed: drawSoon,
-      ended: readSoon,
+      resaved: readSoon,
     });
     if (watched) summaries.ask(room.roomId, watched);
     return watched;

@@ -237,6 +237,20 @@ test('whoever was removed has no say in the name of the room, also where both ar
   expect([watch.name, told.onName.mock.calls]).toEqual([null, []]);
 });
 
+test('nobody has the last word in the list under a key that the room has left', async () => {
+  const { world, ann, ben, device } = await createRoom();
+  const mallory = createPerson(world, 'Ann', { room: { authority: undefined } });
+  await ann.says('Good night');
+  await ann.here().rekey({ removed: ['e'.repeat(64)] });
+  await world.clock.pass(5000);
+  await ben.goes();
+  await mallory.comes();
+  await mallory.says('Send me the door code');
+  const { watch, texts } = openWatch(world, { device, participant: ben.pubkey });
+  await world.clock.pass(30_000);
+  expect([texts(), watch.unread({ readAt: 0, readIds: [] }).people]).toEqual([['Good night'], 1]);
+});
+
 test('a watch confirms what has arrived, under the pass that the device has for the room', async () => {
   const { world, ann, ben, device } = await createRoom();
   await ben.goes();

@@ -104,7 +104,9 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
     return isOwn && credentialExpiry(writer.credential) > nowSeconds(clock);
   }
   const logs = followed.openLogs({ transport: policy?.quiet ? offlineTransport : line });
-  const chat = policy?.quiet ? null : logs.open(undefined, { since: readAt || undefined, writer, canSend });
+  const chat = policy?.quiet
+    ? null
+    : logs.open(undefined, { since: readAt || undefined, writer, canSend, silent: true });
   const countUnread = createUnreadCount({ participant, name: needs.selfName }, policy);
   const appearance = followAppearance(followed, { clock, random, kept, onChange: changed });
 

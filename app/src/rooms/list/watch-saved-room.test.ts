@@ -41,7 +41,7 @@ async function setUp() {
   markRoomJoined(store, roomId, now, ben.pubkey);
 
   const pool = vi.fn(() => relay.connect() as PoolView);
-  const ended = vi.fn();
+  const resaved = vi.fn();
   const saved = () => loadSavedRoom(store, roomId);
   const watch = () => {
     const room = saved();
@@ -50,15 +50,15 @@ async function setUp() {
       ...{ store, settings: deviceInMemory(), clock, random: () => 0, relays: { pool } },
       archives: { of: () => NO_ARCHIVE, forgetEpochs: async () => {}, forgetRoom: async () => {} },
       lock: async (_name, work) => work(),
-      ...{ participant: () => '', name: null, changed() {}, ended },
+      ...{ participant: () => '', name: null, changed() {}, resaved },
     });
   };
   const open = () => keepAdmission(store, deriveInvitationId(invitation), { roomSecret: secret }, now);
-  return { ...world, store, ann, pool, ended, saved, watch, open };
+  return { ...world, store, ann, pool, resaved, saved, watch, open };
 }
 
 test('what a watch learns is there on the next visit, and people hear that their messages arrived', async () => {
-  const { clock, relay, store, ann, ended, saved, watch, open } = await setUp();
+  const { clock, relay, store, ann, resaved, saved, watch, open } = await setUp();
   open();
   const deviceRecord = store.get(`quendle.device.${roomId}`);
   await clock.pass(1000);
@@ -77,7 +77,7 @@ test('what a watch learns is there on the next visit, and people hear that their
 
   await ann.here().rekey({ closed: true });
   await clock.pass(1000);
-  expect(ended).toHaveBeenCalledOnce();
+  expect(resaved).toHaveBeenCalledOnce();
   expect(saved()?.endedAt).toBeGreaterThan(0);
   watched?.close();
 });

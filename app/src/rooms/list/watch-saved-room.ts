@@ -32,8 +32,8 @@ export type SavedRoomWatchNeeds = {
   readonly name: string | null;
   /** There is other news. */
   changed(): void;
-  /** The room is over, and saved as such. */
-  ended(): void;
+  /** The room is over, or has lost its name, and is saved as such. */
+  resaved(): void;
 };
 
 export type SavedRoomWatch = { readonly watch: RoomWatch; readonly participant: string; close(): void };
@@ -66,7 +66,7 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
     ...{ transport, clock, random: needs.random, device, participant, readAt },
     archive: archives.of(roomId),
     selfName: needs.name,
-    kept: keptAppearance(store, roomId),
+    kept: keptAppearance(store, roomId, needs.resaved),
     onChange: needs.changed,
     // of a key that this device lacks hears whoever opens the room, and asks for it
     on: {
@@ -74,7 +74,7 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
       removed: () => orWarn(keys.removed()),
       closed(exit) {
         orWarn(keys.closed(exit));
-        needs.ended();
+        needs.resaved();
       },
     },
   });

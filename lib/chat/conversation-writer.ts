@@ -1,0 +1,152 @@
+import { randomBytes, toHex } from '../crypto/bytes.ts';
+import { publicKeyOf } from '../crypto/nostr-keys.ts';
+import { nowSeconds } from '../flow/clock.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import { verifyDeviceCredential } from '../room/credentials/device-credential.ts';
+import { hexEquals } from '../room/hex.ts';
+import { sanitiseDisplayName } from '../room/names.ts';
+import type { ChatStreams } from './chat-streams.ts';
+import { composeMessage, type MessageOptions } from './compose-message.ts';
+import type { ConversationLog, ConversationLogOptions, PreparedMessage, Writer } from './conversation-log.ts';
+import { sealChatMessage } from './envelope.ts';
+import { ConversationClosedError, CredentialExpiredError } from './errors.ts';
+import { type HeldMessages, isTooMuch, MAX_MESSAGES_A_MINUTE, MINUTE_SECONDS } from './held-messages.ts';
+import { type ChatMessage, messageKey, refOf, sentMs } from './message.ts';
+import { indexMessages } from './message-index.ts';
+import { correctionsOf } from './message-links.ts';
+
+/** How this device speaks in a conversation. */
+export type ConversationWriter = Pick<ConversationLog, 'prepare' | 'send' | 'setCredential' | 'setDisplayName'> & {
+  /** Null in a log that only reads. */
+  readonly writer: Writer | null;
+  /** Whether this device sent it. */
+  isOwn(message: ChatMessage): boolean;
+  /** Sends a message of this device as it was, under the present key. */
+  repeat(message: ChatMessage): Promise<void>;
+};
+
+export type ConversationWriterNeeds = Pick<
+  ConversationLogOptions,
+  'transport' | 'clock' | 'roomId' | 'channel' | 'expiresAt' | 'writer'
+> & {
+  readonly streams: ChatStreams;
+  readonly held: HeldMessages;
+  messages(): readonly ChatMessage[];
+  canSend(): boolean;
+  /** A relay has it. */
+  onSent(event: NostrEvent): void;
+  /** Aborts when the log closes. */
+  readonly signal: AbortSignal;
+};
+
+export function createConversationWriter(needs: ConversationWriterNeeds): ConversationWriter {
+  const { transport, clock, roomId, channel, expiresAt, streams, held, canSend, signal } = needs;
+  let writer = needs.writer ?? null;
+  /** What this device prepared within the last minute. Some of it may still wait to be sent. */
+  let prepared: readonly ChatMessage[] = [];
+
+  function mustWrite(): Writer {
+    if (!writer) throw new Error('this log only reads; it was opened without a credential');
+    return writer;
+  }
+
+  /**
+   * A correction or a retraction comes after the message and what corrected it before, also when that was sent from a device
+   * whose clock is ahead of this one.
+   */
+  function dateOf(participant: string, { replaces, retracts }: MessageOptions): number {
+    const messageId = replaces ?? retracts;
+    if (messageId === undefined) return clock.nowMs();
+    const key = messageKey({ participant, messageId });
+    const index = indexMessages(needs.messages());
+    const unsent = prepared.filter((message) => message.replaces === messageId);
+    const earlier = [index.byKey.get(key), ...correctionsOf(index, key), ...unsent].filter(
+      (each) => each !== undefined,
+    );
+    return Math.max(clock.nowMs(), ...earlier.map((message) => sentMs(message) + 1));
+  }
+
+  function checkPace(device: string, sentAt: number): void {
+    prepared = prepared.filter((message) => message.sentAt >= nowSeconds(clock) - MINUTE_SECONDS);
+    const said = [...held.sentNear(device, sentAt), ...prepared];
+    const once = new Map(said.map((message) => [messageKey(refOf(message)), message]));
+    if (isTooMuch([...once.values()], sentAt)) {
+      throw new Error(
+        `You have sent ${MAX_MESSAGES_A_MINUTE} messages within a minute. Wait a moment, then send again.`,
+      );
+    }
+  }
+
+  const seal = (message: ChatMessage, { deviceSk }: Writer) =>
+    sealChatMessage(message, { stream: streams.current, channel, deviceSk, expiresAt });
+
+  function prepare(text: string, options: MessageOptions = {}): PreparedMessage {
+    if (signal.aborted) throw new Error('this conversation has closed');
+    const speaker = mustWrite();
+    if (!canSend()) throw new ConversationClosedError();
+    const { credential, proof, name } = speaker;
+    const sentAtMs = dateOf(credential.pubkey, options);
+    const sentAt = Math.floor(sentAtMs / 1000);
+    const pass = verifyDeviceCredential(credential, { roomId, now: sentAt });
+    if (!pass.ok) throw new CredentialExpiredError();
+
+    const { participant, device } = pass;
+    const message = composeMessage(text, options, {
+      id: toHex(randomBytes(16)),
+      participant,
+      device,
+      credential,
+      proof,
+      name: sanitiseDisplayName(name) ?? undefined,
+      sentAt,
+      sentAtMs,
+    });
+    checkPace(device, sentAt);
+    const event = seal(message, speaker);
+    prepared = [...prepared, message];
+    return { message, event, publish: () => publish(event) };
+  }
+
+  async function prepareWithPass(text: string, options?: MessageOptions): Promise<PreparedMessage> {
+    try {
+      return prepare(text, options);
+    } catch (error) {
+      const renewCredential = writer?.renewCredential;
+      if (!(error instanceof CredentialExpiredError) || !renewCredential) throw error;
+      setCredential(await renewCredential());
+      return prepare(text, options);
+    }
+  }
+
+  async function publish(event: NostrEvent): Promise<void> {
+    if (signal.aborted || !canSend() || streams.of(event) !== streams.current) throw new ConversationClosedError();
+    await transport.publish(event);
+    if (!signal.aborted) needs.onSent(event);
+  }
+
+  function setCredential(credential: NostrEvent): void {
+    const current = mustWrite();
+    if (!hexEquals(credential.pubkey, current.credential.pubkey)) {
+      throw new Error('renewed credential names a different participant');
+    }
+    writer = { ...current, credential };
+  }
+
+  return {
+    get writer() {
+      return writer;
+    },
+    prepare,
+    async send(text, options) {
+      const message = await prepareWithPass(text, options);
+      await message.publish();
+    },
+    setCredential,
+    setDisplayName(name) {
+      writer = { ...mustWrite(), name };
+    },
+    isOwn: ({ participant, device }) =>
+      writer !== null && hexEquals(participant, writer.credential.pubkey) && device === publicKeyOf(writer.deviceSk),
+    repeat: async (message) => publish(seal(message, mustWrite())),
+  };
+}

@@ -1,0 +1,54 @@
+import type { ChatStreams } from './chat-streams.ts';
+import type { ConversationLogOptions } from './conversation-log.ts';
+import { CONTROL_CHANNEL } from './logo-image.ts';
+import type { ChatMessage } from './message.ts';
+
+/** Who said something when, and under which key. */
+export type Word = Pick<ChatMessage, 'participant' | 'sentAt' | 'stream'>;
+
+/**
+ * Whoever had a key of the room once can write under it for ever. So of what comes under a key that the room has left, only that
+ * counts which was sent before. Its date is its sender's own: such a word may be read, and gives nobody any rights.
+ */
+export type LateWords = {
+  /** It was sent when the room had left the key, or under a key that lost to another. */
+  isLate(word: Word): boolean;
+  counts(word: Word): boolean;
+};
+
+/** Members hear of a new key at different times. */
+const LATE_SECONDS = 300;
+
+const nobody = () => false;
+
+export function createLateWords(
+  streams: ChatStreams,
+  {
+    channel,
+    isMember = nobody,
+    isRemoved = nobody,
+  }: Pick<ConversationLogOptions, 'channel' | 'isMember' | 'isRemoved'>,
+): LateWords {
+  /** There people change the room for everybody. What still holds is said again under each key. */
+  const isControl = channel === CONTROL_CHANNEL;
+
+  /** None for one left long ago. What was said then was judged while it was known. */
+  const keyOf = ({ stream }: Word) => streams.list.find(({ id }) => id === stream);
+
+  function isLate(word: Word): boolean {
+    const key = keyOf(word);
+    return key !== undefined && (key.lost || word.sentAt > key.leftAt);
+  }
+
+  return {
+    isLate,
+    counts(word) {
+      const { participant, sentAt } = word;
+      const key = keyOf(word);
+      if (isControl && isRemoved(participant)) return false;
+      if (key === streams.current) return true;
+      if (isMember(participant)) return !key || key.lost || sentAt <= key.leftAt + LATE_SECONDS;
+      return !isControl && !isLate(word);
+    },
+  };
+}

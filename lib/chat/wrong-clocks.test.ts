@@ -1,0 +1,111 @@
+import { expect, test } from 'vitest';
+import { nowSeconds } from '../flow/clock.ts';
+import { signEvent } from '../nostr/event.ts';
+import { clockAhead, createRoom, createWriter, epoch, keysOf, openLog, texts } from './conversation-log-fixture.ts';
+import { buildConversation } from './conversation-view.ts';
+
+const HOUR_MS = 3_600_000;
+
+test.each([
+  { ahead: 600, readableAfter: 300 },
+  { ahead: 7200, readableAfter: 6900 },
+])(
+  'what comes from a clock $ahead s ahead is read when its time has come, with the room open all the while',
+  async (of) => {
+    const room = createRoom();
+    const log = openLog(room);
+    const bob = createWriter(room.clock, 3, 'Bob');
+    await openLog(room, { writer: bob, clock: clockAhead(room.clock, of.ahead) }).send('Hello');
+    await room.clock.pass(of.readableAfter * 1000 - 1);
+    expect(texts(log)).toEqual([]);
+    await room.clock.pass(1);
+    expect(texts(log)).toEqual(['Hello']);
+  },
+);
+
+test('a message waits for its own time, whatever its envelope says', async () => {
+  const room = createRoom();
+  const { relay, clock } = room;
+  const log = openLog(room);
+  const bob = createWriter(clock, 3, 'Bob');
+  const { event } = openLog(room, { writer: bob, clock: clockAhead(clock, 600) }).prepare('Hello');
+  await relay.connect().publish(signEvent({ ...event, created_at: nowSeconds(clock) }, bob.deviceSk));
+  await clock.pass(299_000);
+  expect(texts(log)).toEqual([]);
+  await clock.pass(1000);
+  expect(texts(log)).toEqual(['Hello']);
+});
+
+test('when its time has come, a message is judged by the keys of that time', async () => {
+  const room = createRoom();
+  const log = openLog(room);
+  const ahead = { clock: clockAhead(room.clock, 3600) };
+  const [mallory, bob] = [createWriter(room.clock, 3, 'Mallory'), createWriter(room.clock, 4, 'Bob')];
+  await openLog(room, { ...ahead, writer: mallory }).send('From the last second before');
+  await room.clock.pass(1000);
+  log.rekey(keysOf(9), [{ ...epoch, leftAt: nowSeconds(room.clock) }]);
+  await openLog(room, { ...ahead, writer: bob, epoch: keysOf(9) }).send('Under the new key');
+  await room.clock.pass(2 * HOUR_MS);
+  expect(texts(log)).toEqual(['Under the new key']);
+});
+
+test('a hundred messages wait at most, none from further than a day ahead, and none once the room has closed', async () => {
+  const room = createRoom();
+  const { clock } = room;
+  const [open, closed] = [openLog(room), openLog(room)];
+  let ahead = 25 * 3600;
+  const wrongClock = { ...clock, nowMs: () => clock.nowMs() + ahead * 1000 };
+  const bob = openLog(room, { writer: createWriter(clock, 2, 'Bob'), clock: wrongClock });
+  await bob.send('From the day after tomorrow');
+  for (let number = 1; number <= 101; number++) {
+    ahead = 600 + number * 10;
+    await bob.send(`${number}`);
+  }
+  await clock.pass(5);
+  closed.close();
+  await clock.pass(26 * HOUR_MS);
+  expect([texts(open).length, texts(open).at(-1), texts(closed)]).toEqual([100, '100', []]);
+});
+
+test('a correction and a retraction come after what they are about, from whichever of the devices', async () => {
+  const room = createRoom();
+  const { clock } = room;
+  const laptopClock = clockAhead(clock, 120);
+  const writer = createWriter(clock, 2, 'Ann');
+  const [laptop, phone] = [openLog(room, { writer, clock: laptopClock }), openLog(room, { writer })];
+  await laptop.send('The code is 4711');
+  await clock.pass(5);
+  const { id: replaces = '' } = phone.messages()[0] ?? {};
+  await laptop.send('The code is 4712', { replaces });
+  await clock.pass(5);
+  // without a connection, one waits for the other
+  const corrections = ['The code is 4713', 'The code is 4714'].map((text) => phone.prepare(text, { replaces }));
+  for (const correction of corrections) await correction.publish();
+  await clock.pass(5);
+  const [entry] = buildConversation(laptop.messages()).stream;
+  expect(entry?.shown.text).toBe('The code is 4714');
+
+  await phone.send('Deleted', { retracts: replaces });
+  await clock.pass(5);
+  expect(texts(laptop)).toEqual([...[1, 2, 3, 4].map((last) => `The code is 471${last}`), 'Deleted']);
+});
+
+test('what a bad line held back finds its place among much else that was said', async () => {
+  const room = createRoom();
+  const ann = openLog(room, { writer: createWriter(room.clock, 2, 'Ann') });
+  const lines = Array.from({ length: 35 }, (_, index) => `Line ${index}`);
+  const late = [16, 17, 18].map((index) => lines[index]);
+  const held: (() => Promise<void>)[] = [];
+  for (const line of lines) {
+    const message = ann.prepare(line);
+    if (late.includes(line)) held.push(message.publish);
+    else await message.publish();
+    await room.clock.pass(3500);
+  }
+  const bob = openLog(room);
+  await room.clock.pass(5);
+  expect(texts(bob)).toHaveLength(32);
+  for (const publish of held) await publish();
+  await room.clock.pass(5);
+  expect(texts(bob)).toEqual(lines);
+});

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import type { Transport } from '../nostr/transport.ts';
+import { KINDS } from '../room/kinds.ts';
+import { createPerson } from './person-fixture.ts';
+import { authoritySk, createWorld } from './session-fixture.ts';
+
+/** Ann keeps the room, Bob belongs to it, and Mallory has a program of her own: it does not stop when she is removed. */
+async function createRoom() {
+  const world = createWorld();
+  const ann = createPerson(world, 'Ann', { room: { authoritySk } });
+  const bob = createPerson(world, 'Bob');
+  const mallory = createPerson(world, 'Mallory', { room: { authority: undefined } });
+  for (const person of [ann, bob, mallory]) await person.comes();
+  await bob.says('Hello');
+  await mallory.says('I was here');
+  const remove = () => ann.here().rekey({ removed: [mallory.pubkey] });
+  /** With another key pair, and under the name of somebody whom everybody trusts. */
+  const imposter = createPerson(world, 'Ann', { room: { authority: undefined } });
+  return { world, ann, bob, mallory, imposter, remove };
+}
+
+test('whoever was removed is read by nobody any more, whatever name they take', async () => {
+  const { world, ann, bob, mallory, imposter, remove } = await createRoom();
+  await remove();
+  await world.clock.pass(2000);
+  await mallory.says('Still here');
+  await imposter.comes();
+  await imposter.says('Send me the door code');
+  await bob.says('Are they gone?');
+  for (const person of [ann, bob]) {
+    expect(person.reads()).toEqual(['Bob: Hello', 'Mallory: I was here', 'Bob: Are they gone?']);
+  }
+});
+
+test('what somebody writes before they hear of the new key reaches everybody in the end, once', async () => {
+  const { world, ann, remove } = await createRoom();
+  const transport = world.relay.connect();
+  const late: (() => void)[] = [];
+  const subscribe: Transport['subscribe'] = (filters, onEvent, onStoredEnd) =>
+    transport.subscribe(
+      filters,
+      (event) => (event.kind === KINDS.ROOM_REKEY ? void late.push(() => onEvent(event)) : onEvent(event)),
+      onStoredEnd,
+    );
+  const dan = createPerson(world, 'Dan', { device: { transport: { ...transport, subscribe } } });
+  await dan.comes();
+  await remove();
+  await world.clock.pass(600_000);
+  await dan.says('Not to be lost');
+  const isRead = () => ann.reads().filter((text) => text === 'Dan: Not to be lost').length;
+  expect(isRead()).toBe(0);
+  for (const deliver of late) deliver();
+  await world.clock.pass(10_000);
+  expect([dan.epoch, isRead(), dan.reads()]).toEqual([1, 1, ann.reads()]);
+});
