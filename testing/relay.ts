@@ -29,6 +29,7 @@ export async function startRelay(options: RelayOptions = {}) {
   const { port = 0, auth = false, refuse, file, tls = certificate(), now = () => Date.now() / 1000 } = options;
   const { answer = (_frame, send) => send() } = options;
   const clients = new Set<RelayClient>();
+  let bytesSent = 0;
   const spread = (event: Event) => {
     for (const client of clients) client.deliver(event);
   };
@@ -37,7 +38,12 @@ export async function startRelay(options: RelayOptions = {}) {
   const sockets = new WebSocketServer({ noServer: true, maxPayload: LONGEST_MESSAGE });
   local.server.on('upgrade', (request, stream, head) => {
     sockets.handleUpgrade(request, stream, head, (socket) => {
-      const send = (...frame: unknown[]) => answer(frame, () => socket.send(JSON.stringify(frame)));
+      const sendNow = (frame: readonly unknown[]) => {
+        const text = JSON.stringify(frame);
+        bytesSent += Buffer.byteLength(text);
+        socket.send(text);
+      };
+      const send = (...frame: unknown[]) => answer(frame, () => sendNow(frame));
       const client = new RelayClient({ store, auth, refuse, now, send, spread, host: request.headers.host ?? '' });
       clients.add(client);
       socket.on('message', (data) => client.receive(String(data)));
@@ -52,6 +58,10 @@ export async function startRelay(options: RelayOptions = {}) {
     /** How many are open at this moment. */
     get connections() {
       return clients.size;
+    },
+    /** To all clients, since the relay began. */
+    get bytesSent() {
+      return bytesSent;
     },
     async close() {
       for (const socket of sockets.clients) socket.terminate();
