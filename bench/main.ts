@@ -1,23 +1,35 @@
 import { timeArchive } from './archive.ts';
+import { measureComingBack } from './coming-back.ts';
 import { timeFiles } from './files.ts';
 import { timeFolding } from './fold.ts';
 import { timeJoins } from './join.ts';
 import { timeRedraws } from './log.ts';
 import { timeMessages } from './message.ts';
 import { timePools } from './relay-pool.ts';
-import { inNewFolder, type Start, startBareEngine, startProgram } from './start.ts';
+import { type RoomsTimes, timeRooms } from './rooms.ts';
+import { inNewFolder, measure, type Start, startBareEngine, startProgram } from './start.ts';
+
+if (!process.env.DISPLAY) throw new Error('Windows need a display: node scripts/with-display.mjs npm run bench');
 
 /** Many of each, by turns, so that a busy moment of the machine meets both. One is enough to see that it works. */
 const isSmoke = process.argv.includes('--smoke');
 const RUNS = isSmoke ? 1 : 7;
+/** The first start of a profile writes its files, and people see the later ones. Where it is the only one, it has to do. */
+const UNCOUNTED = isSmoke ? 0 : 1;
 /** Nobody may write more than thirty in a minute. */
 const MESSAGES = isSmoke ? 1 : 25;
 
+/** With so many messages a conversation opens. */
+const SAID = isSmoke ? 50 : 500;
 /** What a room of some months holds. */
 const EVENTS = isSmoke ? 500 : 10_000;
 const READINGS = isSmoke ? 1 : 5;
 
-const median = (values: readonly number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
+function median(values: readonly number[]): number {
+  const middle = [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
+  if (!(middle > 0)) throw new Error('Nothing was measured');
+  return middle;
+}
 
 function line(title: string, ...cells: readonly string[]): void {
   console.log(title.padEnd(28) + cells.map((cell) => cell.padStart(14)).join(''));
@@ -28,35 +40,51 @@ function compare(what: string, unit: string, ours: readonly number[], bare: read
   line(what, `${Math.round(own)} ${unit}`, `${Math.round(engine)} ${unit}`, `${(own / engine).toFixed(2)} ×`);
 }
 
-const [program, engine] = await inNewFolder((own) =>
+const program: Start[] = [];
+const engine: Start[] = [];
+await inNewFolder((own) =>
   inNewFolder(async (blank) => {
-    // The first start of a profile writes its files. People see the later ones.
-    await startProgram(own);
-    await startBareEngine(blank);
-    const starts: [Start[], Start[]] = [[], []];
-    for (let run = 0; run < RUNS; run++) {
-      starts[0].push(await startProgram(own));
-      starts[1].push(await startBareEngine(blank));
+    for (let run = 0; run < UNCOUNTED + RUNS; run++) {
+      program.push(await measure(await startProgram(own)));
+      engine.push(await measure(await startBareEngine(blank)));
     }
-    return starts;
   }),
 );
 
-const milliseconds = (starts: readonly Start[]) => starts.map((start) => start.milliseconds);
-const megabytes = (starts: readonly Start[]) => starts.map((start) => start.megabytes);
+const milliseconds = (starts: readonly Start[]) => starts.slice(UNCOUNTED).map((start) => start.milliseconds);
+const megabytes = (starts: readonly Start[]) => starts.slice(UNCOUNTED).map((start) => start.megabytes);
 line(`Median of ${RUNS}`, 'Quendle', 'bare engine', 'ratio');
 compare('Start to a loaded window', 'ms', milliseconds(program), milliseconds(engine));
 compare('Memory with one window', 'MB', megabytes(program), megabytes(engine));
 
-const messages = await timeMessages(MESSAGES);
+const ROOMS = isSmoke ? 5 : 100;
+const VISITS = isSmoke ? 1 : 5;
+const visits = (await timeRooms(ROOMS, UNCOUNTED + VISITS)).slice(UNCOUNTED);
+const inVisits = (what: keyof RoomsTimes) => visits.map((times) => times[what]);
+line(`\nMedian of ${VISITS}, ${ROOMS} rooms`.padEnd(29), 'Quendle', 'bare engine', 'ratio');
+compare('Start to the first picture', 'ms', inVisits('firstPicture'), inVisits('bareEngine'));
+compare('Start to the drawn list', 'ms', inVisits('list'), inVisits('bareEngine'));
+line(`\nMedian of ${VISITS}, ${ROOMS} rooms`.padEnd(29), 'Quendle', 'npm, engine', 'ratio');
+compare('npm start to the drawn list', 'ms', inVisits('npmStart'), inVisits('bareNpmStart'));
+line(`\nMedian of ${VISITS}, ${ROOMS} rooms`.padEnd(29), 'Quendle', 'bare relay', 'ratio');
+compare(`News of ${ROOMS} rooms`, 'ms', inVisits('news'), inVisits('bareNews'));
+compare('Sent by the relay for it', 'kB', inVisits('newsSent'), inVisits('bareNewsSent'));
+
+const RETURNS = isSmoke ? 1 : 3;
+const returns = (await measureComingBack(SAID, UNCOUNTED + RETURNS)).slice(UNCOUNTED);
+const [sent, isNew] = [returns.map((back) => back.sent), returns.map((back) => back.news)];
+line(`\nMedian of ${RETURNS}`.padEnd(29), 'relay sends', 'is new', 'ratio');
+compare(`Back in a room of ${SAID}`, 'kB', sent, isNew);
+
+const messages = await timeMessages(SAID, MESSAGES);
 const [written, passed] = [median(messages.map((time) => time.program)), median(messages.map((time) => time.bare))];
 line(`\nMedian of ${MESSAGES}`.padEnd(29), 'Quendle', 'bare relay', 'more');
 line('From Send to their screen', ...[written, passed, written - passed].map((time) => `${Math.round(time)} ms`));
 
 const JOINS = isSmoke ? 1 : 10;
 line(`\nMedian of ${JOINS}`.padEnd(29), 'Quendle', 'bare relay', 'ratio');
-for (const members of [20, 200]) {
-  const joins = await timeJoins(members, JOINS);
+for (const members of isSmoke ? [2, 20] : [20, 200]) {
+  const joins = await timeJoins(members, SAID, JOINS);
   const [entered, fetched] = [joins.map((time) => time.program), joins.map((time) => time.bare)];
   compare(`Into a room of ${members}`, 'ms', entered, fetched);
 }

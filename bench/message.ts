@@ -1,10 +1,10 @@
-import { WebSocket } from 'ws';
+import type { WebSocket } from 'ws';
 import { type NostrEvent, signEvent } from '../lib/nostr/event.ts';
 import { KINDS } from '../lib/room/kinds.ts';
 import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
-import { certificate } from '../testing/tls.ts';
-import { LAST_WORDS, longRoom } from './long-room.ts';
+import { createLivedInRoom, MINUTE } from './lived-in-room.ts';
+import { openSocket, publish } from './relay.ts';
 import { whenDrawn } from './when-drawn.ts';
 
 /** Milliseconds on the way of one message, and of an event just like it that only passes through the relay. */
@@ -12,23 +12,29 @@ export type MessageTime = { readonly program: number; readonly bare: number };
 
 type Person = Awaited<ReturnType<typeof startPerson>>;
 
+const LAST_WORDS = 'So it is settled, see you on Saturday';
 const BARE_KEY = new Uint8Array(32).fill(1);
 const BARE_STREAM = 'ab'.repeat(32);
 
-/** Two people with a program each write to each other; in between, two plain sockets do the same. */
-export async function timeMessages(count: number): Promise<readonly MessageTime[]> {
+/**
+ * Two people with a program each write to each other, in a room where so much was said before. In between, two plain sockets
+ * do the same.
+ */
+export async function timeMessages(said: number, count: number): Promise<readonly MessageTime[]> {
   const relay = await startRelay();
   const people = await Promise.all([startPerson({ relay: relay.url }), startPerson({ relay: relay.url })]);
   const sockets = await Promise.all([openSocket(relay.url), openSocket(relay.url)]);
+  const { link, talk } = createLivedInRoom(relay.url);
   try {
-    const { link, events } = await longRoom(relay.url);
-    for (const event of events) await passOn(event, sockets[0]);
+    await publish(sockets[0], await talk(said, said * MINUTE, LAST_WORDS));
+    sockets[1].send(JSON.stringify(['REQ', 'bare', { kinds: [KINDS.CHAT], '#d': [BARE_STREAM], limit: 0 }]));
     await Promise.all([people[0].joins(link, 'Ada'), people[1].joins(link, 'Ann')]);
     for (const person of people) await person.sees(LAST_WORDS);
     const times: MessageTime[] = [];
     // the first one finds code that has never run
     for (let number = 0; number <= count; number++) {
-      const program = await writeMessage(...people, `Message ${number}`);
+      // with a dot, because the time of day follows: the first message at 07:15 would pass for the tenth
+      const program = await writeMessage(...people, `Message ${number}.`);
       const written = [...relay.events.values()].findLast(({ kind }) => kind === KINDS.CHAT) as NostrEvent;
       const bare = await passOn(likeIt(written), ...sockets);
       if (number > 0) times.push({ program, bare });
@@ -47,7 +53,9 @@ async function writeMessage(writer: Person, reader: Person, text: string): Promi
   const pressed = writer.evaluate<number>(
     `new Promise((done) => addEventListener('click', () => done(Date.now()), { capture: true, once: true }))`,
   );
-  const read = reader.evaluate<number>(whenDrawn(`log.textContent.includes(${JSON.stringify(text)})`));
+  const read = reader.evaluate<number>(
+    whenDrawn(`document.getElementById('chatLog').textContent.includes(${JSON.stringify(text)})`),
+  );
   await writer.clicks('Send');
   return (await read) - (await pressed);
 }
@@ -58,8 +66,8 @@ function likeIt({ kind, created_at, tags, content }: NostrEvent): NostrEvent {
   return signEvent({ kind, created_at, tags: elsewhere, content }, BARE_KEY);
 }
 
-/** Until a socket hears of the event: another one that asked for it, or the sender itself that the relay has it. */
-async function passOn(event: NostrEvent, from: WebSocket, to = from): Promise<number> {
+/** Until the other socket hears of the event. */
+async function passOn(event: NostrEvent, from: WebSocket, to: WebSocket): Promise<number> {
   const frame = JSON.stringify(['EVENT', event]);
   const heard = new Promise<number>((resolve) => {
     to.on('message', function listen(data) {
@@ -71,11 +79,4 @@ async function passOn(event: NostrEvent, from: WebSocket, to = from): Promise<nu
   const sent = performance.now();
   from.send(frame);
   return (await heard) - sent;
-}
-
-async function openSocket(url: string): Promise<WebSocket> {
-  const socket = new WebSocket(url, { ca: certificate().cert });
-  await new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject));
-  socket.send(JSON.stringify(['REQ', 'bare', { kinds: [KINDS.CHAT], '#d': [BARE_STREAM], limit: 0 }]));
-  return socket;
 }

@@ -11,23 +11,25 @@ import { memoryOf } from './processes.ts';
 
 export type Start = { readonly milliseconds: number; readonly megabytes: number };
 
-const PROGRAM = resolve(import.meta.dirname, '../dist/desktop/main.js');
+/** A window that has opened, and how long that took. */
+export type Opened = { readonly milliseconds: number; readonly pid: number; close(): Promise<void> };
+
+export const PROGRAM = resolve(import.meta.dirname, '../dist/desktop/main.js');
 /** Until both have come to rest: what a window still allocates right after its start says little. */
 const SETTLE_MS = 1000;
 
 /** The program as `npm start` runs it, until its page has loaded. */
-export async function startProgram(folder: string): Promise<Start> {
+export async function startProgram(folder: string): Promise<Opened> {
   const began = performance.now();
   const program = spawn(process.execPath, [PROGRAM, `--user-data-dir=${folder}`], {
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
-    env: { ...process.env, ...(process.env.DISPLAY ? {} : { QUENDLE_DESKTOP_TEST_PROFILE: folder }) },
   });
   await Promise.race([once(program, 'message'), failure(program)]);
-  return measure(program, began, () => program.kill('SIGTERM'));
+  return opened(program, began, () => program.kill('SIGTERM'));
 }
 
 /** The same engine with a new window and a page that holds nothing. */
-export async function startBareEngine(folder: string): Promise<Start> {
+export async function startBareEngine(folder: string): Promise<Opened> {
   const began = performance.now();
   const flags = [
     '--remote-debugging-pipe',
@@ -37,14 +39,13 @@ export async function startBareEngine(folder: string): Promise<Start> {
     '--disable-component-update',
     '--disable-sync',
     '--app=data:text/html,<title>Blank</title>',
-    ...(process.env.DISPLAY ? [] : ['--headless', '--disable-gpu']),
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];
   const engine = spawn(findBrowser() ?? 'chromium', flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
   const connection = new Connection(engine.stdio[3] as Writable, engine.stdio[4] as Readable);
   const { browser } = connection;
   await Promise.race([blankPageLoaded(), failure(engine)]);
-  return measure(engine, began, () => void browser.send('Browser.close'));
+  return opened(engine, began, () => void browser.send('Browser.close'));
 
   async function blankPageLoaded(): Promise<void> {
     const attached = new Promise<string>((resolve) => {
@@ -60,13 +61,23 @@ export async function startBareEngine(folder: string): Promise<Start> {
   }
 }
 
-async function measure(started: ChildProcess, began: number, close: () => void): Promise<Start> {
-  const milliseconds = performance.now() - began;
+function opened(started: ChildProcess, began: number, close: () => void): Opened {
+  return {
+    milliseconds: performance.now() - began,
+    pid: started.pid as number,
+    async close() {
+      const ended = once(started, 'exit');
+      close();
+      await ended;
+    },
+  };
+}
+
+/** Looks at its memory, too, and closes it. */
+export async function measure({ milliseconds, pid, close }: Opened): Promise<Start> {
   await pause(SETTLE_MS);
-  const megabytes = memoryOf(started.pid as number);
-  const ended = once(started, 'exit');
-  close();
-  await ended;
+  const megabytes = memoryOf(pid);
+  await close();
   return { milliseconds, megabytes };
 }
 

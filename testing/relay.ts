@@ -36,6 +36,7 @@ export async function startRelay(options: RelayOptions = {}) {
   const { addressOf = ({ socket }) => socket.remoteAddress ?? '' } = options;
   const clients = new Set<RelayClient>();
   const addresses = new Map<string, FrameCount>();
+  let bytesSent = 0;
   const spread = (event: Event) => {
     for (const client of clients) client.deliver(event);
   };
@@ -44,7 +45,12 @@ export async function startRelay(options: RelayOptions = {}) {
   const sockets = new WebSocketServer({ noServer: true, maxPayload: LONGEST_MESSAGE });
   local.server.on('upgrade', (request, stream, head) => {
     sockets.handleUpgrade(request, stream, head, (socket) => {
-      const send = (...frame: unknown[]) => answer(frame, () => socket.send(JSON.stringify(frame)));
+      const sendNow = (frame: readonly unknown[]) => {
+        const text = JSON.stringify(frame);
+        bytesSent += Buffer.byteLength(text);
+        socket.send(text);
+      };
+      const send = (...frame: unknown[]) => answer(frame, () => sendNow(frame));
       const address = addressOf(request);
       const frames = addresses.get(address) ?? new FrameCount(now());
       addresses.set(address, frames);
@@ -63,6 +69,10 @@ export async function startRelay(options: RelayOptions = {}) {
     /** How many are open at this moment. */
     get connections() {
       return clients.size;
+    },
+    /** To all clients, since the relay began. */
+    get bytesSent() {
+      return bytesSent;
     },
     async close() {
       for (const socket of sockets.clients) socket.terminate();

@@ -25,7 +25,8 @@ export function startWindowEvents(port: LayerPort): void {
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'visible') tell('shown');
   });
-  if (port.main) holdWindow(port, tell);
+  // in the empty page with which the engine begins, nobody has anything to lose, and nobody would answer
+  if (port.main && window.origin !== 'null') holdWindow(port, tell);
 }
 
 /** Only a page can keep its window open. This does until the desktop has asked what it has to ask. */
