@@ -20,6 +20,8 @@ export type MemoryRelay = {
   refuse: (event: NostrEvent) => { readonly error: Error; readonly kept?: boolean } | null;
   /** It has lost everything. */
   forget(): void;
+  /** It has lost this event. */
+  lose(id: string): void;
 };
 
 /** A relay for Node tests: keeps events as NIP-01 says, newest first, and delivers in a later turn as a socket would. */
@@ -42,6 +44,10 @@ export function createMemoryRelay(): MemoryRelay {
     events,
     refuse: () => null,
     forget: () => void events.splice(0),
+    lose(id) {
+      const at = events.findIndex((event) => event.id === id);
+      if (at >= 0) events.splice(at, 1);
+    },
     connect: () => {
       const own = new Set<Subscription>();
       return {

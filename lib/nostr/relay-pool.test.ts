@@ -145,7 +145,27 @@ test('when one relay refuses and the other is silent, both reasons are told', as
   expect(await failure).toMatchObject({
     name: 'EventRejectedError',
     message: `every relay rejected the event (${A}: blocked: no; ${B}: publish timed out)`,
+    mayBeOut: true,
   });
+});
+
+test.each([
+  ['silence and a refusal', true],
+  ['a refusal alone', false],
+])('whether a relay may have the event after %s: %s', async (_, mayBeOut) => {
+  const { clock, pool, latest, event } = scriptedPool();
+  const hello = event('hello');
+  const failure = pool.publish(hello).catch((error) => error);
+  latest().open();
+  await clock.pass(0);
+  if (mayBeOut) {
+    latest().cut();
+    await clock.pass(3_000);
+    latest().open();
+    await clock.pass(0);
+  }
+  latest().say('OK', hello.id, false, 'blocked: no');
+  expect(await failure).toMatchObject({ name: 'EventRejectedError', mayBeOut });
 });
 
 test('without a network a publication ends after 20 seconds, and one begun before it comes back arrives', async () => {

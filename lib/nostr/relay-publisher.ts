@@ -5,9 +5,16 @@ import { closedByUs, type FailureKind, RelayFailure } from './relay-client.ts';
 import type { RelayLink } from './relay-link.ts';
 import { PAUSED, writeRefusalText } from './relay-texts.ts';
 
-/** At least one relay refused the event, and none took it. */
+/** At least one relay refused the event, and none said that it took it. */
 export class EventRejectedError extends Error {
   override readonly name = 'EventRejectedError';
+  /** A relay was sent the event and did not answer, perhaps before it refused another attempt. */
+  readonly mayBeOut: boolean;
+
+  constructor(message: string, mayBeOut = false) {
+    super(message);
+    this.mayBeOut = mayBeOut;
+  }
 }
 
 /** No relay answered: nobody knows whether one of them has the event. */
@@ -54,29 +61,42 @@ export type Publication = {
 export function publishToRelays(event: NostrEvent, urls: readonly string[], needs: PublisherNeeds): Publication {
   const startedAt = needs.clock.nowMs();
   const pending = new Set(urls);
-  const attempts = urls.map((url) => publishTo(url, event, startedAt, needs).finally(() => pending.delete(url)));
-  return { id: event.id, pending, taken: firstTaken(attempts, urls), over: Promise.allSettled(attempts) };
+  const unanswered = new Set<string>();
+  const attempts = urls.map((url) =>
+    publishTo(url, event, startedAt, { ...needs, unanswered }).finally(() => pending.delete(url)),
+  );
+  const taken = firstTaken(attempts, urls, unanswered);
+  return { id: event.id, pending, taken, over: Promise.allSettled(attempts) };
 }
 
-async function firstTaken(attempts: readonly Promise<void>[], urls: readonly string[]): Promise<void> {
+async function firstTaken(
+  attempts: readonly Promise<void>[],
+  urls: readonly string[],
+  unanswered: ReadonlySet<string>,
+): Promise<void> {
   try {
     await Promise.any(attempts);
   } catch (error) {
-    throw nobodyTook(urls, (error as AggregateError).errors);
+    throw nobodyTook(urls, (error as AggregateError).errors, unanswered.size > 0);
   }
 }
 
 /** With the failure of each relay, in their order. */
-export function nobodyTook(urls: readonly string[], failures: readonly unknown[]): Error {
+export function nobodyTook(urls: readonly string[], failures: readonly unknown[], mayBeOut = false): Error {
   const list = failures.map((failure, index) => `${urls[index]}: ${messageOf(failure)}`).join('; ');
   const kinds = new Set(failures.map((failure) => (isRelayFailure(failure) ? failure.kind : 'refused')));
-  if (kinds.has('refused')) return new EventRejectedError(`every relay rejected the event (${list})`);
+  if (kinds.has('refused')) return new EventRejectedError(`every relay rejected the event (${list})`, mayBeOut);
   const wasPaused = kinds.size === 1 && kinds.has('held');
   return new NoRelayReachedError(`no relay could be reached in time (${list})`, wasPaused);
 }
 
-async function publishTo(url: string, event: NostrEvent, startedAt: number, needs: PublisherNeeds): Promise<void> {
-  const { clock, link, onTaken } = needs;
+type AttemptNeeds = PublisherNeeds & {
+  /** Relays of which nobody knows whether they have the event. */
+  readonly unanswered: Set<string>;
+};
+
+async function publishTo(url: string, event: NostrEvent, startedAt: number, needs: AttemptNeeds): Promise<void> {
+  const { clock, link, onTaken, unanswered } = needs;
   const until = startedAt + WINDOW_MS;
   for (let pause = FIRST_PAUSE_MS; ; pause = LATER_PAUSE_MS) {
     const relay = link(url);
@@ -91,6 +111,7 @@ async function publishTo(url: string, event: NostrEvent, startedAt: number, need
       onTaken(url);
       return;
     } catch (failure) {
+      if (isUnanswered(failure)) unanswered.add(url);
       if (!relay.barred) noteFailure(relay, failure);
       if (relay.barred || !mayPass(failure) || clock.nowMs() >= until) throw failure;
       relay.endSilent(attemptAt, failure);
@@ -118,5 +139,7 @@ function noteFailure(relay: RelayLink, failure: unknown): void {
 }
 
 const isRelayFailure = (failure: unknown): failure is RelayFailure => failure instanceof RelayFailure;
+const isUnanswered = (failure: unknown): boolean =>
+  isRelayFailure(failure) && (failure.kind === 'publish-timeout' || failure.kind === 'closed');
 const mayPass = (failure: unknown): failure is RelayFailure =>
   isRelayFailure(failure) && failure.kind !== 'refused' && failure.kind !== 'held';

@@ -15,6 +15,7 @@ export function conversationIn(session: RoomSession, channel?: string): Conversa
     connection: { connected: true, onConnection: () => () => {} },
     ensureAccess: session.ensureCredential,
     publish: session.publish,
+    isKept: async () => false,
     life: createLife(),
   };
 }

@@ -30,6 +30,8 @@ export type Conversation = {
   ensureAccess(wait?: { readonly timeoutMs: number }): Promise<unknown>;
   /** For an event that was signed on an earlier visit. */
   publish(event: NostrEvent): Promise<unknown>;
+  /** Whether the event can be read on one of its relays. Null when none has it, and not all of them say so. */
+  isKept(event: NostrEvent): Promise<boolean | null>;
   readonly life: Life;
 };
 

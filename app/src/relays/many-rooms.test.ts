@@ -43,7 +43,7 @@ function startProgram(network: Network, rooms: number, from?: Address) {
   const sent = new Map<string, number>();
   const outbox: Outbox = createOutbox({
     clock,
-    saved: { read: async () => [], write: async () => new Set() },
+    saved: { read: async () => [], write: async () => {} },
     connected: () => shown.connected,
     onAcknowledged: ({ text }) => sent.set(text, (clock.nowMs() - startedAt) / 1000),
     onStorageHold() {},

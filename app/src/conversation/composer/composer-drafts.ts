@@ -1,5 +1,5 @@
 import type { PickedNames } from '../../../../lib/chat/mentions.ts';
-import { EMPTY_TRAY, type FileTray } from '../../files/attach/file-tray.ts';
+import { EMPTY_TRAY, type FileTray, withAttachments } from '../../files/attach/file-tray.ts';
 import type { DraftSubject } from '../send/message-draft.ts';
 import type { DraftStore, DraftText } from './draft-store.ts';
 
@@ -15,6 +15,8 @@ export type Draft = Written & {
 export interface ComposerDrafts {
   of(conversation: string): Draft;
   change(conversation: string, change: Partial<Draft>): void;
+  /** Begins an answer or a correction; null ends it. What a correction sets aside comes back afterwards. */
+  turnTo(conversation: string, subject: DraftSubject | null): void;
   /** Brings back what was left in a conversation, and from now on keeps there what is written. */
   keepIn(conversation: string, store: DraftStore): void;
   /** Somebody else writes from now on. Those of `before` wait for their return. */
@@ -51,6 +53,16 @@ export function createComposerDrafts(): ComposerDrafts {
   return {
     of,
     change,
+    turnTo(conversation, subject) {
+      const own = ownWords(of(conversation));
+      if (subject?.kind === 'edit') {
+        const { text, attachments } = subject.shown;
+        const written = { ...NOTHING_WRITTEN, text, files: withAttachments(EMPTY_TRAY, attachments) };
+        change(conversation, { subject, ...written, aside: own });
+      } else {
+        change(conversation, { subject, ...own, aside: NOTHING_WRITTEN });
+      }
+    },
     keepIn(conversation, store) {
       const isEmpty = !own.drafts.has(conversation);
       // the store of an earlier visit knows whether another window has written there since
@@ -73,7 +85,8 @@ export function createComposerDrafts(): ComposerDrafts {
 }
 
 /** What was written before a correction began, while one is under way. */
-const ownWords = (draft: Draft): Written => (draft.subject?.kind === 'edit' ? draft.aside : draft);
+const ownWords = ({ subject, aside, text, files, picked }: Draft): Written =>
+  subject?.kind === 'edit' ? aside : { text, files, picked };
 
 function textOf(draft: Draft): DraftText {
   const { subject } = draft;

@@ -1,10 +1,9 @@
 import type { NamedMember } from '../../../../lib/chat/mentions.ts';
 import { plainName } from '../../../../lib/chat/mentions.ts';
 import type { AttachFlow } from '../../files/attach/attach-files.ts';
-import { EMPTY_TRAY, withAttachments } from '../../files/attach/file-tray.ts';
 import { listenForFiles } from '../../files/attach/listen-for-files.ts';
 import type { DraftSubject, MessageDraft } from '../send/message-draft.ts';
-import { createComposerDrafts, type Draft, NOTHING_WRITTEN } from './composer-drafts.ts';
+import { createComposerDrafts, type Draft } from './composer-drafts.ts';
 import { drawComposer } from './composer-view.tsx';
 import type { DraftStore } from './draft-store.ts';
 import { lengthNote } from './length-note.ts';
@@ -52,16 +51,9 @@ export function createComposer(form: HTMLFormElement): Composer {
     const { subject: before } = drafts.of(conversation);
     // a correction has files of its own, so these wait
     if ([subject, before].some((each) => each?.kind === 'edit') && conversation === shown) work.files?.pause();
-    const { text, files, picked, aside } = drafts.of(conversation);
-    const own = before?.kind === 'edit' ? aside : { text, files, picked };
-    if (subject?.kind === 'edit') {
-      const { text: said, attachments } = subject.shown;
-      const written = { ...NOTHING_WRITTEN, text: said, files: withAttachments(EMPTY_TRAY, attachments) };
-      keep(conversation, { subject, ...written, aside: own });
-    } else {
-      keep(conversation, { subject, ...own, aside: NOTHING_WRITTEN });
-    }
+    drafts.turnTo(conversation, subject);
     if (conversation !== shown) return;
+    draw();
     fillBox();
     box.focus();
   }

@@ -50,8 +50,6 @@ export function createDraftStore(
   /** As this window last read or wrote it. */
   let known: { readonly plain: string; readonly stored: string | null } | null = null;
 
-  const isUnchanged = () => known !== null && retained() && store.get(name) === known.stored;
-
   function open(stored: string): string {
     const box = stored.length > LONGEST_STORED ? null : fromBase64(stored);
     if (!box) throw new Error('This is no sealed draft.');
@@ -73,8 +71,11 @@ export function createDraftStore(
     save(draft) {
       const plain = write(draft);
       try {
-        if (!isUnchanged()) return false;
-        if (plain === known?.plain) return true;
+        if (!known || !retained()) return false;
+        const before = store.get(name);
+        // what another window has written stays; what it has emptied may be written again
+        if (before !== null && before !== known.stored) return false;
+        if (plain === known.plain) return before === known.stored;
         const bytes = utf8(plain);
         if (bytes.length > MOST_PLAIN_BYTES) return false;
         const stored = plain === '' ? null : toBase64(sealBytes(bytes, key, utf8(name)));
@@ -88,7 +89,7 @@ export function createDraftStore(
     },
     holds(draft) {
       try {
-        return isUnchanged() && write(draft) === known?.plain;
+        return known !== null && retained() && store.get(name) === known.stored && write(draft) === known.plain;
       } catch {
         return false;
       }

@@ -72,6 +72,16 @@ test('what another window wrote meanwhile stays, and the person hears that this 
   expect(one.of('here').text).toBe('from the other window');
 });
 
+test('a draft that was sent in another window makes room for the next one', () => {
+  const store = personInMemory();
+  start(store).change('here', { text: 'Hello' });
+  const [one, other] = [start(store), start(store)];
+  one.change('here', { text: '' });
+  other.change('here', { text: 'How are you?' });
+  expect(other.mayBeLost).toBe(false);
+  expect(start(store).of('here').text).toBe('How are you?');
+});
+
 test('files, texts beyond measure and rooms that are not kept end with the page', () => {
   const store = personInMemory();
   const file = { url: 'https://files.example/1', sha256: ADA, key: ADA };

@@ -9,8 +9,8 @@ export type CheckState = 'checking' | 'sent' | 'not-kept';
 
 /** What became of the messages that were sent on this visit. A relay's "OK" alone is a promise. */
 export interface DeliveryChecks {
-  /** A relay has taken this message. */
-  note(messageId: string, event: NostrEvent): void;
+  /** A relay has taken this message. Whether any keeps it is known later, and again after each retry. */
+  note(messageId: string, event: NostrEvent, onKnown?: (isKept: boolean) => void): void;
   /** Null for messages that were not sent on this visit. */
   stateOf(messageId: string): CheckState | null;
   /** Sends a message once more that was not kept. Rejects when no relay takes it. */
@@ -25,7 +25,13 @@ export type DeliveryCheckNeeds = {
   publish(event: NostrEvent): Promise<unknown>;
 };
 
-type Check = { readonly event: NostrEvent; readonly since: number; hasAskedBack: boolean; state: CheckState };
+type Check = {
+  readonly event: NostrEvent;
+  readonly since: number;
+  readonly onKnown: ((isKept: boolean) => void) | undefined;
+  hasAskedBack: boolean;
+  state: CheckState;
+};
 
 const LOOK_MS = 500;
 /** By then the pool has had an answer where it asks by itself. */
@@ -38,10 +44,14 @@ export function createDeliveryChecks({ clock, relays, publish }: DeliveryCheckNe
   const changes = createListeners();
   const { tell } = changes;
   let stopLooking: (() => void) | null = null;
+  let isClosed = false;
 
   function look(): void {
     const open = [...checks.values()].filter(({ state }) => state === 'checking');
-    for (const check of open) check.state = examine(check);
+    for (const check of open) {
+      check.state = examine(check);
+      if (check.state !== 'checking') check.onKnown?.(check.state === 'sent');
+    }
     const stillOpen = open.filter(({ state }) => state === 'checking');
     if (stillOpen.length === 0) {
       stopLooking?.();
@@ -64,8 +74,9 @@ export function createDeliveryChecks({ clock, relays, publish }: DeliveryCheckNe
     return state;
   }
 
-  function begin(messageId: string, event: NostrEvent): void {
-    checks.set(messageId, { event, since: clock.nowMs(), hasAskedBack: false, state: 'checking' });
+  function begin(messageId: string, event: NostrEvent, onKnown?: Check['onKnown']): void {
+    if (isClosed) return;
+    checks.set(messageId, { event, since: clock.nowMs(), onKnown, hasAskedBack: false, state: 'checking' });
     stopLooking ??= every(clock, LOOK_MS, look);
     tell();
     look();
@@ -86,10 +97,11 @@ export function createDeliveryChecks({ clock, relays, publish }: DeliveryCheckNe
         tell();
         throw error;
       }
-      if (checks.get(messageId) === check) begin(messageId, check.event);
+      if (checks.get(messageId) === check) begin(messageId, check.event, check.onKnown);
     },
     onChange: changes.add,
     close() {
+      isClosed = true;
       checks.clear();
       stopLooking?.();
     },

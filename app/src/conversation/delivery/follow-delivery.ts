@@ -13,8 +13,8 @@ export interface ConversationDelivery {
   readonly members: readonly string[] | null;
   /** Its people have chosen that nothing tells when they read. */
   readonly isQuiet: boolean;
-  /** What became of a message on the relays. */
-  stateOf(messageId: string): CheckState;
+  /** What became of a message on the relays. Null when it was sent on an earlier visit, and is settled since. */
+  stateOf(messageId: string): CheckState | null;
   delivered(messageId: string): readonly Delivery[];
   retry(messageId: string): Promise<void>;
   onChange(listener: () => void): () => void;
@@ -27,7 +27,7 @@ export type FollowDeliveryNeeds = {
   /** These two are the room's: all its conversations share them. */
   readonly checks: DeliveryChecks;
   readonly receipts: DeliveryReceipts;
-  /** Whether a message waits for its first relay. Another window or a quick relay may show it before. */
+  /** Whether the outbox still has the message in hand. */
   isUnsent(messageId: string): boolean;
   /** Settings of this device. */
   readonly settings: DeviceStore;
@@ -73,9 +73,8 @@ export function followDelivery(needs: FollowDeliveryNeeds): ConversationDelivery
     members: policy?.members ?? null,
     isQuiet,
     stateOf(messageId) {
-      if (isQuiet) return 'sent';
-      // what was not sent on this visit has come from a relay
-      return checks.stateOf(messageId) ?? (needs.isUnsent(messageId) ? 'checking' : 'sent');
+      const state = checks.stateOf(messageId) ?? (needs.isUnsent(messageId) ? 'checking' : null);
+      return state && isQuiet ? 'sent' : state;
     },
     delivered: (messageId) => (isQuiet ? [] : receipts.delivered(messageId)),
     retry: checks.retry,

@@ -61,7 +61,7 @@ export function deliveryMarks(
     const audience = received && viewOf(received, recipients, reader.label);
     const state = audience ? 'delivered' : delivery.stateOf(messageIdOf(row));
     // whether such an old one has arrived, nobody can find out any more
-    if (state === 'sent' && row.sentAt < reader.nowMs / 1000 - RECEIPT_LIFE_SECONDS) continue;
+    if (!state || (state === 'sent' && row.sentAt < reader.nowMs / 1000 - RECEIPT_LIFE_SECONDS)) continue;
     marks.set(row.key, { state, audience, line: row.key === newest ? lineOf(state, audience) : null });
   }
   return marks;

@@ -17,5 +17,5 @@ export function createStorage() {
     turn = done.catch(() => {});
     return done;
   };
-  return { kept, store: createSharedStore(storage), settings: createDeviceStore(storage), lock };
+  return { kept, storage, store: createSharedStore(storage), settings: createDeviceStore(storage), lock };
 }

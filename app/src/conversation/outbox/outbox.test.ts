@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { ConversationClosedError } from '../../../../lib/chat/errors.ts';
+import type { Lock } from '../../../../lib/flow/lock.ts';
 import { signEvent } from '../../../../lib/nostr/event.ts';
 import { EventRejectedError } from '../../../../lib/nostr/relay-publisher.ts';
 import { createFakeClock, type FakeClock } from '../../../../testing/fake-clock.ts';
@@ -281,6 +282,23 @@ test('Two windows keep each other’s messages, and what one settles is settled 
   await clock.pass(10_000);
   expect([left.acknowledged, right.acknowledged]).toEqual([['another'], ['of the right']]);
   expect(kept.size).toBe(0);
+});
+
+test('What another window has settled stays so, however much is saved at the same time', async () => {
+  const device = createDevice();
+  /** The next one may hold the lock before the last one hears that it has left it. */
+  const lock: Lock = async (name, work) => {
+    const done = await device.lock(name, work);
+    await new Promise((resolve) => setTimeout(resolve));
+    return done;
+  };
+  const [left, right] = [openWindow({ ...device, lock }), openWindow(device)];
+  await left.outbox.add(compose(device.clock, 'one'), 10_000);
+  await right.outbox.restore();
+  expect(await right.outbox.take('one')).not.toBeNull();
+  await Promise.all(['two', 'three'].map((id) => left.outbox.add(compose(device.clock, id), 10_000)));
+  expect(left.states()).toEqual(['two holding', 'three holding']);
+  expect(device.kept.get(KEY)).not.toContain('"id":"one"');
 });
 
 test('A message cannot be taken back once another window sends it', async () => {

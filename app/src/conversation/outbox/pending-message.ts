@@ -13,7 +13,9 @@ export type PendingMessage = {
   publish(event: NostrEvent): Promise<unknown>;
   /** Outlives the program. */
   readonly durable: boolean;
-  /** Makes a message that waited too long anew. Without an answer the message stays as it is; never rejects. */
+  /** Whether the event can be read on a relay. Null when none has it, and not all of them say so. */
+  isKept?(event: NostrEvent): Promise<boolean | null>;
+  /** Makes a message anew that cannot be sent as it is. Without an answer it stays so; never rejects. */
   readonly renew?: Renew | undefined;
   /** The person may take it back into the message box. */
   readonly editable?: boolean | undefined;
@@ -21,7 +23,7 @@ export type PendingMessage = {
   readonly storage?: boolean | undefined;
 };
 
-export type Renew = (record: PendingRecord) => Promise<RenewedMessage | 'acknowledged' | undefined>;
+export type Renew = (record: PendingRecord) => Promise<RenewedMessage | undefined>;
 
 export type RenewedMessage = Pick<PendingMessage, 'id' | 'event' | 'text' | 'files' | 'publish'>;
 
@@ -36,7 +38,7 @@ export type RenewedMessage = Pick<PendingMessage, 'id' | 'event' | 'text' | 'fil
 export type PendingState = 'holding' | 'waiting' | 'sending' | 'moved' | 'refused' | 'unknown';
 
 /** The same message as the outbox keeps it. The values change; ask again after each change. */
-export type PendingRecord = Omit<PendingMessage, 'publish'> & {
+export type PendingRecord = Omit<PendingMessage, 'publish' | 'isKept'> & {
   readonly state: PendingState;
   /** Milliseconds since 1970. */
   readonly holdUntil: number;
@@ -44,7 +46,7 @@ export type PendingRecord = Omit<PendingMessage, 'publish'> & {
   readonly retryAt: number | null;
   /** The sentence that says why it was not sent, where there is one. */
   readonly reason: string | null;
-  /** A relay has it. It stays here until the conversation shows it. */
+  /** A relay has taken it. It stays here until the conversation shows it. */
   readonly acknowledged: boolean;
   /** It is being made anew. */
   readonly renewing: boolean;

@@ -13,7 +13,7 @@ export type SavedMessage = {
   readonly event: NostrEvent;
   readonly state: SavedState;
   readonly editable?: true;
-  /** Until then another window may still undo it. */
+  /** Until then another window may still undo it. Of one that is `unknown`: when the last window began to send it. */
   readonly holdUntil?: number;
 };
 
@@ -25,10 +25,18 @@ export type SavedMessages = {
   /** From now on this window answers for these messages too. */
   read(most: number): Promise<readonly SavedMessage[]>;
   /**
-   * Writes what this window changed since it last read or wrote, and leaves the rest as it is. Gives the ids that another
-   * window settled meanwhile: it sent them, deleted them, or is sending one that was taken back here.
+   * Writes this window's messages, and leaves those of others as they are. First `others` hears what has become of them
+   * elsewhere; `own` is asked after that, and nobody else writes in between.
    */
-  write(own: () => readonly SavedMessage[]): Promise<ReadonlySet<string>>;
+  write(own: () => readonly SavedMessage[], others?: OtherWindows): Promise<void>;
+};
+
+/** What other windows have done with a message since this one last read or wrote. */
+export type OtherWindows = {
+  /** It has left for good: sent, deleted, or taken back into the message box. */
+  gone(id: string): void;
+  /** One has begun to send it, so a relay may have it. This is how it is saved now. */
+  begun(message: SavedMessage): void;
 };
 
 /** The saved text of each message by its id. */
@@ -37,13 +45,28 @@ type Entries = Map<string, string>;
 export function createSavedMessages(store: PersonStore, lock: Lock, roomId: string): SavedMessages {
   const key = `quendle.pending.${roomId}`;
   /** This window's messages as they were saved when it last looked. */
-  const known: Entries = new Map();
+  let known: Entries = new Map();
 
   function load(): Entries {
     const text = store.get(key);
     const list = text === null ? [] : parseJson(text);
     if (!Array.isArray(list) || !list.every(hasId)) throw new Error('pending-message storage is unreadable');
     return new Map(list.map((entry) => [entry.id, JSON.stringify(entry)]));
+  }
+
+  function hear(saved: Entries, others?: OtherWindows): void {
+    for (const [id, before] of [...known]) {
+      const now = saved.get(id);
+      if (now === before) continue;
+      if (now === undefined) {
+        known.delete(id);
+        others?.gone(id);
+      } else {
+        known.set(id, now);
+        const message = readSavedMessage(parseJson(now));
+        if (message?.state === 'unknown') others?.begun(message);
+      }
+    }
   }
 
   return {
@@ -60,29 +83,16 @@ export function createSavedMessages(store: PersonStore, lock: Lock, roomId: stri
         return found;
       }),
 
-    write: (own) =>
+    write: (own, others) =>
       lock(key, async () => {
         const saved = load();
+        hear(saved, others);
         const ours: Entries = new Map(own().map((message) => [message.id, JSON.stringify(message)]));
-        const settled = new Set<string>();
-
-        for (const id of new Set([...known.keys(), ...ours.keys()])) {
-          const [mine, before, now] = [ours.get(id), known.get(id), saved.get(id)];
-          if (before !== undefined && now === undefined) settled.add(id);
-          else if (mine === before) continue;
-          else if (mine !== undefined) saved.set(id, mine);
-          else if (now === before) saved.delete(id);
-          else settled.add(id);
-        }
-
+        for (const id of known.keys()) if (!ours.has(id)) saved.delete(id);
+        for (const [id, text] of ours) saved.set(id, text);
         if (saved.size > 0) store.set(key, `[${[...saved.values()].join()}]`);
         else store.remove(key);
-        known.clear();
-        for (const id of ours.keys()) {
-          const text = saved.get(id);
-          if (text !== undefined) known.set(id, text);
-        }
-        return settled;
+        known = ours;
       }),
   };
 }

@@ -33,7 +33,7 @@ test('Unsent messages say how they stand and offer what can be done', async () =
     messages: () => records,
     onChange: () => () => {},
     retry: vi.fn(async () => {}),
-    discard: vi.fn(async () => Promise.reject(new Error('The storage is full.'))),
+    discard: vi.fn(async () => false).mockRejectedValueOnce(new Error('The storage is full.')),
   };
   const editPending = vi.fn(async () => {});
   const say = vi.fn();
@@ -70,6 +70,10 @@ test('Unsent messages say how they stand and offer what can be done', async () =
   expect(outbox.retry).toHaveBeenCalledWith('maybe out');
   await press('Delete');
   await expect.poll(() => say.mock.lastCall).toEqual([{ kind: 'problem', text: 'The storage is full.' }]);
+
+  // another window has begun to send it
+  await press('Delete');
+  await expect.poll(() => say.mock.lastCall).toMatchObject([{ text: expect.stringMatching(/^Another window/) }]);
 
   await shown.close();
   expect(element.childElementCount).toBe(0);

@@ -10,16 +10,22 @@ export type ShowUnsentNeeds = {
   readonly open: Pick<OpenConversation, 'conversation' | 'outbox' | 'editPending' | 'say'>;
 };
 
+const TOO_LATE = 'Another window was quicker. That message may have been sent.';
+
 /** Shows the unsent messages of a conversation until it leaves the screen. While a hold runs, they count down by themselves. */
 export function showUnsent({ element, clock, open }: ShowUnsentNeeds, shown: Life): void {
   const { conversation, outbox, editPending, say } = open;
   let stopCountdown = () => {};
 
+  async function giveUp(id: string): Promise<void> {
+    if (!(await outbox.discard(id))) say({ kind: 'problem', text: TOO_LATE });
+  }
+
   const actions: Readonly<Record<OutboxAction, (id: string) => Promise<unknown>>> = {
     undo: editPending,
     edit: editPending,
     retry: outbox.retry,
-    delete: outbox.discard,
+    delete: giveUp,
   };
 
   function act(action: OutboxAction, id: string): void {

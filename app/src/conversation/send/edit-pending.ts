@@ -25,23 +25,29 @@ const REPLACE: Question = {
 
 const TOO_LATE = 'That message is already on its way, so it can no longer be edited here.';
 
-/** Undo and Edit: an unsent message goes back into the message box, with its files. */
+/**
+ * Undo and Edit: an unsent message goes back into the message box, with its files. What the person has agreed to replace makes
+ * room for it; everything else that they have written stays below.
+ */
 export const createEditPending =
   ({ conversation, draft, outbox, confirm, say }: EditPendingNeeds) =>
   async (id: string): Promise<void> => {
     if (draft.text.trim() !== '' && !(await confirm(REPLACE))) return;
+    const replaced = draft.text;
     try {
       const record = await outbox.take(id);
       if (!record) {
         say({ kind: 'problem', text: TOO_LATE });
         return;
       }
-      // it is a message of its own, and no correction of another
-      if (draft.subject?.kind === 'edit') draft.turnTo(null);
+      // it is a message of its own, and no correction of another: what was set aside for that one comes back
+      const isCorrecting = draft.subject?.kind === 'edit';
+      if (isCorrecting) draft.turnTo(null);
+      const below = !isCorrecting && draft.text === replaced ? '' : draft.text;
       const { attachments = [] } = readOwnMessage(conversation, record) ?? {};
       draft.keepFiles(withAttachments(draft.files, attachments));
       const isSaidByFiles = attachments.length > 0 && record.text === wordsBeside(attachments, '');
-      draft.write(isSaidByFiles ? '' : record.text);
+      draft.write([isSaidByFiles ? '' : record.text, below].filter((text) => text !== '').join('\n'));
     } catch (error) {
       say({ kind: 'problem', text: messageOf(error) });
     }

@@ -1,6 +1,7 @@
 import type { MessageOptions } from '../../../../lib/chat/compose-message.ts';
 import { buildConversation, type ConversationEntry } from '../../../../lib/chat/conversation-view.ts';
-import { compareMessages, messageKey, refOf } from '../../../../lib/chat/message.ts';
+import { refOf } from '../../../../lib/chat/message.ts';
+import { indexMessages } from '../../../../lib/chat/message-index.ts';
 import { reactionIndex, reactionText, toggleReaction } from '../../../../lib/chat/reactions.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import type { Status } from '../../shell/status-line.ts';
@@ -41,8 +42,7 @@ const RETRACT: Question = {
 export function createMessageActions(needs: MessageActionsNeeds): MessageActions {
   const { conversation, draft, queueMessage, confirm, say } = needs;
   const { log, me, life } = conversation;
-  const entries = () => [...buildConversation(log.messages()).byKey.values()];
-  const find = (key: string) => entries().find(({ original }) => messageKey(refOf(original)) === key);
+  const find = (key: string) => buildConversation(log.messages()).get(key);
 
   function turnTo(kind: 'reply' | 'edit', entry: ConversationEntry | undefined): void {
     if (!entry || entry.retracted) return;
@@ -71,11 +71,11 @@ export function createMessageActions(needs: MessageActionsNeeds): MessageActions
     edit: (key) => turnTo('edit', find(key)),
     editLatest() {
       if (draft.subject) return false;
-      const own = entries().filter(
-        ({ original, retracted }) => original.participant === me && !original.kind && !retracted,
-      );
-      const latest = own.sort((a, b) => compareMessages(a.original, b.original)).at(-1);
-      turnTo('edit', latest);
+      const messages = log.messages();
+      const { entryOf } = buildConversation(messages);
+      const own = indexMessages(messages).byWriter.get(me) ?? [];
+      const latest = own.findLast((message) => !message.kind && entryOf(message)?.retracted === false);
+      turnTo('edit', (latest && entryOf(latest)) ?? undefined);
       return latest !== undefined;
     },
     async retract(key) {

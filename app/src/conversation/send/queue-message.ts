@@ -4,7 +4,7 @@ import type { Outbox } from '../outbox/outbox.ts';
 import type { Renew } from '../outbox/pending-message.ts';
 
 export type QueueNeeds = {
-  readonly conversation: Pick<Conversation, 'name'>;
+  readonly conversation: Pick<Conversation, 'name' | 'isKept'>;
   readonly outbox: Pick<Outbox, 'add'>;
   readonly renew: Renew;
 };
@@ -23,7 +23,8 @@ export const createMessageQueue =
   async ({ message, event, publish }, { editable, holdSeconds = 0 } = {}) => {
     const { id, text, attachments = [] } = message;
     const files = attachments.map(({ name }) => name ?? 'Encrypted file');
-    const channel = conversation.name;
-    const queued = { id, channel, text, files, event, publish: () => publish(), durable: true, renew, editable };
+    const { name: channel, isKept } = conversation;
+    const way = { publish: () => publish(), isKept, renew };
+    const queued = { id, channel, text, files, event, ...way, durable: true, editable };
     await outbox.add(queued, holdSeconds * 1000);
   };

@@ -10,11 +10,11 @@ export type RenewNeeds = { readonly conversation: Conversation; say(status: Stat
 
 const UNREADABLE = 'This message cannot be sent again from here. Copy it into the conversation to send it.';
 
-/** Makes a message that waited too long anew: the same words, written now. */
+/** Makes a message anew that cannot be sent as it is: the same words, written now. */
 export const messageRenewer =
   ({ conversation, say }: RenewNeeds): Renew =>
   async (record) => {
-    const { log, me, life } = conversation;
+    const { log, life } = conversation;
     if (!life.current()) return undefined;
     const message = readOwnMessage(conversation, record);
     const options = message && messageSendOptions(message);
@@ -22,8 +22,6 @@ export const messageRenewer =
       say({ kind: 'problem', text: UNREADABLE });
       return undefined;
     }
-    // no relay had answered, and yet it went through
-    if (log.messages().some(({ id, participant }) => id === record.id && participant === me)) return 'acknowledged';
     try {
       let slow = false;
       const prepared = await withAccess(

@@ -18,8 +18,9 @@ export async function restoreOutbox({ outbox, say, ...needs }: RestoreNeeds): Pr
   try {
     for (const record of await outbox.restore()) {
       const { conversation, renew } = needs.conversation(record.channel);
-      if (readOwnMessage(conversation, record)) outbox.resume(record.id, { publish: conversation.publish, renew });
-      else await outbox.strand(record.id);
+      const { publish, isKept } = conversation;
+      if (readOwnMessage(conversation, record)) outbox.resume(record.id, { publish, isKept, renew });
+      else outbox.strand(record.id, { renew });
     }
   } catch (error) {
     console.warn('Unsent messages could not be restored:', error);

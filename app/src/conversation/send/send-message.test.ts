@@ -234,6 +234,29 @@ test('Words that change while their files are on their way wait for another pres
   expect(statuses.at(-1)?.text).toBe('Your files are uploaded. Press Send to send your message.');
 });
 
+test('While a message waits for its files, another press does nothing', async () => {
+  const world = createWorld();
+  const { draft, files, submit, texts } = await start(world);
+  const sha256 = 'ab'.repeat(32);
+  const photo = { url: `https://files.example/${sha256}`, sha256, key: 'cd'.repeat(32), name: 'photo.png' };
+  let uploaded = () => {};
+  const upload = new Promise<boolean>((resolve) => (uploaded = () => resolve(true)));
+  files.finish = () => upload;
+  draft.keepFiles(withAttachments(EMPTY_TRAY, [photo]));
+  draft.write('look');
+  const presses = [submit()];
+  draft.write('look, a cat');
+  presses.push(submit());
+  uploaded();
+  await Promise.all(presses);
+  await world.clock.pass(1_000);
+  expect([texts(), draft.text]).toEqual([['look'], ', a cat']);
+
+  await submit();
+  await world.clock.pass(0);
+  expect(texts()).toEqual(['look', ', a cat']);
+});
+
 test('What cannot be sent stays in the box, with a reason', async () => {
   const world = createWorld();
   const { write, draft, statuses } = await start(world);

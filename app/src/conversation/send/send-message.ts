@@ -21,7 +21,7 @@ import { SIGNER_SLOW, sendFailureMessage } from './send-failure.ts';
  *   lib/chat/conversation-log.ts         `prepare` seals and signs it
  *   send-access.ts                       renews the device's pass when it had run out; then it is prepared again
  *   queue-message.ts                     makes the outbox's record of it
- *   outbox/outbox.ts                     keeps it, holds it, publishes it, tries again
+ *   outbox/outbox.ts                     keeps it, holds it, publishes it, tries again, until a relay keeps it
  *   lib/nostr/relay-pool.ts              the first relay that accepts is enough
  *   lib/chat/conversation-log.ts         takes the published event in and tells its listeners
  *   log/                                 draws it
@@ -55,6 +55,8 @@ export function createSendFlow({ conversation, draft, files, queueMessage, say, 
   const { log, life } = conversation;
   /** Texts on their way to the outbox: a second press sends nothing twice. */
   const submitting = new Set<string>();
+  /** A second message would take the same files along. */
+  let isSendingFiles = false;
 
   /** Null when there is nothing to send after all; the person has been told. */
   async function prepare(written: string, subject: DraftSubject | null): Promise<PreparedMessage | null> {
@@ -81,7 +83,7 @@ export function createSendFlow({ conversation, draft, files, queueMessage, say, 
     const { text: written, subject } = draft;
     const text = messageText(written);
     const chosen = draft.files.files;
-    if (log.readOnly || submitting.has(text)) return;
+    if (log.readOnly || isSendingFiles || submitting.has(text)) return;
     if (text === '' && chosen.length === 0) return;
     const isUp = chosen.every(({ state }) => state === 'ready');
     const hasSameFiles = isUp && sameFiles(readyAttachments(draft.files), subject?.shown.attachments);
@@ -90,8 +92,11 @@ export function createSendFlow({ conversation, draft, files, queueMessage, say, 
       return;
     }
     submitting.add(text);
+    let hasFiles = false;
     try {
       if (isTooLong(text) && !files.addText(text)) return;
+      hasFiles = draft.files.files.length > 0;
+      isSendingFiles ||= hasFiles;
       if (!(await files.finish())) return;
       // the person may be in the middle of a word
       if (!draft.text.startsWith(written)) {
@@ -110,6 +115,7 @@ export function createSendFlow({ conversation, draft, files, queueMessage, say, 
       say({ kind: 'problem', text: sendFailureMessage(error) });
     } finally {
       submitting.delete(text);
+      if (hasFiles) isSendingFiles = false;
     }
   };
 }

@@ -76,6 +76,7 @@ function openWindow() {
       ...transport,
       connected: true,
       onConnection: connection.add,
+      onWritable: () => () => {},
       publishEvidence: () => ({ pending: 0, relays: [{ acked: true, keeps: true }] }) as unknown as PublishEvidence,
       askBack() {},
     };

@@ -1,9 +1,12 @@
+import { messageKey } from '../../../../lib/chat/message.ts';
+import { indexMessages } from '../../../../lib/chat/message-index.ts';
 import type { Composer } from '../../conversation/composer/composer.ts';
 import { openRoomDraft } from '../../conversation/composer/room-draft.ts';
 import type { Conversation } from '../../conversation/conversation.ts';
 import { createDeliveryChecks } from '../../conversation/delivery/delivery-checks.ts';
 import { createDeliveryReceipts } from '../../conversation/delivery/delivery-receipts.ts';
 import { followDelivery } from '../../conversation/delivery/follow-delivery.ts';
+import { isKeptByRelays } from '../../conversation/delivery/kept-by-relays.ts';
 import { createRoomNotes } from '../../conversation/notes/room-notes.ts';
 import { type OpenConversation, openConversation } from '../../conversation/open-conversation.ts';
 import { createOutbox } from '../../conversation/outbox/outbox.ts';
@@ -48,13 +51,20 @@ export function roomConversations(room: OpenRoom, { files, composer }: RoomConve
     clock,
     saved: createSavedMessages(records, page.lock, roomId),
     connected: () => transport.connected,
-    onAcknowledged: ({ id, event }) => checks.note(id, event),
+    onAcknowledged: ({ id, event }) =>
+      new Promise<void>((resolve) => {
+        checks.note(id, event, (isKept) => (isKept ? resolve() : outbox.lost(id)));
+      }),
     onStorageHold: () => say({ kind: 'problem', text: STORAGE_HOLD }),
   });
   for (const each of [checks, receipts, notes]) room.onClose(each.close);
   // at the very moment: the same room may be opened again while this one still closes
-  room.signal.addEventListener('abort', outbox.close, { once: true });
-  room.onClose(transport.onConnection(outbox.wake));
+  const left = new Promise<void>((resolve) => {
+    room.signal.addEventListener('abort', () => resolve(outbox.leave()), { once: true });
+  });
+  // the room hears what is still on its way before it hears the goodbye
+  room.onClose(() => left);
+  for (const end of [transport.onConnection(outbox.wake), transport.onWritable(outbox.wake)]) room.onClose(end);
   window.addEventListener('online', outbox.wake, { signal: room.signal });
 
   function open(name: string): OpenConversation {
@@ -67,7 +77,7 @@ export function roomConversations(room: OpenRoom, { files, composer }: RoomConve
       delivery: followDelivery({
         ...{ conversation, roomId, checks, receipts, records, clock, random, settings: store },
         policy: access?.policy ?? null,
-        isUnsent: (messageId) => outbox.messages(name).some(({ id }) => id === messageId),
+        isUnsent: outbox.isUnsent,
       }),
       draftStore: openRoomDraft({ records, clock }, session, name === MAIN_CONVERSATION ? undefined : name),
       files: files.attach(draft),
@@ -80,14 +90,15 @@ export function roomConversations(room: OpenRoom, { files, composer }: RoomConve
     return made;
   }
 
-  /** What stands in the conversation has left for good. */
+  /** What stands in the conversation is no unsent message any more. */
   async function settleArrived({ log, me, name }: Conversation): Promise<void> {
-    const unsent = new Set(outbox.messages(name).map(({ id }) => id));
-    if (unsent.size === 0) return;
-    const arrived = log.messages().filter(({ id, participant }) => unsent.has(id) && participant === me);
-    if (arrived.length === 0) return;
+    const unsent = outbox.messages(name);
+    if (unsent.length === 0) return;
+    const { byKey } = indexMessages(log.messages());
+    const here = unsent.flatMap(({ id }) => byKey.get(messageKey({ participant: me, messageId: id })) ?? []);
+    outbox.shown(here.map(({ id }) => id));
     try {
-      await outbox.arrived(arrived.map(({ id }) => id));
+      await outbox.arrived(here.filter(({ lane }) => lane).map(({ id }) => id));
     } catch (error) {
       console.warn('The outbox could not be saved:', error);
       say({ kind: 'problem', text: ARRIVED_UNSAVED });
@@ -104,19 +115,22 @@ export function roomConversations(room: OpenRoom, { files, composer }: RoomConve
 function conversationOf(room: OpenRoom, name: string): Conversation {
   const { session, transport } = room;
   const isMain = name === MAIN_CONVERSATION;
+  const log = isMain ? session.chat : session.channel(name);
   return {
     key: isMain ? session.roomId : `${session.roomId} ${name}`,
     name,
     get title() {
       return isMain ? room.title : name;
     },
-    log: isMain ? session.chat : session.channel(name),
+    log,
     me: session.participant,
     people: session.participants,
     onPeople: session.onChange,
     connection: transport,
     ensureAccess: session.ensureCredential,
     publish: session.publish,
+    // what was sent under a key that the room had left says nothing to anybody
+    isKept: async (event) => log.read(event) !== null && isKeptByRelays(transport, event),
     life: room,
   };
 }

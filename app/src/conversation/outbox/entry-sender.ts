@@ -1,0 +1,215 @@
+import { ConversationClosedError } from '../../../../lib/chat/errors.ts';
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { EntryList } from './entry-list.ts';
+import { createEntry, type Entry, stateAfter, wasPaused } from './outbox-entry.ts';
+import { isTooOld, NotYetError, type PendingRecord, type PendingState, StorageStuckError } from './pending-message.ts';
+
+/** How one message of the outbox gets to the relays. */
+export type EntrySender = {
+  /** Lets it go: at once, or when its hold ends. */
+  start(entry: Entry): void;
+  send(entry: Entry): Promise<void>;
+  /** The person asks for it. */
+  retry(entry: Entry): Promise<void>;
+  /** A relay has taken it. */
+  acknowledge(entry: Entry): void;
+  /** None has, for now or for good. */
+  failed(entry: Entry, error: unknown): void;
+  /** Another window has begun to send it. */
+  leaveToOther(entry: Entry): void;
+  /** What can still be undone goes now. Resolves when it has left this device. */
+  releaseHeld(): Promise<unknown>;
+  /** Nothing more begins. */
+  close(): void;
+};
+
+export type SenderNeeds = {
+  readonly clock: Clock;
+  /** Whether one of its relays is connected. */
+  readonly connected: () => boolean;
+  /** Once for each message that a relay has taken. It stays saved until what this gives resolves: a relay keeps it. */
+  readonly onAcknowledged: (record: PendingRecord) => unknown;
+  /** A message was not sent because its state could not be saved first. */
+  readonly onStorageHold: (error: unknown) => void;
+};
+
+const RETRY_SECONDS = [5, 15, 30] as const;
+const LAST_RETRY_SECONDS = 60;
+const MOST_ATTEMPTS = 8;
+
+const UNSAVED = 'Held, because this device could not save it.';
+const MOVED_ON = 'It may have been sent before this conversation moved on.';
+const NOBODY_SAYS = 'It may have been sent, and your relays do not say. Try again later.';
+
+const SENDABLE: readonly PendingState[] = ['waiting', 'refused', 'unknown'];
+
+export function createEntrySender(entries: EntryList, { clock, ...needs }: SenderNeeds): EntrySender {
+  const { holds, changes } = entries;
+  let isClosed = false;
+
+  function runAfter(entry: Entry, milliseconds: number, run: () => void): void {
+    entry.stopTimer();
+    if (!isClosed) entry.stopTimer = clock.later(run, milliseconds);
+  }
+
+  function start(entry: Entry): void {
+    const hold = entry.holdUntil - clock.nowMs();
+    if (entry.state === 'holding' && hold > 0) {
+      runAfter(entry, hold, () => start(entry));
+    } else {
+      if (entry.state === 'holding') entry.state = 'waiting';
+      void send(entry);
+    }
+    changes.tell();
+  }
+
+  async function send(entry: Entry): Promise<void> {
+    if (await begin(entry)) await deliver(entry);
+  }
+
+  const isPast = (entry: Entry) => entry.isOver || isTooOld(entry, nowSeconds(clock));
+
+  /** Gives whether it may leave now. From then on it may be out, and the next start has to know that. */
+  async function begin(entry: Entry): Promise<boolean> {
+    const { state } = entry;
+    if (isClosed || !entry.publish || !holds(entry) || !SENDABLE.includes(state)) return false;
+    if (entry.acknowledged || entry.renewing || !needs.connected()) return false;
+    if (isPast(entry)) {
+      if (entry.mayBeOut) void settleIfKept(entry);
+      return false;
+    }
+    entry.stopTimer();
+    const sending = { state: 'sending', holdUntil: clock.nowMs(), retryAt: null, reason: null, hasGivenUp: false };
+    Object.assign(entry, sending);
+    changes.tell();
+    try {
+      if (entry.durable) await entries.save();
+    } catch (error) {
+      Object.assign(entry, { state, reason: UNSAVED, hasGivenUp: true });
+      changes.tell();
+      if (holds(entry)) needs.onStorageHold(error);
+      return false;
+    }
+    return holds(entry);
+  }
+
+  /** When the other window is gone without a word, this one goes on. */
+  const leaveToOther = (entry: Entry) => sendAfter(entry, LAST_RETRY_SECONDS);
+
+  function sendAfter(entry: Entry, seconds: number): void {
+    entry.retryAt = clock.nowMs() + seconds * 1000;
+    runAfter(entry, seconds * 1000, () => void send(entry));
+    changes.tell();
+  }
+
+  async function deliver(entry: Entry): Promise<void> {
+    try {
+      await entry.publish?.(entry.event);
+    } catch (error) {
+      if (!isClosed && holds(entry) && !entry.acknowledged) failed(entry, error);
+      return;
+    }
+    acknowledge(entry);
+  }
+
+  function acknowledge(entry: Entry): void {
+    if (entry.acknowledged) return;
+    entry.acknowledged = true;
+    entry.stopTimer();
+    changes.tell();
+    void settleWhenKept(entry);
+  }
+
+  async function settleWhenKept(entry: Entry): Promise<void> {
+    await needs.onAcknowledged(entry);
+    if (entries.byId.get(entry.id) !== entry) return;
+    entry.savedAs = null;
+    if (entry.isShown) entries.drop(entry);
+    if (entry.durable) await entries.saveIfPossible();
+  }
+
+  function failed(entry: Entry, error: unknown): void {
+    const notYet = error instanceof NotYetError;
+    entry.state = stateAfter(error, entry.mayBeOut);
+    entry.mayBeOut = entry.state === 'unknown';
+    entry.isOver = error instanceof ConversationClosedError;
+    entry.reason = notYet ? error.message : null;
+    const tries = notYet ? ++entry.waits : wasPaused(error) ? entry.failures : ++entry.failures;
+    const again = notYet ? !(error instanceof StorageStuckError) : !entry.isOver && tries < MOST_ATTEMPTS;
+    if (again) sendAfter(entry, RETRY_SECONDS[tries - 1] ?? LAST_RETRY_SECONDS);
+    else if (entry.isOver && entry.mayBeOut) void settleIfKept(entry);
+    else entry.hasGivenUp = true;
+    changes.tell();
+    if (entry.durable) void entries.saveIfPossible();
+  }
+
+  /** For what may be out, and cannot be sent again as it is. Gives null when nobody can say. */
+  async function settleIfKept(entry: Entry): Promise<boolean | null> {
+    const isKept = entry.isKept ? await entry.isKept(entry.event) : false;
+    if (!holds(entry) || isClosed) return isKept;
+    if (isKept) {
+      entries.drop(entry);
+      if (entry.durable) await entries.saveIfPossible();
+    } else if (isKept === false) {
+      entry.hasGivenUp = true;
+      if (entry.isOver) entry.reason = MOVED_ON;
+    }
+    changes.tell();
+    return isKept;
+  }
+
+  async function renew(entry: Entry): Promise<void> {
+    if (!entry.renew || entry.renewing || !holds(entry)) return;
+    entry.renewing = true;
+    changes.tell();
+    try {
+      const isKept = entry.mayBeOut && (await settleIfKept(entry));
+      if (isKept === null) throw new Error(NOBODY_SAYS);
+      const renewed = holds(entry) ? await entry.renew(entry) : undefined;
+      if (renewed && holds(entry)) await replace(entry, createEntry({ ...entry, ...renewed }, 'waiting'));
+    } finally {
+      entry.renewing = false;
+      changes.tell();
+    }
+  }
+
+  /** In one step for all windows: where another one has settled the old message, the new one is dropped. */
+  async function replace(old: Entry, fresh: Entry): Promise<void> {
+    old.savedAs = fresh;
+    try {
+      if (old.durable) await entries.save();
+    } catch (error) {
+      old.savedAs = old;
+      throw error;
+    }
+    if (entries.byId.get(old.id) !== old || old.savedAs !== fresh) return;
+    entries.drop(old);
+    entries.put(fresh);
+    start(fresh);
+  }
+
+  return {
+    start,
+    send,
+    async retry(entry) {
+      Object.assign(entry, { failures: 0, waits: 0 });
+      await (isPast(entry) ? renew(entry) : send(entry));
+    },
+    acknowledge,
+    failed,
+    leaveToOther,
+    releaseHeld() {
+      const held = [...entries.byId.values()].filter((entry) => entry.state === 'holding' && holds(entry));
+      return Promise.all(
+        held.map(async (entry) => {
+          entry.state = 'waiting';
+          if (await begin(entry)) void deliver(entry);
+        }),
+      );
+    },
+    close() {
+      isClosed = true;
+      for (const entry of entries.byId.values()) entry.stopTimer();
+    },
+  };
+}
