@@ -40,18 +40,25 @@ test('whichever record is damaged, the window opens, its room says what is lost,
     await ada.write(text);
     await ada.sees(text);
   }
-  /** Once the page has gone, it cannot write over the records any more. */
-  const startsAgainWith = (records: Kept) =>
-    ada.evaluate(`{
+  /**
+   * Once the page has gone, it cannot write over the records any more. The number of the last change stays: with an older one they
+   * would pass for lost, and come back from their second copy.
+   */
+  async function startsAgainWith(records: Kept): Promise<void> {
+    const loaded = new Promise<void>((resolve) => void ada.shell.page().on('Page.loadEventFired', () => resolve()));
+    await ada.evaluate(`{
       BeforeUnloadEvent.prototype.preventDefault = Event.prototype.preventDefault = () => {};
       document.body.textContent = '';
       addEventListener('pagehide', () => {
+        const number = localStorage['quendle-copy.last-number'];
         localStorage.clear();
         sessionStorage.clear();
-        Object.assign(localStorage, ${JSON.stringify(records)});
+        Object.assign(localStorage, ${JSON.stringify(records)}, { 'quendle-copy.last-number': number });
       });
       setTimeout(() => location.reload());
     }`);
+    await loaded;
+  }
 
   await ada.signsIn('1'.repeat(64));
   await ada.startsRoom('Ada', 'Choir');

@@ -49,7 +49,8 @@ export function createPage(needs: PageNeeds): Page {
   const archive = createRoomArchive({
     clock,
     streams: createStoredStreams(),
-    onStorageFailure: () => showStatus({ kind: 'problem', text: NOT_ARCHIVED, lasts: true }),
+    onStorageFailure: (isFailing) =>
+      showStatus({ kind: 'problem', text: isFailing ? NOT_ARCHIVED : '', lasts: 'history' }),
   });
 
   window.addEventListener('online', () => relays.reconnect());
