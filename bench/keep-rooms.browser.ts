@@ -2,6 +2,7 @@ import { createStoredStreams } from '../app/src/archive/archive-store.ts';
 import { createRoomArchives } from '../app/src/archive/archive-streams.ts';
 import { createRoomArchive } from '../app/src/archive/room-archive.ts';
 import { keepOwnCredential, roomDeviceKey } from '../app/src/records/device-records.ts';
+import { mayGo } from '../app/src/records/making-space.ts';
 import { participantKey } from '../app/src/records/participant-key.ts';
 import { markRoomJoined, markRoomRead, rememberRoom, setRoomKept } from '../app/src/records/saved-rooms.ts';
 import { createDeviceStore, createSharedStore } from '../app/src/records/stores.ts';
@@ -13,7 +14,7 @@ import { CREDENTIAL_LIFE_SECONDS } from '../lib/session/credential-issue.ts';
 import { openPageStores } from '../lib/storage/page-stores.ts';
 import type { RoomToKeep } from './keep-rooms.ts';
 
-const stores = openPageStores();
+const stores = openPageStores({ mayGo, isFirst: async () => true });
 const archive = createRoomArchive({
   streams: createStoredStreams(),
   clock: systemClock,

@@ -40,15 +40,19 @@ test('whichever record is damaged, the window opens, its room says what is lost,
     await ada.write(text);
     await ada.sees(text);
   }
-  /** Once the page has gone, it cannot write over the records any more. */
+  /**
+   * Once the page has gone, it cannot write over the records any more. The number of the last change stays: with an older one they
+   * would pass for lost, and come back from their second copy.
+   */
   async function startsAgainWith(records: Kept): Promise<void> {
     await ada.evaluate(`{
       BeforeUnloadEvent.prototype.preventDefault = Event.prototype.preventDefault = () => {};
       document.body.textContent = '';
       addEventListener('pagehide', () => {
+        const number = localStorage['quendle-copy.last-number'];
         localStorage.clear();
         sessionStorage.clear();
-        Object.assign(localStorage, ${JSON.stringify(records)});
+        Object.assign(localStorage, ${JSON.stringify(records)}, { 'quendle-copy.last-number': number });
       });
       setTimeout(() => location.reload());
     }`);

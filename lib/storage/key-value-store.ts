@@ -26,12 +26,21 @@ const MARK = 'sealed.v1.';
 
 /**
  * `storage` is asked for with each use: reading the window's property already fails where storage is switched off.
- * Without a seal only the plain settings can be kept.
+ * Without a seal only the plain settings can be kept. `changed` hears of each change, with the text as it lies there now.
  */
-export function createKeyValueStore(storage: () => Storage, seal: Seal | null = null): KeyValueStore {
+export function createKeyValueStore(
+  storage: () => Storage,
+  seal: Seal | null = null,
+  changed: (key: string, text: string | null) => void = () => {},
+): KeyValueStore {
   function write(key: string, text: string): void {
+    storage().setItem(key, text);
+    changed(key, text);
+  }
+
+  function writeSealed(key: string, text: string): void {
     if (!seal) throw new SealedRecordError();
-    storage().setItem(key, MARK + toBase64url(seal.seal(key, utf8(text))));
+    write(key, MARK + toBase64url(seal.seal(key, utf8(text))));
   }
 
   return {
@@ -40,14 +49,17 @@ export function createKeyValueStore(storage: () => Storage, seal: Seal | null = 
       if (kept === null || !isSealed(key)) return kept;
       if (kept.startsWith(MARK)) return openText(seal, key, kept.slice(MARK.length));
       try {
-        write(key, kept);
+        writeSealed(key, kept);
       } catch {
         // The record can be read all the same. A later reading tries again.
       }
       return kept;
     },
-    set: (key, text) => (isSealed(key) ? write(key, text) : storage().setItem(key, text)),
-    remove: (key) => storage().removeItem(key),
+    set: (key, text) => (isSealed(key) ? writeSealed : write)(key, text),
+    remove(key) {
+      storage().removeItem(key);
+      changed(key, null);
+    },
     keys: () => Object.keys(storage()),
   };
 }
@@ -63,6 +75,10 @@ function openText(seal: Seal | null, key: string, text: string): string {
   return fromUtf8(seal.open(key, box));
 }
 
+/** Whether what lies in a storage under this name is sealed. */
+export const liesSealed = (key: string, text: string | null): boolean =>
+  isSealed(key) && text?.startsWith(MARK) === true;
+
 /** The names of the sealed records in a storage. */
 export const sealedKeys = (storage: Storage): readonly string[] =>
-  Object.keys(storage).filter((key) => isSealed(key) && storage.getItem(key)?.startsWith(MARK));
+  Object.keys(storage).filter((key) => liesSealed(key, storage.getItem(key)));

@@ -1,48 +1,48 @@
+import { deleteDB } from 'idb';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { COPY_DATABASE } from './copy-database.ts';
 import { openPageStores } from './page-stores.ts';
 
-const DATABASE = 'quendle-store-key-v1';
+const KEY_DATABASE = 'quendle-store-key-v1';
 const ROOM = `quendle.room.${'ab'.repeat(32)}`;
 const SECRET = JSON.stringify({ link: 'https://quendle.example/j/#a-secret', name: 'Grüße 🌿' });
 
-const forgetKey = () =>
-  new Promise((done, failed) => {
-    const request = indexedDB.deleteDatabase(DATABASE);
-    request.onsuccess = done;
-    request.onerror = failed;
-  });
+const start = () => openPageStores({ mayGo: (key) => key === 'quendle.receipts', isFirst: async () => true });
+const forgetKey = () => deleteDB(KEY_DATABASE);
 
 beforeEach(async () => {
   localStorage.clear();
   sessionStorage.clear();
-  await forgetKey();
+  await Promise.all([KEY_DATABASE, COPY_DATABASE].map((name) => deleteDB(name)));
 });
 
 test('a record is sealed in storage, also one that stood there in the clear, and opens in the next page', async () => {
-  const { device, tab } = await openPageStores();
+  const { device, tab } = await start();
   device.set(ROOM, SECRET);
   tab.set('quendle.way-back', SECRET);
   localStorage.setItem('quendle.old', SECRET);
   expect(device.get('quendle.old')).toBe(SECRET);
   device.set('quendle.textSize', 'large');
 
-  const texts = [...Object.values(localStorage), ...Object.values(sessionStorage)];
+  const records = [...Object.entries(localStorage), ...Object.entries(sessionStorage)];
+  const texts = records.filter(([name]) => name.startsWith('quendle.')).map(([, text]) => text);
   expect(texts).toHaveLength(4);
   expect(texts.filter((text) => !text.startsWith('sealed.v1.'))).toEqual(['large']);
 
-  const next = await openPageStores();
+  const next = await start();
   expect([ROOM, 'quendle.old'].map(next.device.get)).toEqual([SECRET, SECRET]);
   expect(next.tab.get('quendle.way-back')).toBe(SECRET);
 });
 
 test('pages that start side by side for the first time get one key', async () => {
-  const pages = await Promise.all([openPageStores(), openPageStores(), openPageStores()]);
+  const pages = await Promise.all([start(), start(), start()]);
   for (const [index, { device }] of pages.entries()) device.set(`quendle.page-${index}`, SECRET);
-  for (const { device } of pages) expect(device.keys().map(device.get)).toEqual([SECRET, SECRET, SECRET]);
+  const names = [0, 1, 2].map((index) => `quendle.page-${index}`);
+  for (const { device } of pages) expect(names.map(device.get)).toEqual([SECRET, SECRET, SECRET]);
 });
 
 test('a record that was damaged or put under another name is an error that tells nothing, never absent', async () => {
-  const { device } = await openPageStores();
+  const { device } = await start();
   device.set(ROOM, SECRET);
   const sealed = localStorage.getItem(ROOM) as string;
   localStorage.setItem('quendle.other', sealed);
@@ -55,28 +55,70 @@ test('a record that was damaged or put under another name is an error that tells
 
 test('without its key a page opens, says so and harms no record, until the person starts afresh', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  (await openPageStores()).device.set(ROOM, SECRET);
+  (await start()).device.set(ROOM, SECRET);
   await forgetKey();
 
-  const { device, problem } = await openPageStores();
+  const { device, problem } = await start();
   expect(problem?.text).toContain('the key to it is gone');
   expect(() => device.get(ROOM)).toThrow();
   expect(() => device.set(ROOM, '{}')).toThrow();
   device.set('quendle.textSize', 'large');
 
-  problem?.startAfresh?.();
-  const next = await openPageStores();
+  await problem?.startAfresh?.();
+  const next = await start();
   expect(next.problem).toBeNull();
   expect([next.device.get(ROOM), next.device.get('quendle.textSize')]).toEqual([null, 'large']);
 });
 
 test('a browser that keeps no databases is no reason to start afresh', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  (await openPageStores()).device.set(ROOM, SECRET);
+  (await start()).device.set(ROOM, SECRET);
   const off = vi.spyOn(indexedDB, 'open').mockImplementation(() => {
     throw new DOMException('The operation is insecure.', 'SecurityError');
   });
-  expect((await openPageStores()).problem).toMatchObject({ startAfresh: null });
+  expect((await start()).problem).toMatchObject({ startAfresh: null });
   off.mockRestore();
-  expect((await openPageStores()).device.get(ROOM)).toBe(SECRET);
+  expect((await start()).device.get(ROOM)).toBe(SECRET);
+});
+
+test('what the engine has lost comes back, and nothing that was removed or changed since', async () => {
+  const { device } = await start();
+  const names = [ROOM, 'quendle.left', 'quendle.draft', 'quendle.receipts', 'obrin:login.pubkey'];
+  for (const name of names) device.set(name, SECRET);
+  device.remove('quendle.left');
+  localStorage.clear();
+  device.set('quendle.draft', 'written since');
+
+  const next = await start();
+  expect(names.map(next.device.get)).toEqual([SECRET, null, 'written since', null, SECRET]);
+});
+
+test('what comes back finds space among the receipts', async () => {
+  const { device } = await start();
+  const LONG = 'x'.repeat(1_500_000);
+  for (const name of [ROOM, 'quendle.draft']) device.set(name, LONG);
+  localStorage.removeItem(ROOM);
+  localStorage.removeItem('quendle-copy.complete');
+  localStorage.setItem('quendle.receipts', LONG);
+
+  const next = await start();
+  expect([ROOM, 'quendle.draft', 'quendle.receipts'].map((name) => next.device.get(name)?.length)).toEqual([
+    LONG.length,
+    LONG.length,
+    undefined,
+  ]);
+});
+
+test('a key that is lost together with the records passes for no new device, and starting afresh is for good', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  (await start()).device.set(ROOM, SECRET);
+  localStorage.clear();
+  await forgetKey();
+
+  const { problem } = await start();
+  expect(problem?.text).toContain('the key to it is gone');
+  await problem?.startAfresh?.();
+  localStorage.clear();
+  const next = await start();
+  expect([next.problem, next.device.get(ROOM)]).toEqual([null, null]);
 });

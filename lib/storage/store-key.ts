@@ -31,18 +31,19 @@ export class StoreKeyLostError extends Error {
  * Gives the key, and makes it when this origin has none yet and `hasSealedRecords` says that none is missed. Throws
  * where the browser keeps no data.
  */
-export async function openStoreKey(hasSealedRecords: () => boolean): Promise<Uint8Array> {
+export async function openStoreKey(hasSealedRecords: () => Promise<boolean>): Promise<Uint8Array> {
   const database = await openDB<Schema>(DATABASE, 1, { upgrade: (fresh) => void fresh.createObjectStore('keys') });
   try {
     const kept = await database.get('keys', NAME);
     if (kept) return await unwrap(kept);
 
+    const hasRecords = await hasSealedRecords();
     const made = await makeWrappedKey();
     // Pages start side by side. Transactions that write take turns, so the first one's key becomes everybody's. It must
     // be on the disk before anything that needs it.
     const turn = database.transaction('keys', 'readwrite', { durability: 'strict' });
     const first = await turn.store.get(NAME);
-    const lost = !first && hasSealedRecords();
+    const lost = !first && hasRecords;
     if (!first && !lost) await turn.store.put(made, NAME);
     await turn.done;
     if (lost) throw new StoreKeyLostError();

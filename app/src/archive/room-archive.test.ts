@@ -137,6 +137,21 @@ test('a stream that cannot be written loses only itself, and the person hears of
   warn.mockRestore();
 });
 
+test('what the disk has refused waits in memory, and is written once the disk takes it', async () => {
+  const { archive, streams, clock, onStorageFailure } = start();
+  const { add } = streams;
+  streams.add = vi.fn(broken);
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  for (const event of messages(700)) archive.keep(event);
+  await archive.flushed();
+  expect(await archive.read({ ...STREAM, limit: 1000 })).toHaveLength(700);
+  streams.add = add;
+  await clock.pass(5000);
+  expect(await streams.read(STREAM, { limit: 1000 })).toMatchObject({ events: { length: 700 } });
+  expect(onStorageFailure.mock.calls).toEqual([[true], [false]]);
+  warn.mockRestore();
+});
+
 test('other windows that are quicker cost time, and no event', async () => {
   const { archive, streams, clock, onStorageFailure } = start();
   const { add, read } = streams;

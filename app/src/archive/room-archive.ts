@@ -19,7 +19,7 @@ import { createWriteQueue, type WriteQueue } from './write-queue.ts';
 
 /** Everything that this device has seen of its rooms. One archive serves the whole page. */
 export type RoomArchive = ArchivePort & {
-  /** Resolves when nothing waits to be written. */
+  /** Resolves when nothing waits to be written, or the disk takes nothing. */
   flushed(): Promise<void>;
   /** All that is kept of these streams, for a room that moves. Fails rather than leave anything out. */
   migrationSnapshot(streams: readonly ArchiveStream[]): Promise<MigrationSnapshot>;
@@ -32,8 +32,8 @@ export type MigrationSnapshot = { readonly complete: true; readonly entries: rea
 export type RoomArchiveNeeds = {
   readonly streams: StoredStreams;
   readonly clock: Clock;
-  /** Called once, when this device first fails to read or write. From then on every answer may lack something. */
-  readonly onStorageFailure: () => void;
+  /** Hears when this device fails to read or write, so that answers may lack something, and when all is written after all. */
+  readonly onStorageFailure: (isFailing: boolean) => void;
 };
 
 /** Why a read fails that may leave nothing out. */
@@ -59,14 +59,21 @@ export function createRoomArchive({ streams, clock, onStorageFailure }: RoomArch
     hasFailed = true;
     console.warn('room archive could not keep events:', error);
     // apart from here, so that nothing that goes wrong in it stops the archive
-    queueMicrotask(onStorageFailure);
+    queueMicrotask(() => onStorageFailure(true));
+  }
+
+  function onRecovery(): void {
+    if ([...queues.values()].some(({ waiting }) => waiting.length > 0)) return;
+    hasFailed = false;
+    queueMicrotask(() => onStorageFailure(false));
   }
 
   function queueOf({ kind, d }: ArchiveStream): WriteQueue {
     const stream = { kind, d: d.toLowerCase() };
     const known = queues.get(nameOf(stream));
     if (known) return known;
-    const queue = createWriteQueue(stream, { write: (events) => streams.add(stream, events), onFailure, clock });
+    const write = (events: readonly KeptEvent[]) => streams.add(stream, events);
+    const queue = createWriteQueue(stream, { write, onFailure, onRecovery, clock });
     queues.set(nameOf(stream), queue);
     return queue;
   }

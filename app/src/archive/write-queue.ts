@@ -14,24 +14,30 @@ export type WriteQueue = {
   readonly waiting: readonly KeptEvent[];
   /** Nothing of it is written any more. To be called in turn. */
   clear(): void;
-  /** Resolves when nothing waits. */
+  /** Resolves when nothing waits any more, or the disk takes nothing. */
   flushed(): Promise<void>;
 };
 
 export type WriteQueueNeeds = {
   readonly write: (events: readonly KeptEvent[]) => Promise<void>;
-  /** For everything but lost races. What could not be written is left out. */
+  /** For everything but lost races. What could not be written waits until the disk takes it. */
   readonly onFailure: (error: unknown) => void;
+  /** Called once the disk has taken all that it had refused. */
+  readonly onRecovery: () => void;
   readonly clock: Clock;
 };
 
 const MOST_AT_ONCE = 200;
 const PAUSE_AFTER_LOST_RACE_MS = 1000;
+const PAUSE_AFTER_FAILURE_MS = 5000;
 
-export function createWriteQueue(stream: ArchiveStream, { write, onFailure, clock }: WriteQueueNeeds): WriteQueue {
+export function createWriteQueue(stream: ArchiveStream, needs: WriteQueueNeeds): WriteQueue {
+  const { write, onFailure, onRecovery, clock } = needs;
   const waiting: KeptEvent[] = [];
   let lastTurn: Promise<unknown> = Promise.resolve();
   let writing: Promise<void> | null = null;
+  let isRefused = false;
+  let stopRetry = () => {};
 
   function inTurn<T>(work: () => Promise<T>): Promise<T> {
     const turn = lastTurn.then(work);
@@ -39,25 +45,40 @@ export function createWriteQueue(stream: ArchiveStream, { write, onFailure, cloc
     return turn;
   }
 
+  function writeNow(): void {
+    stopRetry();
+    writing ??= writeWaiting();
+  }
+
   async function writeWaiting(): Promise<void> {
     while (waiting.length > 0) {
-      const isWritten = await inTurn(writeNext);
-      if (!isWritten) await pause(clock, PAUSE_AFTER_LOST_RACE_MS);
+      const outcome = await inTurn(writeNext);
+      if (outcome === 'failed') {
+        stopRetry = clock.later(writeNow, PAUSE_AFTER_FAILURE_MS);
+        break;
+      }
+      if (outcome === 'overtaken') await pause(clock, PAUSE_AFTER_LOST_RACE_MS);
     }
     writing = null;
   }
 
-  /** False when other windows were quicker: then the events go on waiting. */
-  async function writeNext(): Promise<boolean> {
+  /** Other windows may be quicker. What is not written goes on waiting. */
+  async function writeNext(): Promise<'written' | 'overtaken' | 'failed'> {
     const events = waiting.slice(0, MOST_AT_ONCE);
     try {
       if (events.length > 0) await write(events);
     } catch (error) {
-      if (error instanceof ArchiveChangedError) return false;
+      if (error instanceof ArchiveChangedError) return 'overtaken';
+      isRefused = true;
       onFailure(error);
+      return 'failed';
     }
     waiting.splice(0, events.length);
-    return true;
+    if (isRefused && waiting.length === 0) {
+      isRefused = false;
+      onRecovery();
+    }
+    return 'written';
   }
 
   return {
@@ -66,7 +87,7 @@ export function createWriteQueue(stream: ArchiveStream, { write, onFailure, cloc
     waiting,
     add(kept) {
       waiting.push(kept);
-      writing ??= writeWaiting();
+      writeNow();
     },
     clear() {
       waiting.length = 0;

@@ -47,17 +47,15 @@ export function createPage(needs: PageNeeds): Page {
   const relays = new RelayConnections(store, defaultRelays, {
     ...{ clock, random, isVisible, network },
     shownRoom: () => stage.shown?.access?.roomId ?? null,
-    clockDoubted: (isWrong) =>
-      showStatus(
-        isWrong ? { kind: 'problem', text: WRONG_CLOCK, lasts: true } : { kind: 'done', text: '', ends: WRONG_CLOCK },
-      ),
+    clockDoubted: (isWrong) => showStatus({ kind: 'problem', text: isWrong ? WRONG_CLOCK : '', lasts: 'clock' }),
     openSocket: (url) => new WebSocket(url),
     checksAhead: checksOnThreads(clock),
   });
   const archive = createRoomArchive({
     clock,
     streams: createStoredStreams(),
-    onStorageFailure: () => showStatus({ kind: 'problem', text: NOT_ARCHIVED, lasts: true }),
+    onStorageFailure: (isFailing) =>
+      showStatus({ kind: 'problem', text: isFailing ? NOT_ARCHIVED : '', lasts: 'history' }),
   });
 
   window.addEventListener('online', () => relays.reconnect());

@@ -1,5 +1,6 @@
 import { loadEndpoints } from '../../../lib/config/load-endpoints.ts';
 import { openPageStores } from '../../../lib/storage/page-stores.ts';
+import { mayGo } from '../records/making-space.ts';
 import { showStartProblem } from './start-problem.ts';
 
 // The only module that the document loads. It opens what this device keeps while the page's own code is on its way.
@@ -18,12 +19,26 @@ const holdLock = (name: string) =>
     else navigator.locks.request(name, { mode: 'shared' }, untilThePageCloses).catch(() => resolve());
   });
 
+const held = Promise.all(HELD_WHILE_OPEN.map(holdLock));
+
+/**
+ * Whether no other window is open, and this one sees the storage as it lies on the disk: after a reload it is as the engine
+ * remembers it.
+ */
+async function isFirst(): Promise<boolean> {
+  await held;
+  const locks = await navigator.locks?.query();
+  const isOnlyPage = locks?.held?.filter(({ name }) => name === HELD_WHILE_OPEN[0]).length === 1;
+  const [visit] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+  return isOnlyPage && visit?.type === 'navigate';
+}
+
 try {
   const [{ start }, stores, endpoints] = await Promise.all([
     import('./start.ts'),
-    openPageStores(),
+    openPageStores({ mayGo, isFirst }),
     loadEndpoints(`${import.meta.env.BASE_URL}endpoints.json`, fetch),
-    ...HELD_WHILE_OPEN.map(holdLock),
+    held,
   ]);
   start({ ...stores, endpoints });
 } catch (error) {

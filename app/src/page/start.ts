@@ -28,8 +28,12 @@ export type PageStart = PageStores & {
 /** Invitations are written with the public address, whatever the page runs on. */
 const LINK_BASE = `https://${PUBLIC_WEB_HOST}/j/`;
 
+const NO_SPACE =
+  'This device has no space left to keep anything. Make space on its disk before you close Quendle: what changes now ' +
+  'would be lost.';
+
 /** Begins the page, with everything that it needs of the world. */
-export function start({ device, tab, problem, endpoints }: PageStart): void {
+export function start({ device, tab, problem, followSpace, endpoints }: PageStart): void {
   const storage = makingSpace(device);
   const textSize = createTextSize(document.documentElement, createDeviceStore(storage));
   const showStatus = createStatusLine(byId('status'), systemClock);
@@ -48,6 +52,7 @@ export function start({ device, tab, problem, endpoints }: PageStart): void {
     drawStorageProblem(byId('start'), problem, () => location.reload());
   } else {
     if (!endpoints) showStatus({ kind: 'problem', text: 'The list of servers cannot be read.' });
+    followSpace((isFull) => showStatus({ kind: 'problem', text: isFull ? NO_SPACE : '', lasts: 'space' }));
     const page = createChatPage({
       storage,
       tab,

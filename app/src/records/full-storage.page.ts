@@ -3,7 +3,7 @@ import { signEvent } from '../../../lib/nostr/event.ts';
 import { openPageStores } from '../../../lib/storage/page-stores.ts';
 import { createSavedMessages } from '../conversation/outbox/saved-messages.ts';
 import { readRoomEpochRecord, writeRoomEpochRecord } from './epoch-records.ts';
-import { makingSpace } from './making-space.ts';
+import { makingSpace, mayGo } from './making-space.ts';
 import { createPersonStore, createSharedStore, type PersonStore } from './stores.ts';
 
 const [ANN, ROOM] = ['a', '0'].map((digit) => digit.repeat(64)) as [string, string];
@@ -15,7 +15,7 @@ beforeEach(() => localStorage.clear());
 
 /** What one start of the program finds, for a persona and for whoever is not signed in. */
 async function start() {
-  const storage = makingSpace((await openPageStores()).device);
+  const storage = makingSpace((await openPageStores({ mayGo, isFirst: async () => true })).device);
   return [createPersonStore(storage, ANN), createSharedStore(storage)] as const;
 }
 

@@ -6,7 +6,7 @@ export type KeptRecord = {
   readonly of: 'device' | 'person';
   /** Belongs to a room, whose id stands in its name, and goes when the room is forgotten. */
   readonly room?: true;
-  /** Goes when the storage is full, so that keys and messages can be kept: relays tell it again. */
+  /** Goes when the storage is full, so that keys and messages can be kept: relays tell it again. It has no second copy. */
   readonly mayGo?: true;
   /**
    * Counts as never written when it cannot be read: it is chosen or told anew. Whoever asks for any other record, such as a key,
@@ -22,8 +22,8 @@ export type KeptRecord = {
  * Everything that this page keeps in the browser's storage, by its name. After a name that ends with a dot stands what the
  * record is about. What has no row cannot be written.
  *
- * The sign-in library (`obrin:login.`) and the boards page (`plosket`) keep records of their own beside these. What a window
- * keeps for itself ends with it, and needs no row.
+ * The sign-in library (`obrin:login.`), the boards page (`plosket`) and the second copy (`quendle-copy.`) keep records of their
+ * own beside these. What a window keeps for itself ends with it, and needs no row.
  */
 export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   'quendle.textSize': { of: 'device', mayBeReplaced: true, why: 'a choice for everybody here' },

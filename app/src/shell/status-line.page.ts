@@ -1,20 +1,20 @@
 import { expect, test } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
-import { createStatusLine } from './status-line.ts';
+import { createStatusLine, type Status } from './status-line.ts';
 
-test('a lasting problem comes back whenever nothing else is said, until it is over', async () => {
+test('the gravest of what lasts is said whenever nothing else is, until it ends', async () => {
   const element = document.createElement('p');
   const clock = createFakeClock();
   const show = createStatusLine(element, clock);
-  const look = () => [element.className, element.textContent];
-  show({ kind: 'problem', text: 'Wrong clock.', lasts: true });
-  show({ kind: 'problem', text: 'Full disk.', lasts: true });
-  show({ kind: 'done', text: 'Copied.' });
-  expect(look()).toEqual(['done', 'Copied.']);
-  await clock.pass(8_000);
-  expect(look()).toEqual(['problem', 'Full disk.']);
-  show({ kind: 'done', text: '', ends: 'Full disk.' });
-  expect(look()).toEqual(['problem', 'Wrong clock.']);
-  show({ kind: 'done', text: '', ends: 'Wrong clock.' });
-  expect(look()).toEqual(['done', '']);
+  const said = (status: Status) => {
+    show(status);
+    return element.textContent;
+  };
+  expect(said({ kind: 'problem', text: 'no space', lasts: 'space' })).toBe('no space');
+  expect(said({ kind: 'problem', text: 'not saved', lasts: 'history' })).toBe('no space');
+  expect(said({ kind: 'done', text: 'Copied.' })).toBe('Copied.');
+  await clock.pass(8000);
+  expect(element.textContent).toBe('no space');
+  expect(said({ kind: 'problem', text: '', lasts: 'space' })).toBe('not saved');
+  expect(said({ kind: 'problem', text: '', lasts: 'history' })).toBe('');
 });

@@ -5,26 +5,29 @@ export type StatusKind = 'problem' | 'progress' | 'done';
 export type Status = {
   readonly kind: StatusKind;
   readonly text: string;
-  /** It comes back whenever nothing else is to be said. */
-  readonly lasts?: true;
-  /** The text of what no longer lasts. */
-  readonly ends?: string;
+  /** It comes back whenever nothing else is to be said, until another one about the same ends it. */
+  readonly lasts?: (typeof LASTING)[number];
 };
+
+/** What a lasting status may be about, the gravest first: only that is said. */
+const LASTING = ['space', 'history', 'clock'] as const;
 
 /** Long enough to read what went well. Problems stay until something else is said. */
 const DONE_MS = 8000;
+const NOTHING: Status = { kind: 'done', text: '' };
 
 /** The one line that says how things stand. It is read out when it changes, so the same status is not written twice. */
 export function createStatusLine(element: HTMLElement, clock: Clock) {
-  let lasting: readonly Status[] = [];
+  const lasting = new Map<Status['lasts'], Status>();
   let stop = () => {};
+
+  const gravest = () => LASTING.map((each) => lasting.get(each)).find((status) => status?.text) ?? NOTHING;
 
   return function show(status: Status): void {
     stop();
-    if (status.ends) lasting = lasting.filter(({ text }) => text !== status.ends);
-    if (status.lasts) lasting = [...lasting.filter(({ text }) => text !== status.text), status];
-    const { kind, text } = status.text ? status : (lasting.at(-1) ?? status);
-    if (kind === 'done' && text) stop = clock.later(() => show({ kind: 'done', text: '' }), DONE_MS);
+    if (status.lasts) lasting.set(status.lasts, status);
+    const { kind, text } = status.text && !status.lasts ? status : gravest();
+    if (kind === 'done' && text) stop = clock.later(() => show(NOTHING), DONE_MS);
     element.classList.remove('problem', 'progress', 'done');
     element.classList.add(kind);
     if (element.textContent !== text) element.textContent = text;

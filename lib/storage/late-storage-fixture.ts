@@ -1,0 +1,52 @@
+/** One change of a record. Of two, the later one has the higher place. */
+export type Change = { readonly text: string | null; readonly place: number };
+
+/**
+ * `localStorage` as the engine has it: all windows see a change at once, and the disk gets it late. It may lose everything, also
+ * while windows go on seeing it.
+ */
+export function createLateStorage() {
+  let seen = new Map<string, Change>();
+  let onDisk = new Map<string, Change>();
+  let unsaved: [string, Change][] = [];
+  /** What it could not open at this start, and may find again at the next one. */
+  let unopened: typeof onDisk | null = null;
+  let place = 0;
+
+  function write(name: string, text: string | null): void {
+    const change = { text, place: ++place };
+    seen.set(name, change);
+    unsaved.push([name, change]);
+  }
+  const methods = {
+    getItem: (name: string) => seen.get(name)?.text ?? null,
+    setItem: write,
+    removeItem: (name: string) => write(name, null),
+  };
+
+  return {
+    /** `Object.keys` finds the records, as in the real one. */
+    storage(): Storage {
+      const present = [...seen].filter(([, { text }]) => text !== null);
+      return Object.assign(Object.create(methods), Object.fromEntries(present));
+    },
+    changeOf: (name: string) => seen.get(name),
+    /** A part of it may end between a record and its number, but for the first part on a new disk. */
+    save(share: number): void {
+      const count = onDisk.size === 0 ? unsaved.length : Math.ceil(unsaved.length * share);
+      for (const [name, change] of unsaved.splice(0, count)) onDisk.set(name, change);
+    },
+    loseAll(windowsSeeIt: boolean): void {
+      onDisk = new Map();
+      unsaved = [];
+      if (!windowsSeeIt) seen = new Map();
+    },
+    startAgain(canOpen: boolean): void {
+      onDisk = unopened ?? onDisk;
+      unopened = canOpen ? null : onDisk;
+      if (!canOpen) onDisk = new Map();
+      seen = new Map(onDisk);
+      unsaved = [];
+    },
+  };
+}

@@ -1,0 +1,180 @@
+import { expect, test, vi } from 'vitest';
+import { createFakeClock } from '../../testing/fake-clock.ts';
+import { seededRandom } from '../../testing/moody-relay.ts';
+import { createKeyValueStore, type KeyValueStore } from './key-value-store.ts';
+import { type Change, createLateStorage } from './late-storage-fixture.ts';
+import { type Copy, createSecondCopy } from './second-copy.ts';
+
+/** Many more by hand: SECOND_COPY_RUNS=100000 */
+const RUNS = Number(process.env.SECOND_COPY_RUNS ?? 2000);
+const STEPS = 60;
+/** Names that are not sealed. */
+const NAMES = ['room', 'draft', 'pending', 'name'];
+const [LAST_NUMBER, MARK] = ['quendle-copy.last-number', 'quendle-copy.complete'];
+
+test('a full disk fails no change, is told once, and takes later all that came last', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  const clock = createFakeClock();
+  const written: string[] = [];
+  let isFull = true;
+  const copy = createSecondCopy({
+    ...{ clock, storage: createLateStorage().storage, isCopied: () => true, mayGo: () => false },
+    isFirst: async () => true,
+    database: {
+      read: async () => new Map(),
+      async write(changes) {
+        if (isFull) throw new Error('The disk is full.');
+        // comes while the others are being written
+        if (written.length === 0) copy.changed('room', 'three');
+        written.push([...changes].map(([name, { text }]) => `${name}: ${text}`).join());
+      },
+      forget: async () => {},
+    },
+  });
+  const heard: boolean[] = [];
+  copy.follow((isStuck) => heard.push(isStuck));
+  copy.changed('room', 'one');
+  await clock.pass(60_000);
+  copy.changed('room', 'two');
+  copy.changed('draft', null);
+  await clock.pass(60_000);
+  expect([heard, log.mock.calls.length]).toEqual([[true], 1]);
+
+  isFull = false;
+  await clock.pass(2000);
+  expect(heard).toEqual([true, false]);
+  expect(written).toEqual(['room: two,draft: null', 'room: three']);
+  log.mockRestore();
+});
+
+test('after any history, each start finds what either store held last, and nothing that was removed', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  for (let seed = 0; seed < RUNS; seed++) await play(seed);
+  log.mockRestore();
+});
+
+const settle = async () => {
+  for (let turn = 0; turn < 12; turn++) await null;
+};
+
+async function play(seed: number): Promise<void> {
+  const random = seededRandom(seed);
+  const pick = <T>(values: readonly T[]) => values[Math.floor(random() * values.length)] as T;
+  const clock = createFakeClock(1_000_000, settle);
+  let step = 0;
+  let putBack = 0;
+  const [hasOneWindow, clockIsPutBack] = [random() < 0.3, random() < 0.3];
+
+  const engine = createLateStorage();
+  const get = (name: string) => engine.storage().getItem(name);
+  const copies = new Map<string, Copy>();
+  /** The last change of each record that reached the copy. */
+  const copied = new Map<string, Change | undefined>();
+  const changes = new Map<string, Change | undefined>();
+  const keyOf = (name: string, { text, number }: Copy) => `${name} ${number} ${text}`;
+  let isFull = false;
+  let windows: { readonly device: KeyValueStore; close(): void }[] = [];
+
+  /** By the number that a copy of it has, if there will be one. */
+  const note = (name: string) =>
+    changes.set(keyOf(name, { text: get(name), number: Number(get(LAST_NUMBER)) }), engine.changeOf(name));
+
+  /** What either store held last. Without the mark, nothing tells that a record was removed from the storage, and not lost. */
+  function keptOf(name: string): string | null {
+    const [seen, held] = [engine.changeOf(name), copied.get(name)];
+    const found = seen?.text === null && get(MARK) === null ? undefined : seen;
+    return ((found?.place ?? 0) > (held?.place ?? 0) ? found : held)?.text ?? null;
+  }
+
+  async function open(isFirst: boolean): Promise<void> {
+    let isOpen = true;
+    async function update(each: ReadonlyMap<string, Copy>, run: (name: string, copy: Copy) => void): Promise<void> {
+      await null;
+      if (!isOpen) return new Promise(() => {});
+      if (isFull) throw new Error('The disk is full.');
+      for (const [name, copy] of each) if ((copies.get(name)?.number ?? 0) <= copy.number) run(name, copy);
+    }
+    const copy = createSecondCopy({
+      storage: engine.storage,
+      clock: { ...clock, nowMs: () => clock.nowMs() + step - putBack },
+      isCopied: (name) => NAMES.includes(name),
+      mayGo: () => false,
+      isFirst: async () => isFirst,
+      database: {
+        read: async () => new Map(copies),
+        write: (written) =>
+          update(written, (name, each) => {
+            copies.set(name, each);
+            copied.set(name, changes.get(keyOf(name, each)));
+          }),
+        forget: (removed) => update(removed, (name) => copies.delete(name)),
+      },
+    });
+    const window = {
+      device: createKeyValueStore(engine.storage, null, copy.changed),
+      close() {
+        isOpen = false;
+        windows = windows.filter((each) => each !== window);
+      },
+    };
+    windows.push(window);
+
+    const kept = NAMES.map(keptOf);
+    await copy.bringBack();
+    expect(NAMES.map(get), `history ${seed}`).toEqual(kept);
+    NAMES.forEach(note);
+    await settle();
+    const inCopy = NAMES.map((name) => copies.get(name)?.text ?? null);
+    if (!isFull) expect(inCopy, `the copy in history ${seed}`).toEqual(kept);
+  }
+
+  function change(): void {
+    const [{ device }, name] = [pick(windows), pick(NAMES)];
+    if (random() < 0.7) device.set(name, `${name} ${random()}`);
+    else device.remove(name);
+    note(name);
+  }
+
+  async function openAnother(): Promise<void> {
+    if (hasOneWindow) return;
+    // what only the memory of other windows holds cannot come back to an emptied storage
+    if (get(MARK) === null) {
+      isFull = false;
+      await clock.pass(2000);
+    }
+    await open(false);
+  }
+
+  async function restart(): Promise<void> {
+    for (const window of windows) window.close();
+    engine.startAgain(clockIsPutBack || random() < 0.8);
+    await open(true);
+  }
+
+  async function reload(): Promise<void> {
+    for (const window of windows) window.close();
+    await open(false);
+  }
+
+  /** Numbers rest on the clock, or on those that a window sees or remembers. Both are never taken away at once. */
+  const steps: readonly (readonly [share: number, run: () => unknown])[] = [
+    [60, change],
+    [10, () => engine.save(random())],
+    [5, () => clock.pass(Math.floor(random() * 5000))],
+    [5, () => (isFull = !isFull)],
+    [2, () => (putBack += clockIsPutBack ? 5000 : 0)],
+    [2, () => engine.loseAll(random() < 0.5 || (clockIsPutBack && !hasOneWindow))],
+    [4, openAnother],
+    [4, () => windows.length > 1 && pick(windows).close()],
+    [2, () => engine.save(1)],
+    [4, restart],
+    [2, reload],
+  ];
+  const deck = steps.flatMap(([share, run]) => Array<() => unknown>(share).fill(run));
+
+  await open(true);
+  for (; step < STEPS; step++) {
+    await pick(deck)();
+    if (random() < 0.7) await settle();
+  }
+}

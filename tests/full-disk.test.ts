@@ -1,0 +1,92 @@
+import { execFileSync } from 'node:child_process';
+import { closeSync, openSync, writeSync } from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { startPerson } from '../testing/person.ts';
+import { startRelay } from '../testing/relay.ts';
+
+const MEGABYTE = 2 ** 20;
+
+/** Only Linux gives one, and only to whoever may mount it. */
+async function smallDisk() {
+  const folder = await mkdtemp(join(tmpdir(), 'quendle-disk-'));
+  try {
+    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=200m', 'tmpfs', folder], { stdio: 'ignore' });
+  } catch {
+    await rm(folder, { recursive: true });
+    return null;
+  }
+  const filling = join(folder, 'filling');
+  return {
+    folder,
+    /** To the last byte. */
+    fill() {
+      const file = openSync(filling, 'a');
+      for (let size = MEGABYTE; size >= 1; size /= 2) while (hasWritten(file, size));
+      closeSync(file);
+    },
+    makeSpace: () => rm(filling),
+    async remove() {
+      execFileSync('umount', ['--lazy', folder]);
+      await rm(folder, { recursive: true });
+    },
+  };
+}
+
+function hasWritten(file: number, size: number): boolean {
+  try {
+    return writeSync(file, new Uint8Array(size)) === size;
+  } catch {
+    return false;
+  }
+}
+
+const NO_SPACE = 'This device has no space left to keep anything.';
+
+test('a full disk takes no room, no draft and no message', async ({ skip }) => {
+  const disk = (await smallDisk()) ?? skip('This system lets nobody mount a small disk.');
+  onTestFinished(disk.remove);
+  const relay = await startRelay();
+  const start = () => startPerson({ relay: relay.url, profile: join(disk.folder, 'profile') });
+  const ada = await start();
+  await ada.startsRoom('Ada', 'Boats');
+  await ada.sees('Nothing has been said here yet');
+  await relay.close();
+  await ada.write('The blue one leaks');
+  await ada.sees('The blue one leaks');
+  await ada.fills('Message', 'Then we take');
+  await ada.close();
+
+  disk.fill();
+  for (let time = 0; time < 2; time++) {
+    const full = await start();
+    // the engine may still find a little space for itself
+    await expect.poll(full.screen).toMatch(/Boats|Quendle cannot reach what it keeps on this device/);
+    await full.close();
+    disk.fill();
+  }
+
+  await disk.makeSpace();
+  const later = await start();
+  await later.clicks('Boats');
+  await later.sees('The blue one leaks');
+  const draft = () => later.evaluate(`document.querySelector('#chatForm textarea').value`);
+  await expect.poll(draft).toBe('Then we take');
+
+  disk.fill();
+  await later.clicks('Send');
+  await later.sees(NO_SPACE);
+  await later.write('the red one');
+  await later.sees('the red one');
+  await disk.makeSpace();
+  await expect.poll(later.screen).not.toContain(NO_SPACE);
+  process.kill((await later.shell.engine()) as number, 'SIGKILL');
+  await later.ended;
+
+  const last = await start();
+  await last.clicks('Boats');
+  for (const text of ['The blue one leaks', 'Then we take', 'the red one']) await last.sees(text);
+  await last.close();
+});

@@ -1,0 +1,69 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { beforeEach, test } from 'vitest';
+import { startPerson } from '../testing/person.ts';
+import { startRelay } from '../testing/relay.ts';
+
+let profile: string;
+let relay: Awaited<ReturnType<typeof startRelay>>;
+
+beforeEach(async () => {
+  profile = await mkdtemp(join(tmpdir(), 'quendle-'));
+  relay = await startRelay();
+  return async () => {
+    await relay.close();
+    await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+  };
+});
+
+const start = () => startPerson({ relay: relay.url, profile });
+
+/** As when the power fails: the engine writes nothing more. */
+async function kill({ shell, ended }: Awaited<ReturnType<typeof start>>): Promise<void> {
+  await pause(300);
+  process.kill((await shell.engine()) as number, 'SIGKILL');
+  await ended;
+}
+
+test('an engine that is killed takes neither a new room nor a message that has just left the box', async () => {
+  const ada = await start();
+  await ada.startsRoom('Ada', 'Boats');
+  await ada.sees('Nothing has been said here yet');
+  await kill(ada);
+
+  const again = await start();
+  await again.clicks('Boats');
+  await again.sees('Nothing has been said here yet');
+  await relay.close();
+  await again.write('The blue one leaks');
+  await again.sees('The blue one leaks');
+  await kill(again);
+
+  const later = await start();
+  await later.clicks('Boats');
+  await later.sees('The blue one leaks');
+  await later.close();
+});
+
+test('when the engine has lost its storage, rooms come back, and whoever has signed out stays so', async () => {
+  const ada = await start();
+  await ada.signsIn('1'.repeat(64));
+  await ada.startsRoom('Ada', 'Boats');
+  await ada.sees('Nothing has been said here yet');
+  await ada.clicks('Close this room');
+  await ada.evaluate(`document.querySelector('.account-button').click()`);
+  await ada.clicks('Sign out');
+  await ada.sees('Sign in');
+  await ada.clicks('New room');
+  await ada.fills('Room name (optional)', 'Choir');
+  await ada.evaluate('localStorage.clear()');
+  await ada.clicks('Start a room');
+  await ada.sees('Nothing has been said here yet');
+  await ada.close();
+
+  const again = await start();
+  for (const text of ['Choir', 'Boats', 'Sign in']) await again.sees(text);
+  await again.close();
+});
