@@ -16,6 +16,8 @@ export type RoomArchives = {
   /** Removes what was written under keys that nobody has any more. The rekeys and the room's first key stay. */
   forgetEpochs(roomId: string, epochs: readonly string[]): Promise<void>;
   forgetRoom(roomId: string): Promise<void>;
+  /** Resolves when nothing of any room waits to be written. */
+  flushed(): Promise<void>;
 };
 
 /** `epoch` is the id of the keys under which it was written, when that is not `d` itself. */
@@ -79,6 +81,7 @@ export function createRoomArchives(archive: RoomArchive, store: DeviceStore): Ro
       const own = [KINDS.CHAT, KINDS.ROOM_REKEY].map((kind) => ({ kind, d: roomId }));
       return forget(roomId, unite(own, streamsOf(roomId)));
     },
+    flushed: archive.flushed,
   };
 }
 

@@ -43,7 +43,9 @@ function openWindow() {
   const stage = createRoomStage();
   const records = createMemoryStore();
   const lock: Page['lock'] = (_name, work) => work();
-  const page = { window, clock, stage, lock, random: () => 0, store: records, showStatus() {} } as unknown as Page;
+  const archives = { flushed: async () => {} };
+  const shared = { window, clock, stage, lock, random: () => 0, store: records, archives };
+  const page = { ...shared, showStatus() {} } as unknown as Page;
   const person = { ...createLife(), records } as unknown as Person;
   const identity = localIdentity(generateDeviceKeys().secretKey);
 

@@ -47,13 +47,14 @@ export function roomConversations(room: OpenRoom, { files, composer }: RoomConve
   const checks = createDeliveryChecks({ clock, relays: transport, publish: session.publish });
   const receipts = createDeliveryReceipts({ ...{ store: records, clock, roomId, participant } });
   const notes = createRoomNotes({ session, transport, clock, startedHere: access?.startedHere ?? false });
+  // what relays have leaves it once it is in the archive: the program may end before that
   const outbox = createOutbox({
     clock,
     saved: createSavedMessages(records, page.lock, roomId),
     connected: () => transport.connected,
     onAcknowledged: ({ id, event }) =>
       new Promise<void>((resolve) => {
-        checks.note(id, event, (isKept) => (isKept ? resolve() : outbox.lost(id)));
+        checks.note(id, event, (isKept) => (isKept ? resolve(page.archives.flushed()) : outbox.lost(id)));
       }),
     onStorageHold: () => say({ kind: 'problem', text: STORAGE_HOLD }),
   });
@@ -97,8 +98,11 @@ export function roomConversations(room: OpenRoom, { files, composer }: RoomConve
     const { byKey } = indexMessages(log.messages());
     const here = unsent.flatMap(({ id }) => byKey.get(messageKey({ participant: me, messageId: id })) ?? []);
     outbox.shown(here.map(({ id }) => id));
+    const arrived = here.filter(({ lane }) => lane).map(({ id }) => id);
+    if (arrived.length === 0) return;
     try {
-      await outbox.arrived(here.filter(({ lane }) => lane).map(({ id }) => id));
+      await page.archives.flushed();
+      await outbox.arrived(arrived);
     } catch (error) {
       console.warn('The outbox could not be saved:', error);
       say({ kind: 'problem', text: ARRIVED_UNSAVED });

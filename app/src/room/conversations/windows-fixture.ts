@@ -82,6 +82,7 @@ export function createAnnsDevice(world: World) {
       const page = {
         ...{ clock, stage, lock, random: () => 0, store: createDeviceStore(store), window: new EventTarget() },
         dialogs: { confirmInRoom: async () => true },
+        archives: { flushed: async () => {} },
         showStatus: (status: Status) => void said.push(status),
       } as unknown as Page;
       const person = { ...createLife(), records } as unknown as Person;

@@ -48,7 +48,12 @@ async function setUp() {
     if (!room) throw new Error('The room is not saved');
     return watchSavedRoom(room, {
       ...{ store, settings: deviceInMemory(), clock, random: () => 0, relays: { pool } },
-      archives: { of: () => NO_ARCHIVE, forgetEpochs: async () => {}, forgetRoom: async () => {} },
+      archives: {
+        of: () => NO_ARCHIVE,
+        forgetEpochs: async () => {},
+        forgetRoom: async () => {},
+        flushed: async () => {},
+      },
       lock: async (_name, work) => work(),
       ...{ participant: () => '', name: null, changed() {}, resaved },
     });
