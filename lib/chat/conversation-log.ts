@@ -93,6 +93,8 @@ export type ConversationLogOptions = {
   readonly canSend?: (() => boolean) | undefined;
   /** Who belongs to the room. They may hear late of a new key. */
   readonly isMember?: ((participant: string) => boolean) | undefined;
+  /** Somebody wrote under the room's present key. Told more than once. */
+  readonly onCurrentWriter?: ((participant: string) => void) | undefined;
   /** Whoever was removed still has the room's earlier keys, and could go on writing under them. */
   readonly isRemoved?: ((participant: string) => boolean) | undefined;
 };
@@ -167,7 +169,9 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     const verify = () => true;
     const message = parseChatEvent(event, { roomId, stream, channel, now: nowSeconds(clock), policy, verify });
     const isLate = stream !== streams.current && message && options.isRemoved?.(message.participant);
-    return message && !isLate && !isHidden(message) ? message : null;
+    if (!message || isLate || isHidden(message)) return null;
+    if (stream === streams.current) options.onCurrentWriter?.(message.participant);
+    return message;
   }
 
   const isHidden = ({ participant, speaker }: ChatMessage) =>
