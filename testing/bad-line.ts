@@ -16,13 +16,18 @@ type Ask = { readonly filters: readonly Filter[]; readonly onEvent: Parameters<T
 const LONGEST_WAY_MS = 400;
 
 /** A connection that delivers late, twice and out of order, loses what relays do not keep, and forgets to confirm. */
-export function createBadLine(transport: Transport, clock: Clock, random: () => number): BadLine {
+export function createBadLine(
+  transport: Transport,
+  clock: Clock,
+  random: () => number,
+  mayLose = ({ kind }: NostrEvent) => isEphemeralKind(kind),
+): BadLine {
   const asks = new Map<Ask, () => void>();
   const connection = createListeners();
   let isCut = false;
 
   function deliver({ onEvent }: Ask, event: NostrEvent): void {
-    const copies = isEphemeralKind(event.kind) && random() < 0.1 ? 0 : random() < 0.1 ? 2 : 1;
+    const copies = mayLose(event) && random() < 0.1 ? 0 : random() < 0.1 ? 2 : 1;
     for (let copy = 0; copy < copies; copy++) clock.later(() => isCut || onEvent(event), random() * LONGEST_WAY_MS);
   }
 

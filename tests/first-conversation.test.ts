@@ -75,7 +75,7 @@ test('two people meet in a room by its link, write to each other, and find every
     await person.clicks('Saturday workshop');
     // the newest message comes first
     await expect.poll(person.conversation).toEqual(said);
-    expect(await person.keptUnsent()).toBe(0);
+    await expect.poll(person.keptUnsent).toBe(0);
   }
   await Promise.all([ada.close(), ann.close()]);
 });

@@ -96,6 +96,8 @@ export type ConversationLogOptions = {
   readonly canSend?: (() => boolean) | undefined;
   /** Who belongs to the room. They may hear late of a new key. Without it, nobody may. */
   readonly isMember?: ((participant: string) => boolean) | undefined;
+  /** Somebody wrote under the room's present key. Told more than once. */
+  readonly onCurrentWriter?: ((participant: string) => void) | undefined;
   /** Whoever was removed still has the room's earlier keys, and could go on writing under them. */
   readonly isRemoved?: ((participant: string) => boolean) | undefined;
 };
@@ -191,8 +193,11 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     if (early.has(event)) return undefined;
     const message = read(event);
     if (!message || !stays(message)) return null;
-    if (message.stream !== streams.current.id && options.isRemoved?.(message.participant)) return null;
-    return early.holdBack(event, message.sentAt) ? undefined : message;
+    const isCurrent = message.stream === streams.current.id;
+    if (!isCurrent && options.isRemoved?.(message.participant)) return null;
+    if (early.holdBack(event, message.sentAt)) return undefined;
+    if (isCurrent) options.onCurrentWriter?.(message.participant);
+    return message;
   }
 
   function stays(message: ChatMessage): boolean {

@@ -34,7 +34,7 @@ const LOGOS: ChangeKind<RoomLogo> = {
   options: ({ image }) => ({ roomLogo: image }),
 };
 
-export function watchRoomLogo(room: Pick<ChangingRoom, 'channel'>, options: WatchOptions<RoomLogo>): RoomLogoWatch {
+export function watchRoomLogo(room: ChangingRoom, options: WatchOptions<RoomLogo>): RoomLogoWatch {
   const watch = watchRoomChanges(room, LOGOS, options);
   return {
     current: watch.current,

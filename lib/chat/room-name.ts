@@ -27,7 +27,7 @@ const NAMES: ChangeKind<RoomName> = {
   operation: ({ name, id, at }) => ({ op: 'name', name, id, at }),
 };
 
-export function watchRoomName(room: Pick<ChangingRoom, 'channel'>, options: WatchOptions<RoomName>): RoomNameWatch {
+export function watchRoomName(room: ChangingRoom, options: WatchOptions<RoomName>): RoomNameWatch {
   const watch = watchRoomChanges(room, NAMES, options);
   return {
     current: watch.current,

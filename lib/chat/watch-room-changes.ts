@@ -9,14 +9,7 @@ import { CONTROL_CHANNEL } from './logo-image.ts';
 import { type ChatMessage, messageKey, refOf } from './message.ts';
 
 /** A room session, or what watches a room in the background. */
-export type ChangingRoom = {
-  /** How many times its key has changed. */
-  readonly epoch: number;
-  /** When the room left the key of that number, in whole seconds; null when it has not, or when this device cannot tell. */
-  leftAt(epoch: number): number | null;
-  channel(name: string): ConversationLog;
-  isRemoved(participant: string): boolean;
-};
+export type ChangingRoom = { channel(name: string): ConversationLog };
 
 export type WatchOptions<Change> = {
   readonly clock: Clock;
@@ -55,7 +48,7 @@ const REPEAT_AFTER_SECONDS = 20 * 24 * 60 * 60;
 const LOOK_EVERY_MS = 30_000;
 
 export function watchRoomChanges<Change extends RoomChange>(
-  room: Pick<ChangingRoom, 'channel'>,
+  room: ChangingRoom,
   kind: ChangeKind<Change>,
   { clock, random, kept, onChange }: WatchOptions<Change>,
 ): ChangeWatch<Change> {

@@ -1,11 +1,13 @@
+import { wipe } from '../crypto/bytes.ts';
 import { nowSeconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { encodeRekeyEvent, generateEpochSecret, type RekeyRecipient } from '../room/epochs/rekey-writer.ts';
 import type { CredentialDirectory } from './credential-directory.ts';
-import type { EpochState } from './epoch-state.ts';
+import type { EpochState, HeldEpoch } from './epoch-state.ts';
 import type { EpochSync } from './epoch-sync.ts';
 import type { Membership } from './membership.ts';
 import type { Participant } from './people-view.ts';
+import type { RivalRekeys } from './rival-rekeys.ts';
 import type { SessionContext } from './session-context.ts';
 
 /** What the room's next key is for. */
@@ -27,8 +29,11 @@ export type AuthorityRekeyNeeds = {
   readonly endsAt?: number | undefined;
   readonly state: EpochState;
   readonly membership: Membership;
+  readonly rivals: RivalRekeys;
   readonly directory: CredentialDirectory;
   readonly sync: Pick<EpochSync, 'standing' | 'take'>;
+  /** From 0 to below 1. */
+  readonly random: () => number;
   readonly credential: () => NostrEvent;
   readonly here: () => readonly Participant[];
   publish(event: NostrEvent): Promise<unknown>;
@@ -39,44 +44,52 @@ export type AuthorityRekey = {
   rekey(order: RekeyOrder): Promise<void>;
   /** To be told after each move of the room. */
   moved(): void;
+  close(): void;
 };
 
-type Made = { readonly event: NostrEvent; readonly epoch: number; readonly order: RekeyOrder };
+/** A key that the room is to have, and the one that it follows. */
+type NextKey = { readonly current: HeldEpoch; readonly secret: Uint8Array; readonly order: RekeyOrder };
 
 const TRY_AGAIN_MS = 5000;
+/** All devices of the authority notice it at once, and one is enough: the one that made it goes first, if it is there. */
+const OTHERS_WAIT_MS = [1000, 3000] as const;
 
 const unavailable = () => new Error('room authority is unavailable or changing epoch');
 
 /** Moves the room to its next key, as only its authority can. */
 export function createAuthorityRekey(context: SessionContext, needs: AuthorityRekeyNeeds): AuthorityRekey {
   const { roomId, device, clock } = context;
-  const { authoritySk, endsAt, state, membership, directory, sync } = needs;
-  let last: Made | null = null;
+  const { authoritySk, endsAt, state, membership, rivals, directory, sync } = needs;
+  /** Its rekey was not confirmed. Some relay may have it all the same. */
+  let unconfirmed: NextKey | null = null;
   let isRunning = false;
+  let stopRepeating: (() => void) | null = null;
 
-  const isFollowed = ({ event, epoch }: Made) => state.at(epoch).some(({ rekey }) => rekey?.id === event.id);
+  const nextKey = (order: RekeyOrder): NextKey => ({
+    current: state.current,
+    secret: generateEpochSecret(),
+    order,
+  });
 
-  function make(order: RekeyOrder): Made {
-    const { current } = state;
+  function encode({ current, secret, order }: NextKey): NostrEvent {
     const removed = new Set((order.removed ?? []).map((participant) => participant.toLowerCase()));
-    const epoch = current.epoch + 1;
-    const event = encodeRekeyEvent({
+    const members = rivals.nextMembers().filter((participant) => !removed.has(participant));
+    const began = current.rekey?.created_at ?? state.leftAt(current.epoch - 1) ?? 0;
+    return encodeRekeyEvent({
       ...order,
-      ...{ roomId, authoritySk, current, removed: [...removed] },
-      next: { epoch, secret: generateEpochSecret() },
-      recipients: recipients(removed, order.scheduled === true),
-      members: membership.list(),
+      ...{ roomId, authoritySk, current, members, removed: [...removed] },
+      next: { epoch: current.epoch + 1, secret },
+      recipients: recipients(new Set(members), order.scheduled === true),
       commit: true,
-      now: nowSeconds(clock),
+      // another device of the authority may have a clock that is ahead
+      now: Math.max(nowSeconds(clock), began + 1),
       expiresAt: endsAt,
     });
-    return { event, epoch, order };
   }
 
   /** This device first: when no relay confirms the rekey and one has it all the same, its own copy brings it along. */
-  function recipients(removed: ReadonlySet<string>, isScheduled: boolean): readonly RekeyRecipient[] {
-    const stays = ({ participant }: { readonly participant: string }) =>
-      !removed.has(participant) && !membership.removed.has(participant);
+  function recipients(members: ReadonlySet<string>, isScheduled: boolean): readonly RekeyRecipient[] {
+    const stays = ({ participant }: { readonly participant: string }) => members.has(participant);
     const present = needs
       .here()
       .filter(stays)
@@ -90,15 +103,23 @@ export function createAuthorityRekey(context: SessionContext, needs: AuthorityRe
     ];
   }
 
-  async function send(made: Made): Promise<void> {
-    last = made;
+  async function send(next: NextKey): Promise<void> {
+    const event = encode(next);
+    rivals.made(event);
+    unconfirmed = next;
     try {
-      await needs.publish(made.event);
+      await needs.publish(event);
     } catch (error) {
       // the relay may have given it back without a confirmation
-      if (!isFollowed(made)) throw error;
+      if (!state.at(next.current.epoch + 1).some(({ rekey }) => rekey?.id === event.id)) throw error;
     }
-    sync.take(made.event);
+    sync.take(event);
+    forgetUnconfirmed();
+  }
+
+  function forgetUnconfirmed(): void {
+    wipe(unconfirmed?.secret);
+    unconfirmed = null;
   }
 
   /** A session that has left no longer has the room's key, and whoever is behind has an old one. */
@@ -106,41 +127,58 @@ export function createAuthorityRekey(context: SessionContext, needs: AuthorityRe
     if (!context.live() || sync.standing !== 'current') throw unavailable();
   }
 
+  /** What has to come before any other change. */
+  function overdue(): NextKey | null {
+    // some may have that key: another for the same epoch would part them from the rest
+    if (unconfirmed?.current === state.current) return unconfirmed;
+    forgetUnconfirmed();
+    const lost = rivals.lostRemoval();
+    return lost && nextKey({ removed: lost.notice.removed, by: lost.notice.by });
+  }
+
   async function rekey(order: RekeyOrder): Promise<void> {
     if (isRunning) throw unavailable();
     mustHoldKey();
     isRunning = true;
     try {
-      // some may have the one whose sending failed: another for the same epoch would part them from the rest
-      if (last && last.epoch === state.current.epoch + 1) {
-        await send(last);
+      for (let first = overdue(); first; first = overdue()) {
+        await send(first);
         if (isDone(order)) return;
         mustHoldKey();
       }
-      await send(make(order));
+      await send(nextKey(order));
     } finally {
       isRunning = false;
     }
   }
 
-  const isDone = ({ removed = [], closed }: RekeyOrder) =>
-    sync.standing === 'out' || (!closed && removed.every((each) => membership.removed.has(each.toLowerCase())));
-
-  /** Another device of the authority was first, and gave the key to people whom this one has removed. */
-  function moved(): void {
-    const { current } = state;
-    if (!last?.order.removed?.length || last.epoch !== current.epoch || current.rekey?.id === last.event.id) return;
-    const { order } = last;
-    const again = () => {
-      if (!context.live() || last?.order !== order) return;
-      rekey(order).catch((error) => {
-        console.warn('room authority: a removal has to be repeated:', error);
-        clock.later(again, TRY_AGAIN_MS);
-      });
-    };
-    // after whatever moved the room has run to its end
-    clock.later(again, 0);
+  function isDone({ removed = [], closed }: RekeyOrder): boolean {
+    if (sync.standing === 'out') return true;
+    return !closed && !rivals.lostRemoval() && removed.every((each) => membership.removed.has(each.toLowerCase()));
   }
 
-  return { rekey, moved };
+  /** Another device of the authority gave the key to people whom this one, or a third one, has removed. */
+  function repeatRemoval(): void {
+    stopRepeating = null;
+    if (!context.live() || !rivals.lostRemoval()) return;
+    rekey({}).catch((error) => {
+      console.warn('room authority: a removal has to be repeated:', error);
+      stopRepeating ??= clock.later(repeatRemoval, TRY_AGAIN_MS);
+    });
+  }
+
+  return {
+    rekey,
+    moved() {
+      const lost = rivals.lostRemoval();
+      if (!lost) return;
+      const [shortest, longest] = OTHERS_WAIT_MS;
+      const wait = rivals.isOwn(lost) ? 0 : shortest + needs.random() * (longest - shortest);
+      stopRepeating ??= clock.later(repeatRemoval, wait);
+    },
+    close() {
+      stopRepeating?.();
+      forgetUnconfirmed();
+    },
+  };
 }

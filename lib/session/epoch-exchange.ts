@@ -124,7 +124,7 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
           ...door,
           authoritySk,
           current: () => state.current,
-          members: membership.list,
+          members: membership.members,
           past: () => state.pastSecrets(nowSeconds(clock)),
         });
       } else {

@@ -1,22 +1,25 @@
 import { expect, test } from 'vitest';
 import { type NostrEvent, signEvent } from '../nostr/event.ts';
 import { createEpochState, type EpochState } from './epoch-state.ts';
+import { createRekeyLedger } from './rekey-ledger.ts';
 
 const secret = (epoch: number, branch = 0) => new Uint8Array(32).fill(epoch + 100 * branch);
 const rekey = (created_at: number) =>
   signEvent({ kind: 1462, created_at, tags: [], content: '' }, new Uint8Array(32).fill(1));
+const begin = (epoch: number, branch = 0) =>
+  createEpochState({ epoch, secret: secret(epoch, branch) }, createRekeyLedger());
 const MONTH = 30 * 24 * 60 * 60;
 
+/** Gives whether the room has moved by that. */
 function hold(state: EpochState, epoch: number, at: number, branch = 0, event: NostrEvent = rekey(at)): boolean {
-  return state.hold({ epoch, secret: secret(epoch, branch), rekey: event, at, after: state.at(epoch - 1)[0] });
+  const before = state.current;
+  state.hold({ epoch, secret: secret(epoch, branch), rekey: event, now: at, after: state.at(epoch - 1)[0] });
+  return state.current !== before;
 }
 
 test('every device ends with the same one of two rivals, in whatever order they come', () => {
   const [early, late] = [rekey(10), rekey(20)];
-  const [one, other] = [early, late].map(() => createEpochState({ epoch: 0, secret: secret(0) })) as [
-    EpochState,
-    EpochState,
-  ];
+  const [one, other] = [early, late].map(() => begin(0)) as [EpochState, EpochState];
   expect([hold(one, 1, 10, 0, early), hold(one, 1, 20, 1, late)]).toEqual([true, false]);
   expect([hold(other, 1, 20, 1, late), hold(other, 1, 10, 0, early)]).toEqual([true, true]);
   for (const state of [one, other]) {
@@ -27,20 +30,43 @@ test('every device ends with the same one of two rivals, in whatever order they 
 
   // the room has gone on from the later one: that is the one that others are told of
   const losing = one.at(1)[1];
-  one.hold({ epoch: 2, secret: secret(2), rekey: rekey(30), at: 30, after: losing });
+  one.hold({ epoch: 2, secret: secret(2), rekey: rekey(30), now: 30, after: losing });
   expect(one.pastSecrets(30).map((past) => past.secret)).toEqual([secret(1, 1), secret(0)]);
 });
 
 test('a key from an earlier visit gives way as well, once relays have shown where it comes from', () => {
-  const state = createEpochState({ epoch: 1, secret: secret(1, 1) });
+  const state = begin(1, 1);
   expect(hold(state, 1, 10)).toBe(false);
   const [mine] = state.at(1);
-  expect(mine && state.recognise(mine, rekey(20))).toBe(true);
+  if (mine) state.recognise(mine, rekey(20), mine, 20);
   expect(state.current.secret).toEqual(secret(1));
 });
 
+test('a key was left when the change was made that ended it, or the next one that is known', () => {
+  const ledger = createRekeyLedger();
+  const state = createEpochState({ epoch: 0, secret: secret(0) }, ledger);
+  const times = () => [0, 1, 2, 3].map(state.leftAt);
+  // somebody gave the key two hours later, with what they knew
+  state.hold({ epoch: 3, secret: secret(3), now: 7200 });
+  expect(times()).toEqual([7200, null, null, null]);
+  const past = [1, 2].map((epoch) => ({ epoch, secret: secret(epoch), leftAt: epoch * 10 + 10 }));
+  state.hold({ epoch: 3, secret: secret(3), past, now: 7200 });
+  expect(times()).toEqual([20, 20, 30, null]);
+  ledger.add({ epoch: 1, event: rekey(10) });
+  expect(times()).toEqual([10, 20, 30, null]);
+
+  // a rival of the current one is no place from which the room went on
+  hold(state, 3, 40, 1);
+  expect(state.past().map(({ leftAt, lost }) => [leftAt, lost])).toEqual([
+    [10, undefined],
+    [20, undefined],
+    [30, undefined],
+    [40, true],
+  ]);
+});
+
 test('the last 32 epochs are held, and the last 16 of a month handed on', () => {
-  const state = createEpochState({ epoch: 0, secret: secret(0) });
+  const state = begin(0);
   for (let epoch = 1; epoch <= 40; epoch++) hold(state, epoch, epoch * 10);
   expect([8, 9].map((epoch) => state.at(epoch).length)).toEqual([0, 1]);
   const past = state.pastSecrets(400).map(({ epoch }) => epoch);

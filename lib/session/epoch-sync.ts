@@ -13,11 +13,12 @@ import {
 } from '../room/epochs/rekey-reader.ts';
 import { EpochRefusedError } from '../room/errors.ts';
 import { constantTimeHexEquals } from '../room/hex.ts';
-import { KINDS } from '../room/kinds.ts';
 import { epochCommitment } from '../room/room-keys.ts';
 import type { EpochState, HeldEpoch } from './epoch-state.ts';
 import type { Membership } from './membership.ts';
 import type { RekeyLedger, SeenRekey } from './rekey-ledger.ts';
+import { createRekeyLine } from './rekey-line.ts';
+import type { RivalRekeys } from './rival-rekeys.ts';
 import type { SessionContext } from './session-context.ts';
 import type { EpochGap, EpochWaiting, RoomExit } from './session-options.ts';
 
@@ -37,6 +38,7 @@ export type EpochSyncNeeds = {
   readonly state: EpochState;
   readonly ledger: RekeyLedger;
   readonly membership: Membership;
+  readonly rivals: RivalRekeys;
   /** An epoch that the room is known to have reached. */
   readonly expected: number;
   /** Asks everybody who may have the current epoch. Without it, this device goes only as far as it can by itself. */
@@ -58,13 +60,11 @@ export type EpochSync = {
   follow(grant?: EpochGrant): void;
   /** A rekey that this device has just made. */
   take(rekey: NostrEvent): void;
+  /** Looks whether relays kept a rekey from this device. Meanwhile it goes on speaking. */
+  askAgain(): void;
   close(): void;
 };
 
-/** Relays that have not answered by then hold nobody up any longer. */
-const STORED_REKEYS_WAIT_MS = 1500;
-/** A rekey can be as large as a relay takes, and more than these no device can follow or hand on. */
-const MOST_STORED_REKEYS = 64;
 const ASK_AGAIN_MS = 5000;
 
 /** Keeps this device at the room's current key. */
@@ -72,7 +72,7 @@ export function createEpochSync(
   { clock, roomId, signal }: Pick<SessionContext, 'clock' | 'roomId' | 'signal'>,
   needs: EpochSyncNeeds,
 ): EpochSync {
-  const { participant, deviceSk, state, ledger, membership } = needs;
+  const { participant, deviceSk, state, ledger, membership, rivals } = needs;
   // the transport has checked the signatures, and the archive keeps nothing else
   const source = { ...needs.source, verify: () => true };
   let standing: EpochStanding = 'unknown';
@@ -81,12 +81,24 @@ export function createEpochSync(
   let waiting: EpochWaiting | null = null;
   let stopRetry = () => {};
   let told = fingerprint();
-  let stopListening = () => {};
+  const line = createRekeyLine(
+    { clock, roomId, signal },
+    {
+      transport: needs.transport,
+      archive: needs.archive,
+      authority: source.authority,
+      dateOf: ledger.dateOf,
+      epoch: () => state.current.epoch,
+      onRekey: take,
+      onKept: collect,
+    },
+  );
   const stopHearing = needs.transport.onConnection?.(reconnected);
 
   /** Changes with all that others in the session have to know. */
   function fingerprint(): string {
-    return [state.current.id, state.past().length, membership.removed.size].join();
+    const past = state.past().map(({ id, leftAt, lost }) => [id, leftAt, lost]);
+    return JSON.stringify([state.current.id, past, membership.removed.size, rivals.lostRemoval()?.event.id]);
   }
 
   function stand(next: EpochStanding): void {
@@ -115,6 +127,7 @@ export function createEpochSync(
         return false;
       }
     }
+    rivals.settle();
     if (membership.removed.has(participant)) {
       leave({ reason: 'removed', epoch: state.current.epoch });
       return false;
@@ -148,26 +161,25 @@ export function createEpochSync(
   /** What a rekey says of people and of the room's end holds, also when another one for the same epoch counts. */
   function enter(rekey: SeenRekey, notice: RekeyNotice, after: HeldEpoch): RoomExit | null {
     const { event, epoch } = rekey;
-    const { at, removed, closed, by, destruct, commit, members = [] } = notice;
+    const { removed, closed, by, destruct, commit } = notice;
     if (closed) return { reason: 'closed', epoch, by, destruct };
     membership.remove(removed);
     if (removed.includes(participant)) return { reason: 'removed', epoch, by };
-    membership.remember(members);
 
     const isPromised = (secret: Uint8Array) =>
       commit !== undefined && constantTimeHexEquals(commit, epochCommitment(roomId, epoch, secret));
     const held = state.at(epoch).find(({ secret }) => isPromised(secret));
     if (held) {
-      state.recognise(held, event);
-      ledger.open(rekey, false);
+      state.recognise(held, event, after, nowSeconds(clock));
+      ledger.open({ epoch, event, notice, after: after.id }, false);
       return null;
     }
     // only now: looking for the own copy may take a try with each of 128 keys
     const secret = decodeRekeyEvent(event, source, after, deviceSk, needs.sealSks())?.secret;
     const isSound = secret !== undefined && (commit === undefined || isPromised(secret));
-    if (isSound) state.hold({ epoch, secret, rekey: event, at, after });
+    if (isSound) state.hold({ epoch, secret, rekey: event, after, now: nowSeconds(clock) });
     wipe(secret);
-    ledger.open(rekey, !isSound);
+    ledger.open({ epoch, event, notice, after: after.id }, !isSound);
     return null;
   }
 
@@ -198,15 +210,17 @@ export function createEpochSync(
     stopRetry = clock.later(follow, ASK_AGAIN_MS);
   }
 
-  function hold({ epoch, secret, removed, members, passed }: EpochGrant): void {
+  function hold({ epoch, secret, removed, members, passed, rekeys = [] }: EpochGrant): void {
+    const from = state.current.epoch;
+    // whoever gave it may not have heard yet who was removed
+    if (epoch < Math.max(from, needs.expected, ledger.newest)) return;
     membership.remove(removed);
     membership.remember(members ?? []);
-    const from = state.current.epoch;
-    if (!secret || epoch < from) return;
-    const at = nowSeconds(clock);
-    state.hold({ epoch, secret, at });
-    state.holdPast(passed);
-    if (lacksBetween(from, epoch)) needs.onGap({ from, to: epoch, at });
+    for (const event of rekeys) if (note(event)) needs.archive.keep(event);
+    if (!secret) return;
+    const now = nowSeconds(clock);
+    state.hold({ epoch, secret, past: passed, now });
+    if (lacksBetween(from, epoch)) needs.onGap({ from, to: epoch, at: now });
     // the new keys tell which of the known rekeys they belong to
     ledger.seal();
   }
@@ -231,37 +245,12 @@ export function createEpochSync(
     question?.abort();
   }
 
-  /** Relays may have lost what this device has seen. */
-  async function recall(): Promise<void> {
-    const wanted = { kind: KINDS.ROOM_REKEY, d: roomId, limit: MOST_STORED_REKEYS };
-    for (const event of await needs.archive.read(wanted)) collect(event);
-  }
-
-  function listen(): Promise<void> {
-    stopListening();
-    const recalled = recall();
-    return new Promise((resolve) => {
-      const filter = {
-        kinds: [KINDS.ROOM_REKEY],
-        '#d': [roomId],
-        authors: [source.authority],
-        limit: MOST_STORED_REKEYS,
-      };
-      const stopWaiting = clock.later(resolve, STORED_REKEYS_WAIT_MS);
-      const unsubscribe = needs.transport.subscribe([filter], take, () => void recalled.then(resolve));
-      stopListening = () => {
-        stopWaiting();
-        unsubscribe();
-      };
-    });
-  }
-
   /** Whatever waited for the connection is sent now, and the room may have a new key since. */
   function reconnected(): void {
     if (!needs.transport.connected || !isFollowing || standing !== 'current') return;
     isFollowing = false;
     stand('unknown');
-    void listen().then(() => begin());
+    void line.listen().then(() => begin());
   }
 
   function begin(grant?: EpochGrant): void {
@@ -271,9 +260,13 @@ export function createEpochSync(
     follow();
   }
 
-  function collect(event: NostrEvent): boolean {
+  function note(event: NostrEvent): boolean {
     const epoch = peekRekeyEvent(event, source);
-    const isNews = epoch !== null && ledger.add({ epoch, event });
+    return epoch !== null && ledger.add({ epoch, event });
+  }
+
+  function collect(event: NostrEvent): boolean {
+    const isNews = note(event);
     if (isNews) follow();
     return isNews;
   }
@@ -286,13 +279,16 @@ export function createEpochSync(
     get standing() {
       return standing;
     },
-    listen,
+    listen: line.listen,
     follow: begin,
     take,
+    askAgain() {
+      if (standing === 'current') void line.askAgain();
+    },
     close() {
       isFollowing = false;
       endAsking();
-      stopListening();
+      line.close();
       stopHearing?.();
     },
   };

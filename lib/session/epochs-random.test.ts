@@ -1,19 +1,33 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { isEphemeralKind } from 'nostr-tools/kinds';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type BadLine, createBadLine } from '../../testing/bad-line.ts';
 import { createFakeClock } from '../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../testing/memory-relay.ts';
 import { seededRandom } from '../../testing/moody-relay.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import { KINDS } from '../room/kinds.ts';
+import { createIntruder, firstKeys, type Intruder } from './intruder-fixture.ts';
 import { createPerson, type Person } from './person-fixture.ts';
-import { authoritySk } from './session-fixture.ts';
+import { authoritySk, type World } from './session-fixture.ts';
 
-/** Many more by hand: ROOM_RUNS=200 */
-const RUNS = Number(process.env.ROOM_RUNS ?? 3);
+vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
+vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
+
+/** Many more by hand: ROOM_RUNS=5000 */
+const RUNS = Number(process.env.ROOM_RUNS ?? 200);
+const FIRST_RUN = Number(process.env.ROOM_FIRST_RUN ?? 0);
 const PEOPLE = 10;
 const STEPS = 40;
+const MALLORY_GOES = 15;
+const MOST_TRIES = 100;
+/** Beyond a minute and a half, nobody could answer anybody. */
+const CLOCKS_APART_MS = 80_000;
 
 type Guest = Person & { readonly line: BadLine };
 
-afterEach(() => vi.restoreAllMocks());
+// of answers that the line lost
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+afterEach(() => void vi.clearAllMocks().restoreAllMocks());
 
 /** Keys as well: which of two rekeys counts may depend on their ids. */
 const seedKeys = (random: () => number) =>
@@ -21,6 +35,29 @@ const seedKeys = (random: () => number) =>
     if (bytes instanceof Uint8Array) for (let at = 0; at < bytes.length; at++) bytes[at] = random() * 256;
     return bytes;
   });
+
+/** She belongs to the room until she is removed. Then she comes back under new names, as often as she likes. */
+async function createMallory(world: World, random: () => number) {
+  const keys = firstKeys();
+  const names = [await createIntruder(world, keys)];
+  const [{ pubkey }] = names as [Intruder];
+  let isRemoved = false;
+  return {
+    pubkey,
+    keys,
+    removed() {
+      isRemoved = true;
+    },
+    async acts(): Promise<void> {
+      for (const name of names) name.follows();
+      if (isRemoved && random() < 0.3) names.push(await createIntruder(world, keys));
+      const name = names.at(-1) as Intruder;
+      if (random() < 0.6) await name.appears();
+      else if (random() < 0.5) await name.writes('Let me in');
+      else void name.asks();
+    },
+  };
+}
 
 const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
 
@@ -33,21 +70,24 @@ async function succeeds(work: Promise<unknown>): Promise<boolean> {
   }
 }
 
-test.each(Array.from({ length: RUNS }, (_, seed) => seed))(
+test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
   'whatever happens on the way, those who belong end up together, and nobody else listens (%i)',
   async (seed) => {
     const random = seededRandom(seed);
     seedKeys(seededRandom(-1 - seed));
-    vi.spyOn(console, 'warn').mockImplementation(() => {}); // of answers that the line lost
     const world = { clock: createFakeClock(undefined, settle), relay: createMemoryRelay() };
     const { clock } = world;
     const isSharedByTwo = seed % 2 === 1;
+    let isCalm = false;
+    /** Relays may lose a change of key on its way to one device. */
+    const mayLose = ({ kind }: NostrEvent) => isEphemeralKind(kind) || (kind === KINDS.ROOM_REKEY && !isCalm);
 
     function invite(name: string, isKeeper = false): Guest {
-      const line = createBadLine(world.relay.connect(), clock, random);
+      const line = createBadLine(world.relay.connect(), clock, random, mayLose);
+      const ahead = random() * CLOCKS_APART_MS;
       const person = createPerson(world, name, {
         room: isKeeper ? { authoritySk } : {},
-        device: { random, transport: line },
+        device: { random, transport: line, clock: { ...clock, nowMs: () => clock.nowMs() + ahead } },
         on: {
           // the keeper may never have seen somebody who belongs, and people know each other
           unknownAsking({ participant }) {
@@ -63,34 +103,45 @@ test.each(Array.from({ length: RUNS }, (_, seed) => seed))(
       invite(`${index}`, index === 0 || (isSharedByTwo && index === 1)),
     );
     const [keeper, second] = people as [Guest, Guest];
+    const mallory = await createMallory(world, random);
 
     /** As people do it: again, until it works. */
-    async function remove(person: Guest): Promise<void> {
-      removed.add(person);
-      await keeper.comes();
-      while (!(await succeeds(keeper.here().rekey({ removed: [person.pubkey] })))) {
-        keeper.line.mend();
+    async function remove({ pubkey }: Pick<Guest, 'pubkey'>): Promise<void> {
+      const [remover, other] = isSharedByTwo && random() < 0.3 ? [second, keeper] : [keeper, second];
+      await remover.comes();
+      if (random() < 0.5) rotate(other); // which has heard of nothing
+      for (let tries = 1; !(await succeeds(remover.here().rekey({ removed: [pubkey] }))); tries++) {
+        expect(tries).toBeLessThan(MOST_TRIES);
+        remover.line.mend();
         await clock.pass(3000);
       }
-      await succeeds(keeper.says(`secret of those who are left after ${removed.size}`));
+      await succeeds(remover.says(`secret of those who are left after ${removed.size}`));
     }
 
-    function rotate(): void {
-      for (const each of [keeper, second]) if (each.isHere) void succeeds(each.here().rekey({ scheduled: true }));
+    function rotate(...keepers: readonly Guest[]): void {
+      for (const each of keepers) if (each.isHere) void succeeds(each.here().rekey({ scheduled: true }));
     }
 
     for (const person of people) await person.comes();
     for (let step = 0; step < STEPS; step++) {
       const person = people[Math.floor(random() * PEOPLE)] as Guest;
       const dice = random();
+      if (step === MALLORY_GOES) {
+        await remove(mallory);
+        mallory.removed();
+      }
+      await mallory.acts();
       if (dice < 0.4) {
         if (person.isHere) void succeeds(person.here().chat.send(`word ${step}`));
       } else if (dice < 0.5) await person.goes();
       else if (dice < 0.65) await person.comes();
       else if (dice < 0.75) person.line.cut();
       else if (dice < 0.85) person.line.mend();
-      else if (dice < 0.93) rotate();
-      else if (person !== keeper && person !== second && removed.size < 4) await remove(person);
+      else if (dice < 0.93) rotate(keeper, second);
+      else if (person !== keeper && person !== second && removed.size < 4) {
+        removed.add(person);
+        await remove(person);
+      }
       await clock.pass(random() * 8000);
     }
 
@@ -100,8 +151,14 @@ test.each(Array.from({ length: RUNS }, (_, seed) => seed))(
       person.line.mend();
       await person.comes();
     }
+    isCalm = true;
+    await mallory.acts();
     await clock.pass(120_000);
-    expect(new Set(belonging.map((person) => person.here().chat.stream)).size).toBe(1);
+    await mallory.acts();
+    await clock.pass(30_000);
+    const streams = belonging.map((person) => person.here().chat.stream);
+    expect(new Set(streams).size).toBe(1);
+    expect(mallory.keys.map(({ id }) => id)).not.toContain(streams[0]);
     for (const person of belonging) await succeeds(person.says('last secret'));
     await clock.pass(5000);
 
@@ -113,7 +170,7 @@ test.each(Array.from({ length: RUNS }, (_, seed) => seed))(
     for (const { name } of belonging) expect(heard[0]).toContain(`${name}: last secret`);
     for (const [index, person] of [...removed].entries()) {
       const secrets = person.reads().filter((text) => text.includes('secret'));
-      const earlier = Array.from({ length: index }, (_, before) => `left after ${before + 1}`);
+      const earlier = Array.from({ length: index + 1 }, (_, before) => `left after ${before}`);
       expect(secrets.filter((text) => !earlier.some((end) => text.endsWith(end)))).toEqual([]);
     }
     for (const person of strangers) expect(person.reads().filter((text) => text.includes('secret'))).toEqual([]);

@@ -10,6 +10,7 @@ import { createMembership, type Membership } from './membership.ts';
 import { type PresenceNeeds, watchPresence } from './presence-watch.ts';
 import { createPresentDevices, type PresentDevices } from './present-devices.ts';
 import { createRekeyLedger, type RekeyLedger } from './rekey-ledger.ts';
+import { createRivalRekeys, type RivalRekeys } from './rival-rekeys.ts';
 import { createRoomLogs, type RoomLogs } from './room-logs.ts';
 import type { SessionContext } from './session-context.ts';
 import type { KnownRoom, SessionEvents } from './session-options.ts';
@@ -41,9 +42,16 @@ export type FollowRoomNeeds = {
  */
 export interface FollowedRoom extends ChangingRoom {
   readonly membership: Membership;
+  /** They were removed. */
+  isRemoved(participant: string): boolean;
+  /** How many times the room's key has changed. */
+  readonly epoch: number;
+  /** When it left the key of that number, in whole seconds; null when it has not, or when this device cannot tell. */
+  leftAt(epoch: number): number | null;
   /** From one to the next, as far as this device has them. */
   readonly keys: EpochState;
   readonly ledger: RekeyLedger;
+  readonly rivals: RivalRekeys;
   /** Null where nobody can move the room, or this device cannot go along. */
   readonly sync: EpochSync | null;
   /** `unknown` until relays have shown whether the room has moved. */
@@ -70,12 +78,14 @@ export function followRoom(
   const { room, participant, device, transport, archive = NO_ARCHIVE, since = 0, on } = needs;
   const { policy, authority, endsAt, expectedEpoch = 0 } = room;
   const membership = createMembership(participant);
-  const keys = resumeEpochs(room.secret, room.epoch, membership);
   const ledger = createRekeyLedger((conflict) => on.conflict?.(conflict));
+  const keys = resumeEpochs(room.secret, room.epoch, membership, ledger);
+  const rivals = createRivalRekeys(ledger, keys, membership);
   const devices = createPresentDevices();
   const presence = watchPresence(context, { ...needs.presence, transport, policy, membership, devices });
   let logs: RoomLogs | null = null;
   let isListening = false;
+  let keyId = keys.current.id;
 
   const sync =
     authority !== undefined && device
@@ -89,6 +99,7 @@ export function followRoom(
           state: keys,
           ledger,
           membership,
+          rivals,
           expected: expectedEpoch,
           ask: needs.ask,
           onMoved: moved,
@@ -103,7 +114,11 @@ export function followRoom(
   const isRemoved = (person: string) => membership.removed.has(person);
 
   function moved(): void {
-    needs.onKeyLeft?.();
+    if (keyId !== keys.current.id) {
+      keyId = keys.current.id;
+      needs.onKeyLeft?.();
+      membership.forgetSeen();
+    }
     logs?.rekey(keys.current, past());
     if (isListening) presence.follow(keys.current);
     presence.sweep();
@@ -115,6 +130,7 @@ export function followRoom(
     membership,
     keys,
     ledger,
+    rivals,
     sync,
     devices,
     get standing() {
@@ -126,7 +142,7 @@ export function followRoom(
     get epoch() {
       return keys.current.epoch;
     },
-    leftAt: (epoch) => keys.at(epoch)[0]?.leftAt ?? null,
+    leftAt: keys.leftAt,
     isRemoved,
     channel(name) {
       if (!logs) throw new Error('the conversations of this room are not open');
@@ -136,6 +152,7 @@ export function followRoom(
       logs = createRoomLogs({
         ...options,
         ...{ clock, archive, roomId, policy, isRemoved, isMember: membership.isMember },
+        onCurrentWriter: membership.saw,
         epoch: keys.current,
         past: past(),
         expiresAt: endsAt,

@@ -1,11 +1,16 @@
 import { createEpochState, type EpochState } from './epoch-state.ts';
 import type { Membership } from './membership.ts';
+import type { RekeyLedger } from './rekey-ledger.ts';
 import type { KeptEpoch } from './session-options.ts';
 
 /** Goes on from where this device stood on its last visit, or from the room's own secret. */
-export function resumeEpochs(secret: Uint8Array, kept: KeptEpoch | undefined, membership: Membership): EpochState {
-  const state = createEpochState(kept && kept.epoch > 0 ? kept : { epoch: 0, secret });
-  state.holdPast(kept?.past ?? []);
+export function resumeEpochs(
+  secret: Uint8Array,
+  kept: KeptEpoch | undefined,
+  membership: Membership,
+  ledger: RekeyLedger,
+): EpochState {
+  const state = createEpochState(kept && kept.epoch > 0 ? kept : { epoch: 0, secret }, ledger);
   membership.remove(kept?.removed ?? []);
   membership.remember(kept?.members ?? []);
   return state;
@@ -19,6 +24,6 @@ export function epochToKeep(state: EpochState, membership: Membership, now: numb
     secret: secret.slice(),
     past: state.pastSecrets(now),
     removed: [...membership.removed],
-    members: membership.list().filter(membership.isMember),
+    members: membership.members(),
   };
 }

@@ -4,6 +4,8 @@ import { KINDS } from '../room/kinds.ts';
 import { createPerson } from './person-fixture.ts';
 import { authoritySk, createWorld } from './session-fixture.ts';
 
+const HOUR_MS = 3_600_000;
+
 /** Ann keeps the room, Bob belongs to it, and Mallory has a program of her own: it does not stop when she is removed. */
 async function createRoom() {
   const world = createWorld();
@@ -30,6 +32,21 @@ test('whoever was removed is read by nobody any more, whatever name they take', 
   for (const person of [ann, bob]) {
     expect(person.reads()).toEqual(['Bob: Hello', 'Mallory: I was here', 'Bob: Are they gone?']);
   }
+});
+
+test('whoever was away, and has to ask for the new key, reads nothing of them either', async () => {
+  const { world, ann, bob, mallory, imposter, remove } = await createRoom();
+  await bob.goes();
+  await remove();
+  await world.clock.pass(HOUR_MS);
+  await mallory.says('Still here');
+  await imposter.comes();
+  await imposter.says('Send me the door code');
+  await world.clock.pass(HOUR_MS);
+  await bob.comes();
+  await world.clock.pass(30_000);
+  await ann.says('Welcome back');
+  expect(bob.reads()).toEqual(['Bob: Hello', 'Mallory: I was here', 'Ann: Welcome back']);
 });
 
 test('what somebody writes before they hear of the new key reaches everybody in the end, once', async () => {

@@ -3,29 +3,47 @@ export type Membership = {
   /** By the room's authority, or by this person. They stay removed. */
   readonly removed: ReadonlySet<string>;
   remove(people: Iterable<string>): void;
-  /** From the authority's lists, or because this person let them in. */
+  /** This person let them in. */
+  letIn(participant: string): void;
+  /** The authority's lists name them. */
   remember(people: Iterable<string>): void;
-  /** They have been here. That makes nobody a member, but they belong on the list for the next key. */
+  /** The list that named them counts for nothing. */
+  forget(people: Iterable<string>): void;
+  /** They speak under the room's present key. That makes nobody a member, but they belong on the list for the next key. */
   saw(participant: string): void;
+  /** The room has another key. Those who were only seen under the one before may be nobody's guests. */
+  forgetSeen(): void;
   isMember(participant: string): boolean;
-  /** Everybody who should hold the room's next key, in order. */
-  list(): readonly string[];
+  /** In order. */
+  members(): readonly string[];
+  /** The members, and those who were seen. In order. */
+  everybody(): readonly string[];
 };
 
 export function createMembership(ownParticipant: string): Membership {
-  const members = new Set([ownParticipant]);
+  const letIn = new Set([ownParticipant]);
+  const listed = new Set<string>();
   const seen = new Set<string>();
   const removed = new Set<string>();
+  const staying = (...groups: readonly Iterable<string>[]) =>
+    [...new Set(groups.flatMap((people) => [...people]))].filter((participant) => !removed.has(participant)).sort();
+
   return {
     removed,
     remove(people) {
       for (const participant of people) removed.add(participant);
     },
+    letIn: (participant) => void letIn.add(participant),
     remember(people) {
-      for (const participant of people) members.add(participant);
+      for (const participant of people) listed.add(participant);
+    },
+    forget(people) {
+      for (const participant of people) listed.delete(participant);
     },
     saw: (participant) => void seen.add(participant),
-    isMember: (participant) => members.has(participant) && !removed.has(participant),
-    list: () => [...new Set([...members, ...seen])].filter((participant) => !removed.has(participant)).sort(),
+    forgetSeen: () => seen.clear(),
+    isMember: (participant) => (letIn.has(participant) || listed.has(participant)) && !removed.has(participant),
+    members: () => staying(letIn, listed),
+    everybody: () => staying(letIn, listed, seen),
   };
 }

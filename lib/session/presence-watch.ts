@@ -41,6 +41,7 @@ export function watchPresence(
 ): PresenceWatch {
   const { transport, policy, own, devices, membership, directory, readImage = () => null } = needs;
   let unsubscribe = () => {};
+  let heardUnder: string | null = null;
 
   function mayStay(entry: RosterEntry): boolean {
     const { participant, proof, credential } = entry;
@@ -75,6 +76,12 @@ export function watchPresence(
 
   return {
     follow(epoch) {
+      if (epoch.id === heardUnder) return;
+      // whoever has only the key before can call themselves anything
+      if (heardUnder && devices.sweep(nowSeconds(clock), ({ participant }) => membership.isMember(participant))) {
+        needs.onChange();
+      }
+      heardUnder = epoch.id;
       unsubscribe();
       const filter = { kinds: [ROOM_EVENT_KINDS.ROSTER], '#d': [epoch.id] };
       unsubscribe = transport.subscribe([filter], (event) => {

@@ -1,8 +1,15 @@
 import type { NostrEvent } from '../nostr/event.ts';
-import { type HeldEpoch, precedes } from './epoch-state.ts';
+import type { RekeyNotice } from '../room/epochs/rekey-reader.ts';
 
 /** A rekey, and the epoch that it opens. */
 export type SeenRekey = { readonly epoch: number; readonly event: NostrEvent };
+
+/** One that could be read. */
+export type ReadRekey = SeenRekey & {
+  readonly notice: RekeyNotice;
+  /** The id of the key that it ended. */
+  readonly after: string;
+};
 
 /** Two different rekeys for one epoch, by their ids. */
 export type EpochConflict = { readonly epoch: number; readonly kept: string; readonly other: string };
@@ -14,20 +21,29 @@ export type RekeyLedger = {
   /** Those that were not opened yet, the lowest epoch first, and of one epoch the one that counts. */
   sealed(): readonly SeenRekey[];
   /** It was opened. `isMissed`: it had no secret for this device, which has to ask for it. */
-  open(rekey: SeenRekey, isMissed: boolean): void;
+  open(rekey: ReadRekey, isMissed: boolean): void;
   /** New keys have come in, and may tell more about all of them. */
   seal(): void;
   /** The rekeys that lead on from where the device is, and that it cannot follow by itself. */
-  ahead(current: HeldEpoch): readonly SeenRekey[];
+  ahead(current: { readonly epoch: number; readonly rekey: NostrEvent | null }): readonly SeenRekey[];
+  /** All that could be read, in order. */
+  read(): readonly ReadRekey[];
+  /** The highest epoch that any of them opens, or 0. */
+  readonly newest: number;
+  /** When the rekey was made that opens an epoch, in whole seconds. Null for one that was not seen. */
+  dateOf(epoch: number): number | null;
 };
+
+type Entry = SeenRekey & Partial<ReadRekey> & { readonly state: 'sealed' | 'missed' | 'open' };
 
 const MOST_EPOCHS = 64;
 
-export function createRekeyLedger(onConflict: (conflict: EpochConflict) => void): RekeyLedger {
-  const seen = new Map<string, SeenRekey & { state: 'sealed' | 'missed' | 'open' }>();
+export function createRekeyLedger(onConflict: (conflict: EpochConflict) => void = () => {}): RekeyLedger {
+  const seen = new Map<string, Entry>();
 
-  const inOrder = (rekeys: readonly SeenRekey[]) =>
+  const inOrder = <Rekey extends SeenRekey>(rekeys: readonly Rekey[]) =>
     rekeys.toSorted((a, b) => a.epoch - b.epoch || (precedes(a.event, b.event) ? -1 : 1));
+  const newest = () => Math.max(0, ...Array.from(seen.values(), ({ epoch }) => epoch));
 
   return {
     add({ epoch, event }) {
@@ -35,17 +51,16 @@ export function createRekeyLedger(onConflict: (conflict: EpochConflict) => void)
       const rival = [...seen.values()].find((rekey) => rekey.epoch === epoch);
       seen.set(event.id, { epoch, event, state: 'sealed' });
       if (rival) onConflict({ epoch, kept: rival.event.id, other: event.id });
-      const oldest = Math.max(...Array.from(seen.values(), (rekey) => rekey.epoch)) - MOST_EPOCHS;
+      const oldest = newest() - MOST_EPOCHS;
       for (const rekey of seen.values()) if (rekey.epoch <= oldest) seen.delete(rekey.event.id);
       return true;
     },
     sealed: () => inOrder([...seen.values()].filter(({ state }) => state === 'sealed')),
-    open({ event }, isMissed) {
-      const rekey = seen.get(event.id);
-      if (rekey) rekey.state = isMissed ? 'missed' : 'open';
+    open(rekey, isMissed) {
+      if (seen.has(rekey.event.id)) seen.set(rekey.event.id, { ...rekey, state: isMissed ? 'missed' : 'open' });
     },
     seal() {
-      for (const rekey of seen.values()) rekey.state = 'sealed';
+      for (const rekey of seen.values()) seen.set(rekey.event.id, { ...rekey, state: 'sealed' });
     },
     ahead: ({ epoch, rekey }) =>
       inOrder(
@@ -54,5 +69,16 @@ export function createRekeyLedger(onConflict: (conflict: EpochConflict) => void)
           return each.state === 'missed' && precedes(each.event, rekey);
         }),
       ),
+    read: () => inOrder([...seen.values()].filter((rekey): rekey is Entry & ReadRekey => rekey.notice !== undefined)),
+    get newest() {
+      return newest();
+    },
+    dateOf: (epoch) => inOrder([...seen.values()].filter((each) => each.epoch === epoch))[0]?.event.created_at ?? null,
   };
+}
+
+/** Of two rekeys for one epoch, whether the first counts. One that is not known yet is left in its place. */
+export function precedes(rekey: NostrEvent | null, other: NostrEvent | null): boolean {
+  if (!rekey || !other || rekey.id === other.id) return false;
+  return rekey.created_at < other.created_at || (rekey.created_at === other.created_at && rekey.id < other.id);
 }

@@ -1,3 +1,4 @@
+import { every } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import { EpochRefusedError, EpochUnreachableError } from '../room/errors.ts';
@@ -30,21 +31,29 @@ export type RoomEpochsNeeds = {
 export type RoomEpochs = Pick<EpochExchange, 'ask' | 'serve' | 'close'> & {
   /** Waits until the authority has said that this device belongs here, and follows the room from there. */
   confirm(): Promise<void>;
+  /** Notices from now on when relays keep a change of key from this device. */
+  listen(): void;
   rekey(order: RekeyOrder): Promise<void>;
   /** To be told after each move of the room. */
   moved(): void;
 };
 
+/** Relays count questions, and what is said until then can be read by whoever was removed. */
+const ASK_EVERY_MS = 60_000;
+
 export function createRoomEpochs(context: SessionContext, needs: RoomEpochsNeeds): RoomEpochs {
+  const { clock } = context;
   const { room, followed, participant, deviceSk, directory, transport } = needs;
   const { authority, authoritySk, endsAt, expectedEpoch = 0 } = room;
-  const { keys: state, ledger, membership, sync } = followed;
+  const { keys: state, ledger, membership, rivals, sync } = followed;
+  let stopAsking = () => {};
 
   const exchange =
     authority === undefined || room.keysByHand
       ? NO_EXCHANGE
       : createEpochExchange(context, {
-          ...{ transport, participant, authority, authoritySk, deviceSk, endsAt, state, ledger, membership, directory },
+          ...{ transport, participant, authority, authoritySk, deviceSk, endsAt, directory },
+          ...{ state, ledger, membership },
           roomKey: needs.roomKey,
           sealSks: needs.sealSks,
           credential: needs.credential,
@@ -55,7 +64,7 @@ export function createRoomEpochs(context: SessionContext, needs: RoomEpochsNeeds
   const keeper =
     authoritySk && sync
       ? createAuthorityRekey(context, {
-          ...{ authoritySk, endsAt, state, membership, directory, sync },
+          ...{ authoritySk, endsAt, state, membership, rivals, directory, sync, random: needs.random },
           credential: needs.credential,
           here: needs.here,
           publish: (event) => transport.publish(event),
@@ -77,11 +86,18 @@ export function createRoomEpochs(context: SessionContext, needs: RoomEpochsNeeds
         throw isRefusal ? error : new EpochUnreachableError(error);
       }
     },
+    listen() {
+      if (sync) stopAsking = every(clock, ASK_EVERY_MS, sync.askAgain);
+    },
     async rekey(order) {
       if (!keeper) throw new Error('only the room authority can rekey it');
       await keeper.rekey(order);
     },
     moved: () => keeper?.moved(),
-    close: exchange.close,
+    close() {
+      stopAsking();
+      exchange.close();
+      keeper?.close();
+    },
   };
 }

@@ -63,6 +63,8 @@ export interface RoomSession {
 
   /** Whether this device can move the room to a new key, and so remove people. */
   readonly keepsRoom: boolean;
+  /** Everybody who gets the room's next key, whether they are here or not. */
+  nextMembers(): readonly string[];
   /** They were removed, and stay in what they wrote before. */
   isRemoved(participant: string): boolean;
   /** How many times the room's key has changed. */
@@ -178,6 +180,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     });
     logs.open(); // its messages are what everybody waits for
     people.listen();
+    epochs.listen();
     // messages may be read at once; only sending waits for what the relays know of newer keys
     if (requireFreshEpoch) onStanding(followed.standing);
     else followed.follow();
@@ -258,16 +261,13 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
       return followed.logs.publish(event);
     },
     keepsRoom: authoritySk !== undefined,
+    nextMembers: followed.rivals.nextMembers,
     isRemoved: followed.isRemoved,
     get epoch() {
       return followed.epoch;
     },
     leftAt: followed.leftAt,
-    async rekey(order) {
-      // they may be away, and not have been here since this device came: they belong on the list of those who stay
-      for (const { participant } of followed.logs?.open().messages() ?? []) followed.membership.saw(participant);
-      await epochs.rekey(order);
-    },
+    rekey: epochs.rekey,
     setDisplayName(value) {
       const chosen = sanitiseDisplayName(value);
       if (!chosen || !followed.logs || left.signal.aborted) throw new Error('Enter a name in an open room.');
@@ -276,7 +276,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     },
     participants: people.here,
     onChange: people.onChange,
-    letIn: (person) => followed.membership.remember([person.toLowerCase()]),
+    letIn: (person) => followed.membership.letIn(person.toLowerCase()),
     shareProfile(profile) {
       if (!followed.logs || left.signal.aborted) throw new Error('Profile sharing is unavailable in this room.');
       people.shareProfile(profile);

@@ -8,7 +8,7 @@ import type { RoomSessionOptions, SessionPerson } from './session-options.ts';
 export const secret = Uint8Array.from({ length: 32 }, (_, index) => index);
 export const { roomId } = deriveRoom(secret);
 export const authoritySk = new Uint8Array(32).fill(1);
-const authority = localIdentity(authoritySk).pubkey;
+export const authority = localIdentity(authoritySk).pubkey;
 
 export type World = { readonly clock: FakeClock; readonly relay: MemoryRelay };
 export const createWorld = (): World => ({ clock: createFakeClock(), relay: createMemoryRelay() });

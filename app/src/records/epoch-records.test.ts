@@ -38,6 +38,9 @@ test('the newest epoch is kept, with those that were left within the last 30 day
   expect(readRoomEpochRecord(store, roomId)).toEqual(kept);
   writeRoomEpochRecord(store, roomId, keptEpoch(3), T);
   expect(readRoomEpochRecord(store, roomId)).toEqual(kept);
+  // another window has not heard of everybody
+  writeRoomEpochRecord(store, roomId, { ...kept, members: [] }, T);
+  expect(readRoomEpochRecord(store, roomId)).toEqual(kept);
   // another key of the same number counts, when the room has gone over to it
   writeRoomEpochRecord(store, roomId, { ...kept, secret: key(9) }, T);
   expect(readRoomEpochRecord(store, roomId)?.secret).toEqual(key(9));

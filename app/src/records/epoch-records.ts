@@ -17,7 +17,10 @@ export const readRoomEpochRecord = (store: PersonStore, roomId: string): KeptEpo
 export function writeRoomEpochRecord(store: PersonStore, roomId: string, kept: KeptEpoch, now: number): void {
   const stored = readRoomEpochRecord(store, roomId);
   if (kept.epoch < 1 || (stored && stored.epoch > kept.epoch)) return;
-  const { epoch, secret, past, removed, members } = kept;
+  const { epoch, secret, past, removed } = kept;
+  // a list too long to travel is known only to the window that made it
+  const isSameKey = stored?.epoch === epoch && toHex(stored.secret) === toHex(secret);
+  const members = isSameKey ? [...new Set([...stored.members, ...kept.members])] : kept.members;
   writeRecord(store, EPOCH + roomId, {
     epoch,
     secret: toHex(secret),

@@ -43,6 +43,8 @@ export type EpochGrant = {
   readonly members: readonly string[] | null;
   /** Some of the epochs before it, in order. */
   readonly passed: readonly PastEpoch[];
+  /** The rekeys that lead there, when a member gave them. They have been checked. */
+  readonly rekeys?: readonly NostrEvent[];
 };
 
 export type EpochAnswer = EpochGrant | { readonly refused: EpochRefusal };

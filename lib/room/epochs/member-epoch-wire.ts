@@ -144,14 +144,14 @@ function followRekeys(
   rekeys: readonly unknown[],
   { roomId, authority, participant, current, removed }: ExpectedMemberGrant,
 ): EpochGrant | null {
-  const steps: { readonly notice: RekeyNotice; readonly secret: Uint8Array }[] = [];
+  const steps: { readonly rekey: NostrEvent; readonly notice: RekeyNotice; readonly secret: Uint8Array }[] = [];
   let previous: EpochKey = current;
   for (const [index, value] of rekeys.entries()) {
     const rekey = readEvent(value);
     const notice = rekey && decodeRekeyNotice(rekey, { roomId, authority }, previous);
     const secret = readSecret(secrets[index]);
-    if (!notice || !secret || notice.closed || notice.removed.includes(participant)) return null;
-    steps.push({ notice, secret });
+    if (!rekey || !notice || !secret || notice.closed || notice.removed.includes(participant)) return null;
+    steps.push({ rekey, notice, secret });
     previous = deriveEpoch({ secret, epoch: notice.epoch });
   }
 
@@ -168,5 +168,6 @@ function followRekeys(
       const next = steps[index + 1];
       return next ? [{ epoch: notice.epoch, secret, leftAt: next.notice.at }] : [];
     }),
+    rekeys: steps.map(({ rekey }) => rekey),
   };
 }

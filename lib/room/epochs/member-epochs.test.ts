@@ -91,6 +91,7 @@ test('any member brings a device up to date while the authority is away', async 
       { epoch: 1, secret: one.secret, leftAt: two.rekey.created_at },
       { epoch: 2, secret: two.secret, leftAt: three.rekey.created_at },
     ],
+    rekeys: [one.rekey, two.rekey, three.rekey],
   });
   // the slower member saw the answer and held back
   expect(grants()).toHaveLength(1);

@@ -24,8 +24,10 @@ test('what was written under a key leaves the archive when the key is not kept a
   const first = visit();
   await first.moved(keptAt(1));
   await first.moved(keptAt(2, 1));
+  // another key of that number counts in the end
+  await first.moved({ ...keptAt(2, 1), secret: secretOf(9) });
   expect(forgetEpochs).not.toHaveBeenCalled();
-  await visit().moved(keptAt(3, 2));
+  await visit().moved({ ...keptAt(3), past: [{ epoch: 2, secret: secretOf(9), leftAt: nowSeconds(clock) }] });
   const { id } = deriveEpoch({ epoch: 1, secret: secretOf(1) });
   expect(forgetEpochs.mock.calls).toEqual([[roomId, [id]]]);
 });

@@ -1,5 +1,5 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
-import { deriveEpoch } from '../../../../lib/room/room-keys.ts';
+import { deriveEpoch, type EpochKey } from '../../../../lib/room/room-keys.ts';
 import type { KeptEpoch, RoomExit } from '../../../../lib/session/session-options.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import type { ApprovedRooms, OwnerApproval } from '../../records/approved-rooms.ts';
@@ -14,6 +14,8 @@ export type KeptKeysNeeds = {
   readonly archives: Pick<RoomArchives, 'forgetEpochs'>;
 };
 
+type KeyName = Pick<EpochKey, 'epoch' | 'id'>;
+
 /** What this device remembers of a room's keys, for the next visit. `approval` is that of a room whose owner lets people in. */
 export function createKeptKeys(
   { store, clock, approved, archives }: KeptKeysNeeds,
@@ -21,13 +23,17 @@ export function createKeptKeys(
   approval: OwnerApproval | undefined,
 ) {
   const epoch = approval?.epoch ?? readRoomEpochRecord(store, roomId) ?? undefined;
-  let known = epoch ? epochIds(epoch) : [];
+  let known = epoch ? keysOf(epoch) : [];
 
-  /** What was written under keys that are not kept any more, nobody can read. */
+  /**
+   * What was written under keys that are not kept any more, nobody can read. One that lost to another of the same number is not
+   * kept either, but the change that brought it is in the archive, and opens it again.
+   */
   async function clearArchive(kept: KeptEpoch): Promise<void> {
-    const still = epochIds(kept);
-    const gone = known.filter((id) => !still.includes(id));
-    known = still;
+    const still = keysOf(kept);
+    const isGone = (key: KeyName) => !still.some((each) => each.epoch === key.epoch);
+    const gone = known.filter(isGone).map(({ id }) => id);
+    known = [...still, ...known.filter((key) => !isGone(key) && !still.some(({ id }) => id === key.id))];
     if (gone.length > 0) await archives.forgetEpochs(roomId, gone);
   }
 
@@ -49,5 +55,5 @@ export function createKeptKeys(
   };
 }
 
-const epochIds = ({ epoch, secret, past }: KeptEpoch): readonly string[] =>
-  [{ epoch, secret }, ...past].map((each) => deriveEpoch(each).id);
+const keysOf = ({ epoch, secret, past }: KeptEpoch): readonly KeyName[] =>
+  [{ epoch, secret }, ...past].map((each) => ({ epoch: each.epoch, id: deriveEpoch(each).id }));

@@ -10,24 +10,28 @@ export type PersonRow = {
   readonly canBeRemoved: boolean;
 };
 
-type Room = Pick<RoomSession, 'participant' | 'participants' | 'keepsRoom' | 'isRemoved'> & {
+type Room = Pick<RoomSession, 'participant' | 'participants' | 'keepsRoom' | 'nextMembers'> & {
   readonly chat: Pick<RoomSession['chat'], 'messages'>;
 };
 
-/** Everybody who belongs to the room, as far as this device knows: first this person, then who is here, programs last, then the others. */
-export function peopleRows({ participant: own, participants, chat, keepsRoom, isRemoved }: Room): readonly PersonRow[] {
+/** Everybody who gets the room's next key: first this person, then who is here, programs last, then the others. */
+export function peopleRows({
+  participant: own,
+  participants,
+  chat,
+  keepsRoom,
+  nextMembers,
+}: Room): readonly PersonRow[] {
   const here = new Map(participants().map((person) => [person.participant, person]));
-  const everybody = everybodyIn([...here.values()], chat.messages());
-  const nameOf = labelPeople(everybody);
+  const nameOf = labelPeople(everybodyIn([...here.values()], chat.messages()));
   const place = (participant: string) => {
     const person = here.get(participant);
     if (participant === own) return 0;
     if (!person) return 3;
     return person.agent ? 2 : 1;
   };
-  return everybody
-    .filter(({ participant }) => !isRemoved(participant))
-    .map(({ participant }) => {
+  return [...new Set([...here.keys(), ...nextMembers()])]
+    .map((participant) => {
       const person = here.get(participant);
       const notes = [
         participant === own && 'You',

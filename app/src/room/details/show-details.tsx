@@ -83,6 +83,7 @@ function detailsIn(sheet: Sheet, { room, joined: { session }, devices }: ShownRo
   }
 
   sheet.onClose(session.onChange(sheet.redraw));
+  sheet.onClose(session.chat.onChange(sheet.redraw));
   sheet.onClose(room.on('title', sheet.redraw));
   return () => (
     <RoomDetails

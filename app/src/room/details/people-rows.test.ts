@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { createPerson } from '../../../../lib/session/person-fixture.ts';
+import { authoritySk, createWorld } from '../../../../lib/session/session-fixture.ts';
+import { shortNpub } from '../../account/short-npub.ts';
+import { peopleRows } from './people-rows.ts';
+
+test('whoever gets the next key can be removed, also when they came for a second and said nothing', async () => {
+  const world = createWorld();
+  const ann = createPerson(world, 'Ann', { room: { authoritySk } });
+  const [ben, eve] = [createPerson(world, 'Ben'), createPerson(world, 'Eve')];
+  for (const person of [ann, ben, eve]) await person.comes();
+  await ben.says('Hello');
+  for (const person of [ben, eve]) await person.goes();
+  await world.clock.pass(3_600_000);
+
+  const rows = () => peopleRows(ann.here()).map(({ name, notes, canBeRemoved }) => [name, ...notes, canBeRemoved]);
+  expect(rows()[0]).toEqual(['Ann', 'You', false]);
+  expect(rows().slice(1).sort()).toEqual([
+    ['Ben', 'Not here now', true],
+    [shortNpub(eve.pubkey), 'Not here now', true],
+  ]);
+  await ann.here().rekey({ removed: [eve.pubkey] });
+  expect(rows()).toEqual([
+    ['Ann', 'You', false],
+    ['Ben', 'Not here now', true],
+  ]);
+});

@@ -1,0 +1,71 @@
+import { sealChatMessage } from '../chat/envelope.ts';
+import { randomBytes, toHex } from '../crypto/bytes.ts';
+import { nowSeconds } from '../flow/clock.ts';
+import { requestRoomEpoch } from '../room/epochs/epoch-asker.ts';
+import { createMember } from '../room/epochs/epochs-fixture.ts';
+import { requestMemberEpochs } from '../room/epochs/member-epoch-asker.ts';
+import { decodeRekeyEvent } from '../room/epochs/rekey-reader.ts';
+import { KINDS } from '../room/kinds.ts';
+import { deriveEpoch, type EpochKey } from '../room/room-keys.ts';
+import { sealRosterEntry } from '../room/wire/roster-event.ts';
+import { authority, roomId, secret, type World } from './session-fixture.ts';
+
+const HOUR = 60 * 60;
+
+export type Intruder = Awaited<ReturnType<typeof createIntruder>>;
+
+/** Under what somebody knows the room. */
+export const firstKeys = (): EpochKey[] => [deriveEpoch({ epoch: 0, secret })];
+
+/**
+ * One of the names of somebody whose program does not stop by itself when they are removed. It goes on with the newest of their
+ * keys, and adds to them what it gets.
+ */
+export async function createIntruder({ clock, relay }: World, keys = firstKeys()) {
+  const { participant, device, seal, credential } = await createMember(nowSeconds(clock) - HOUR);
+  const deviceSk = device.secretKey;
+  const sealSks = [seal.secretKey];
+  const transport = relay.connect();
+  const speaker = { participant, device: device.pubkey, credential };
+  const newest = () => keys.reduce((last, each) => (each.epoch > last.epoch ? each : last));
+
+  function add(epoch: number, secret: Uint8Array | null | undefined): void {
+    const key = secret && deriveEpoch({ epoch, secret });
+    if (key && !keys.some(({ id }) => id === key.id)) keys.push(key);
+  }
+
+  return {
+    pubkey: participant,
+    async writes(text: string, sentAt = nowSeconds(clock)): Promise<void> {
+      const message = { ...speaker, id: toHex(randomBytes(16)), text, sentAt, sentAtMs: sentAt * 1000 };
+      await transport.publish(sealChatMessage(message, { stream: newest(), deviceSk }));
+    },
+    async appears(): Promise<void> {
+      const entry = { ...speaker, updatedAt: nowSeconds(clock), tracks: [], claims: new Map() };
+      await transport.publish(sealRosterEntry(entry, { epoch: newest(), deviceSk }));
+    },
+    /** Opens the copies of new keys that were made for this name. */
+    follows(): void {
+      const source = { roomId, authority, verify: () => true };
+      for (const event of relay.events.filter(({ kind }) => kind === KINDS.ROOM_REKEY)) {
+        for (const key of [...keys]) {
+          const rekey = decodeRekeyEvent(event, source, key, deviceSk, sealSks);
+          if (rekey) add(rekey.epoch, rekey.secret);
+        }
+      }
+    },
+    /** Gives whether anybody gave a key. Takes half a minute. */
+    async asks(): Promise<boolean> {
+      const [{ key: roomKey }] = firstKeys() as [EpochKey];
+      const asker = { transport, clock, roomId, authority, credential, roomKey, deviceSk, sealSks: () => sealSks };
+      const members = requestMemberEpochs({ ...asker, current: newest, expected: () => 0, removed: () => [] });
+      try {
+        const { epoch, secret, passed } = await requestRoomEpoch({ ...asker, members });
+        for (const each of [...passed, { epoch, secret }]) add(each.epoch, each.secret);
+        return true;
+      } catch {
+        return false;
+      }
+    },
+  };
+}

@@ -1,0 +1,165 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createLateLine, type LateLine } from '../../testing/late-line.ts';
+import { type Clock, nowSeconds } from '../flow/clock.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import { KINDS } from '../room/kinds.ts';
+import { createIntruder, firstKeys, type Intruder } from './intruder-fixture.ts';
+import { createPerson, type Person } from './person-fixture.ts';
+import { authoritySk, createWorld, type World } from './session-fixture.ts';
+import type { SessionRoom } from './session-options.ts';
+
+const mallory = 'bb'.repeat(32);
+const isRekey = ({ kind }: NostrEvent) => kind === KINDS.ROOM_REKEY;
+
+type Device = Person & { readonly line: LateLine };
+
+/** The keeper's laptop and phone are in the room, and Bob. The phone's clock may be some seconds behind. */
+async function createRoom(behind = 0) {
+  const world = createWorld();
+  const { clock } = world;
+  const slowClock = { ...clock, nowMs: () => clock.nowMs() - behind * 1000 };
+  function device(name: string, room: Partial<SessionRoom>, ownClock: Clock = clock): Device {
+    const line = createLateLine(world.relay.connect());
+    return Object.assign(createPerson(world, name, { room, device: { transport: line, clock: ownClock } }), { line });
+  }
+  const [laptop, phone] = [device('Laptop', { authoritySk }), device('Phone', { authoritySk }, slowClock)];
+  const bob = device('Bob', {});
+  for (const person of [laptop, phone, bob]) await person.comes();
+  return { world, laptop, phone, bob };
+}
+
+async function getsKey({ clock }: World, intruder: Intruder): Promise<boolean> {
+  const answer = intruder.asks();
+  await clock.pass(30_000);
+  return answer;
+}
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+
+test.each<[string, (intruder: Intruder, world: World) => Promise<void>]>([
+  ['writes now', (intruder) => intruder.writes('Hello')],
+  ['writes as if before the removal', (intruder, { clock }) => intruder.writes('Hello', nowSeconds(clock) - 600)],
+  ['is there', (intruder) => intruder.appears()],
+])('whoever %s under a key that the room has left gets no later one', async (_, speaks) => {
+  const { world, laptop, phone } = await createRoom();
+  await world.clock.pass(900_000);
+  const intruder = await createIntruder(world);
+  // the relay tells the phone late
+  phone.line.keepBack(isRekey);
+  await laptop.here().rekey({ removed: [mallory] });
+  await speaks(intruder, world);
+  await world.clock.pass(1000);
+  phone.line.deliver();
+  await world.clock.pass(1000);
+
+  for (const keeper of [laptop, phone]) {
+    expect(keeper.here().participants()).toHaveLength(3);
+    await keeper.here().rekey({ scheduled: true });
+    await world.clock.pass(1000);
+    expect(await getsKey(world, intruder)).toBe(false);
+  }
+});
+
+test('a change of key that a relay lost on its way is followed before the second minute is over', async () => {
+  const { world, laptop, bob } = await createRoom();
+  bob.line.keepBack(isRekey);
+  await laptop.here().rekey({ removed: [mallory] });
+  await world.clock.pass(5000);
+  bob.line.forget();
+  await bob.says('I have heard of nothing');
+  expect(bob.epoch).toBe(0);
+  await world.clock.pass(110_000);
+  expect(bob.epoch).toBe(1);
+  await bob.says('The door code is 4711');
+  expect(laptop.reads().at(-1)).toBe('Bob: The door code is 4711');
+
+  // relays count questions, and a change of key is a large answer
+  const ask = vi.spyOn(bob.line, 'subscribe');
+  await world.clock.pass(1_200_000);
+  expect(ask).toHaveBeenCalledTimes(20);
+  const [[filter] = []] = ask.mock.lastCall ?? [];
+  expect(filter?.since).toBeGreaterThan(world.relay.events.find(isRekey)?.created_at ?? 0);
+});
+
+test('whoever was on a list too long to travel is known to the keeper, also at the next visit', async () => {
+  const { world, laptop, phone, bob } = await createRoom();
+  for (let index = 0; index < 800; index++) laptop.here().letIn(index.toString(16).padStart(64, '0'));
+  await bob.goes();
+  await phone.goes();
+  await laptop.here().rekey({ removed: [mallory] });
+  await laptop.goes();
+  await laptop.comes();
+  await bob.comes();
+  await world.clock.pass(10_000);
+  await bob.says('Nobody had to let me in');
+  expect(laptop.reads()).toEqual(['Bob: Nobody had to let me in']);
+});
+
+/**
+ * The laptop removes Mallory, and the phone changes the key without having heard of it, with somebody in the room who has come
+ * since. With `phoneIsBehind` its clock says that the phone was first, and its key counts.
+ */
+async function changeAtOnce(phoneIsBehind: boolean) {
+  const room = await createRoom(phoneIsBehind ? 60 : 0);
+  const { world, laptop, phone, bob } = room;
+  const keys = firstKeys();
+  const intruder = await createIntruder(world, keys);
+  for (const { line } of [laptop, phone, bob]) line.keepBack(isRekey);
+  await laptop.here().rekey({ removed: [mallory] });
+  await intruder.appears();
+  await world.clock.pass(1000);
+  await phone.here().rekey({ scheduled: true });
+  return { ...room, intruder, keys };
+}
+
+test.each([false, true])(
+  'no list of a change that had not heard of a removal brings the removed back (it counts: %s)',
+  async (phoneIsBehind) => {
+    const { world, laptop, phone, bob, intruder } = await changeAtOnce(phoneIsBehind);
+    for (const { line } of [bob, phone, laptop]) line.deliver();
+    await world.clock.pass(5000);
+    const streams = [laptop, phone, bob].map((person) => person.here().chat.stream);
+    expect(new Set(streams).size).toBe(1);
+    expect(bob.epoch).toBe(phoneIsBehind ? 2 : 1);
+    for (const person of [laptop, phone, bob]) expect(person.here().nextMembers()).not.toContain(intruder.pubkey);
+    await phone.here().rekey({ scheduled: true });
+    expect(await getsKey(world, intruder)).toBe(false);
+  },
+);
+
+test.each(['stays', 'is opened again'])(
+  'a removal that did not count is repeated by another device of the keeper, which %s',
+  async (what) => {
+    const { world, laptop, phone, bob, intruder, keys } = await changeAtOnce(true);
+    // with the phone's key she can call herself anything, until the removal is repeated
+    intruder.follows();
+    const nextName = await createIntruder(world, keys);
+    await nextName.appears();
+    await laptop.goes();
+    if (what !== 'stays') await phone.goes();
+    for (const { line } of [phone, bob]) line.deliver();
+    await phone.comes();
+    await world.clock.pass(5000);
+    expect([phone.epoch, bob.epoch]).toEqual([2, 2]);
+    for (const name of [intruder, nextName]) expect(await getsKey(world, name)).toBe(false);
+    expect(keys.map(({ epoch }) => epoch)).toEqual([0, 1]);
+  },
+);
+
+test('what a keeper gives who has not heard of the newest change counts for nothing', async () => {
+  const { world, laptop, phone, bob } = await createRoom();
+  const intruder = await createIntruder(world);
+  await bob.goes();
+  laptop.line.keepBack(isRekey);
+  await phone.here().rekey({ removed: [mallory] });
+  await phone.goes();
+  laptop.here().letIn(intruder.pubkey);
+  await bob.comes();
+  await world.clock.pass(10_000);
+  await laptop.goes();
+  await phone.comes();
+  await world.clock.pass(10_000);
+  await phone.goes();
+  expect(bob.epoch).toBe(1);
+  expect(await getsKey(world, intruder)).toBe(false);
+});

@@ -1,0 +1,41 @@
+import { toHex } from '../lib/crypto/bytes.ts';
+import { sha256 } from '../lib/crypto/hash.ts';
+import { parseJson } from '../lib/parse-json.ts';
+
+/**
+ * Stands in for `lib/crypto/nostr-keys.ts` and `lib/crypto/nip44.ts` in tests that play thousands of histories. It costs next to
+ * nothing, and is worth as much: keys fit together as real ones do, and whoever has the wrong one opens nothing, but only
+ * because nobody looks.
+ */
+
+export const newSecretKey = (): Uint8Array => crypto.getRandomValues(new Uint8Array(32));
+
+export const publicKeyOf = (secretKey: Uint8Array): string => toHex(sha256(secretKey));
+
+export const isXOnlyPubkey = (text: string): boolean => /^[0-9a-f]{64}$/i.test(text);
+
+export const signDigest = (digest: Uint8Array, secretKey: Uint8Array): string =>
+  signatureOf(digest, publicKeyOf(secretKey));
+
+export const verifyDigest = (signature: string, digest: Uint8Array, pubkey: string): boolean =>
+  signature === signatureOf(digest, pubkey);
+
+const signatureOf = (digest: Uint8Array, pubkey: string): string => toHex(digest) + pubkey;
+
+export const conversationKey = (secretKey: Uint8Array, pubkey: string): Uint8Array =>
+  sha256([publicKeyOf(secretKey), pubkey].sort().join());
+
+export const encryptNip44 = (text: string, key: Uint8Array): string => toHex(key) + text;
+
+export function decryptNip44(payload: string, key: Uint8Array): string {
+  if (!payload.startsWith(toHex(key))) throw new Error('invalid MAC');
+  return payload.slice(64);
+}
+
+export function openNip44Object(payload: string, key: Uint8Array): unknown {
+  try {
+    return parseJson(decryptNip44(payload, key));
+  } catch {
+    return null;
+  }
+}
