@@ -1,4 +1,5 @@
 import type { Filter, NostrEvent } from '../nostr/event.ts';
+import type { Urgency } from '../nostr/relay-turns.ts';
 import type { Transport } from '../nostr/transport.ts';
 import { compareNewestFirst } from './archive-port.ts';
 
@@ -10,6 +11,7 @@ export async function newestStored(
   transport: Pick<Transport, 'subscribe'>,
   filter: Filter & { readonly limit: number },
   signal: AbortSignal,
+  urgency?: Urgency,
 ): Promise<readonly NostrEvent[]> {
   // an abort is told once, and the relays may be closed by now
   if (signal.aborted) return [];
@@ -17,7 +19,7 @@ export async function newestStored(
   let stop = () => {};
   await new Promise<void>((resolve) => {
     signal.addEventListener('abort', () => resolve(), { once: true });
-    stop = transport.subscribe([filter], (event) => events.push(event), resolve);
+    stop = transport.subscribe([filter], (event) => events.push(event), resolve, urgency);
   });
   stop();
   return events.sort(compareNewestFirst).slice(0, filter.limit);

@@ -86,7 +86,7 @@ export function createRekeyLine(
       question = new AbortController();
       const isOver = AbortSignal.any([signal, question.signal]);
       const since = Math.max(0, Math.min(answeredAt - ASK_BACK_SECONDS, nextDate()));
-      const missed = await newestStored(transport, { ...filter, since }, isOver);
+      const missed = await newestStored(transport, { ...filter, since }, isOver, 'keys');
       if (isOver.aborted) return;
       answered();
       for (const event of missed) onRekey(event);

@@ -33,6 +33,17 @@ export function createKeyValueStore(
   seal: Seal | null = null,
   changed: (key: string, text: string | null) => void = () => {},
 ): KeyValueStore {
+  /** What was in each record when it was opened or written last. It still is while the very same sealed text lies there. */
+  const opened = new Map<string, { readonly sealed: string; readonly text: string }>();
+
+  function open(key: string, sealed: string): string {
+    const known = opened.get(key);
+    if (known?.sealed === sealed) return known.text;
+    const text = openText(seal, key, sealed.slice(MARK.length));
+    opened.set(key, { sealed, text });
+    return text;
+  }
+
   function write(key: string, text: string): void {
     storage().setItem(key, text);
     changed(key, text);
@@ -40,14 +51,16 @@ export function createKeyValueStore(
 
   function writeSealed(key: string, text: string): void {
     if (!seal) throw new SealedRecordError();
-    write(key, MARK + toBase64url(seal.seal(key, utf8(text))));
+    const sealed = MARK + toBase64url(seal.seal(key, utf8(text)));
+    write(key, sealed);
+    opened.set(key, { sealed, text });
   }
 
   return {
     get(key) {
       const kept = storage().getItem(key);
       if (kept === null || !isSealed(key)) return kept;
-      if (kept.startsWith(MARK)) return openText(seal, key, kept.slice(MARK.length));
+      if (kept.startsWith(MARK)) return open(key, kept);
       try {
         writeSealed(key, kept);
       } catch {
@@ -57,6 +70,7 @@ export function createKeyValueStore(
     },
     set: (key, text) => (isSealed(key) ? writeSealed : write)(key, text),
     remove(key) {
+      opened.delete(key);
       storage().removeItem(key);
       changed(key, null);
     },

@@ -26,19 +26,13 @@ export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'sear
 export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const { person, page, access } = room;
   const { records } = person;
-  const { stage, clock, lock, dialogs, linkBase, showStatus, window } = page;
-  const { composer, replaceKey } = needs;
+  const { stage, clock, lock, linkBase, window } = page;
+  const { composer } = needs;
 
   const conversations = roomConversations(room, { files: needs.files(room), composer });
   stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
   answerGuests(room, { element: byId('knocks'), approved: createApprovedRooms({ store: records, clock, lock }) });
 
-  const showDetails = createRoomDetails({
-    ...{ person, clock, linkBase, showStatus, replaceKey },
-    document: window.document,
-    confirmInRoom: dialogs.confirmInRoom,
-    invite: needs.invite,
-  });
   const commands = {
     search: needs.search.open,
     invite() {
@@ -54,7 +48,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   roomBar(room, byId('roomBar'), {
     ...commands,
     leave: () => stage.show(null),
-    details: () => showDetails(room),
+    details: createRoomDetails(room, needs),
   });
   needs.list.entered(room);
   endWithPerson(room);

@@ -1,24 +1,15 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { EventSigner } from '../../../../lib/nostr/event.ts';
 import { hostDevicePairing } from '../../../../lib/room/pairing/pairing-host.ts';
 import { newPairingCode } from '../../../../lib/room/pairing/pairing-wire.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
-import type { DialogQueue } from '../../../../lib/ui/dialog-queue.ts';
-import type { Person } from '../../account/person.ts';
 import { signerOf } from '../../account/who-goes-in.ts';
-import type { JoinedRoom, RoomAccess, RoomContext } from '../../open/room-context.ts';
+import type { OpenRoom } from '../../open/open-room.ts';
+import type { RoomAccess } from '../../open/room-context.ts';
 import { encodeShareFragment } from '../../open/share-fragment.ts';
 import { roomDeviceKey } from '../../records/device-records.ts';
-
-export type DeviceAdderNeeds = {
-  readonly clock: Clock;
-  /** What stands before the "#" of a link. */
-  readonly linkBase: string;
-  readonly confirmInRoom: DialogQueue['confirmInRoom'];
-  readonly person: Pick<Person, 'account' | 'records'>;
-};
 
 /** Lets the person's other devices into a room as the same person, from the first press until it is stopped. */
 export type DeviceAdder = {
@@ -33,14 +24,12 @@ export type DeviceAdder = {
 const WAITING = 'Waiting for your other device. Keep this room open.';
 
 /** Null when the person's key is on another device: only that one can add more. */
-export function createDeviceAdder(
-  { room, access, joined }: { room: RoomContext; access: RoomAccess; joined: JoinedRoom },
-  { person, clock, linkBase, confirmInRoom, onChange }: DeviceAdderNeeds & { onChange(): void },
-): DeviceAdder | null {
-  const { session, transport } = joined;
+export function createDeviceAdder(room: OpenRoom, onChange: () => void): DeviceAdder | null {
+  const { access, session, transport, person, page } = room;
+  const { clock, linkBase, dialogs } = page;
   const store = person.records;
-  const identity = signerOf({ account: person.account, store, clock }, access.roomId, session.participant);
-  if (!identity) return null;
+  const identity = signerOf({ account: person.account, store, clock }, session.roomId, session.participant);
+  if (!identity || !access) return null;
   let link: string | null = null;
   let status = '';
   let end = () => {};
@@ -49,7 +38,7 @@ export function createDeviceAdder(
     onChange();
   };
 
-  function begin(identity: EventSigner): void {
+  function begin(access: RoomAccess, identity: EventSigner): void {
     const code = newPairingCode();
     const fragment = encodeShareFragment(access, { pairingCode: code, pairingPerson: session.participant });
     const { roomId, roomKey } = deriveRoom(access.secret);
@@ -61,7 +50,7 @@ export function createDeviceAdder(
     };
     const host = hostDevicePairing({
       ...{ transport, clock, roomId, roomKey, code, deviceSk, identity, endsAt: access.endsAt ?? undefined },
-      approve: (device) => confirmInRoom(owner, question(device)),
+      approve: (device) => dialogs.confirmInRoom(owner, question(device)),
       onPaired: (device) => say(`Added ${short(device)} to this room.`),
       onFailed: (_device, error) => say(`The device could not be added yet: ${messageOf(error)}`),
     });
@@ -87,7 +76,7 @@ export function createDeviceAdder(
     start() {
       end();
       try {
-        begin(identity);
+        begin(access, identity);
         say(WAITING);
       } catch (error) {
         say(messageOf(error));

@@ -1,52 +1,40 @@
 import { messageOf } from '../../../../lib/message-of.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
-import type { JoinedRoom, RoomContext } from '../../open/room-context.ts';
-import type { Status } from '../../shell/status-line.ts';
+import type { OpenRoom } from '../../open/open-room.ts';
+import type { RoomContext } from '../../open/room-context.ts';
 import { RoomDetails } from './details-view.tsx';
-import { createDeviceAdder, type DeviceAdder, type DeviceAdderNeeds } from './device-adder.ts';
+import { createDeviceAdder, type DeviceAdder } from './device-adder.ts';
 import { type PersonRow, peopleRows } from './people-rows.ts';
 
-export type RoomDetailsNeeds = DeviceAdderNeeds & {
-  readonly document: Document;
+export type RoomDetailsNeeds = {
   /** Gives whether the room is open again, under another key. */
   replaceKey(room: RoomContext): Promise<boolean>;
   invite(): void;
-  showStatus(status: Status): void;
 };
 
 const NOT_REMOVED = 'They were not removed. Check your connection, then try again.';
 
 /** Gives what shows who belongs to the room, and what the person can do about it. */
-export function createRoomDetails(needs: RoomDetailsNeeds): (room: RoomContext) => void {
-  /** Other devices are let in also while the details are closed. */
-  const adders = new WeakMap<RoomContext, DeviceAdder | null>();
+export function createRoomDetails(room: OpenRoom, needs: RoomDetailsNeeds): () => void {
   let shown: Sheet | null = null;
+  /** Other devices are let in also while the details are closed. */
+  const devices = createDeviceAdder(room, () => shown?.redraw());
 
-  return (room) => {
-    const { access, joined } = room;
-    if (!access || !joined) return;
-    if (!adders.has(room)) {
-      const onChange = () => shown?.redraw();
-      adders.set(room, createDeviceAdder({ room, access, joined }, { ...needs, onChange }));
-    }
-    shown = openSheet(needs.document, {
+  return () => {
+    shown = openSheet(room.page.window.document, {
       id: 'roomDetails',
       label: 'roomDetailsTitle',
       life: room,
       focus: 'h2', // and not the first button, which removes somebody
-      view: (sheet) => detailsIn(sheet, { room, joined, devices: adders.get(room) ?? null }, needs),
+      view: (sheet) => detailsIn(sheet, room, devices, needs),
     });
   };
 }
 
-type ShownRoom = {
-  readonly room: RoomContext;
-  readonly joined: JoinedRoom;
-  readonly devices: DeviceAdder | null;
-};
-
-function detailsIn(sheet: Sheet, { room, joined: { session }, devices }: ShownRoom, needs: RoomDetailsNeeds) {
-  const { confirmInRoom, showStatus } = needs;
+function detailsIn(sheet: Sheet, room: OpenRoom, devices: DeviceAdder | null, needs: RoomDetailsNeeds) {
+  const { session, page } = room;
+  const { showStatus } = page;
+  const { confirmInRoom } = page.dialogs;
   let removing: string | null = null;
   let status = '';
 
