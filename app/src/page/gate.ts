@@ -1,9 +1,15 @@
 import { loadEndpoints } from '../../../lib/config/load-endpoints.ts';
+import { createKeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { openPageStores } from '../../../lib/storage/page-stores.ts';
 import { mayGo } from '../records/making-space.ts';
+import { createDeviceStore } from '../records/stores.ts';
+import { createTextSize } from '../shell/text-size.ts';
 import { showStartProblem } from './start-problem.ts';
 
 // The only module that the document loads. It opens what this device keeps while the page's own code is on its way.
+
+/** The frame of the window stands from here on, in its right size: this setting lies in the clear. */
+const textSize = createTextSize(document.documentElement, createDeviceStore(createKeyValueStore(() => localStorage)));
 
 /** Whoever gets one of them exclusively knows that no page is open, or that none uses storage. */
 const HELD_WHILE_OPEN = ['quendle.page.v1', 'quendle.storage.v1'];
@@ -40,7 +46,7 @@ try {
     loadEndpoints(`${import.meta.env.BASE_URL}endpoints.json`, fetch),
     held,
   ]);
-  start({ ...stores, endpoints });
+  start({ ...stores, textSize, endpoints });
 } catch (error) {
   console.error('The window could not be built:', error);
   showStartProblem(window);

@@ -3,11 +3,10 @@ import type { QuendleDesktop } from '../../../lib/desktop-bridge.ts';
 import { systemClock } from '../../../lib/flow/clock.ts';
 import { EMPTY_STATE, type MenuCommand, TEXT_SIZES } from '../../../lib/menu-commands.ts';
 import type { PageStores } from '../../../lib/storage/page-stores.ts';
+import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
 import { makingSpace } from '../records/making-space.ts';
-import { createDeviceStore } from '../records/stores.ts';
 import { connectDesktopMenu } from '../shell/desktop-menu.ts';
 import { createStatusLine } from '../shell/status-line.ts';
-import { createTextSize } from '../shell/text-size.ts';
 import { createChatPage } from './chat-page.ts';
 import { byId } from './page-elements.ts';
 import type { RoomCommands } from './room-parts.ts';
@@ -21,6 +20,7 @@ declare global {
 }
 
 export type PageStart = PageStores & {
+  readonly textSize: TextSizeSetting;
   /** Null when the list of servers cannot be read. */
   readonly endpoints: Endpoints | null;
 };
@@ -33,9 +33,8 @@ const NO_SPACE =
   'would be lost.';
 
 /** Begins the page, with everything that it needs of the world. */
-export function start({ device, tab, problem, followSpace, endpoints }: PageStart): void {
+export function start({ device, tab, problem, followSpace, textSize, endpoints }: PageStart): void {
   const storage = makingSpace(device);
-  const textSize = createTextSize(document.documentElement, createDeviceStore(storage));
   const showStatus = createStatusLine(byId('status'), systemClock);
   const commands = new Map<MenuCommand, () => void>();
   const { quendleDesktop: desktop } = window;
