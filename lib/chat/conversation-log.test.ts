@@ -280,6 +280,31 @@ test('what was kept stands there before any relay answers, and without one', asy
   expect([...quiet.kept.values()]).toMatchObject([{ quiet: true }]);
 });
 
+test('a pass is checked when its message comes from others, and not again when this device had kept it', async () => {
+  const room = createRoom();
+  const { clock, relay } = room;
+  const ann = createWriter(clock, 2, 'Ann');
+  const { credential, deviceSk } = ann;
+  const forged = { ...credential, sig: '0'.repeat(128) };
+  const said = { participant: credential.pubkey, device: publicKeyOf(deviceSk), credential: forged, name: 'Ann' };
+  const message = { ...said, id: 'a'.repeat(32), text: 'Read before', sentAt: nowSeconds(clock) };
+  const event = sealChatMessage(message, { stream: epoch, deviceSk });
+  await relay.connect().publish(event);
+  const archive = createMemoryArchive();
+  const stranger = openLog(room, { archive });
+  await clock.pass(5);
+  expect([texts(stranger), archive.kept.size]).toEqual([[], 0]);
+
+  archive.keep(event);
+  const reader = openLog(createRoom(), { archive });
+  await clock.pass(5);
+  expect(texts(reader)).toEqual(['Read before']);
+  // everything else is judged anew
+  const other = openLog(createRoom(), { archive, roomId: 'f'.repeat(64) });
+  await clock.pass(5);
+  expect(texts(other)).toEqual([]);
+});
+
 test('scrolling up shows each message once and in order, whatever came in meanwhile', async () => {
   const room = createRoom();
   const say = createCrowd(room);

@@ -177,21 +177,23 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     if (intake.take(event, source)) changed();
   }
 
-  function read(event: NostrEvent): ChatMessage | null {
+  function read(event: NostrEvent, source: EventSource = 'relay'): ChatMessage | null {
     const stream = streams.of(event);
     if (!stream) return null;
     const message = parseChatEvent(event, {
       ...{ roomId, stream, channel, policy, now: nowSeconds(clock), secondsAhead: LONGEST_WAIT_SECONDS },
       // the transport has verified the event, or this device has just signed it
       verify: () => true,
+      // the archive takes only what was read here before
+      ...(source === 'archive' && { verifyPass: () => true }),
     });
     return message && !isHidden(message) ? { ...message, stream: stream.id } : null;
   }
 
   /** Null for what does not count, undefined for what is too early and comes again. */
-  function open(event: NostrEvent): ChatMessage | null | undefined {
+  function open(event: NostrEvent, source: EventSource): ChatMessage | null | undefined {
     if (early.has(event)) return undefined;
-    const message = read(event);
+    const message = read(event, source);
     if (!message || !stays(message)) return null;
     const isCurrent = message.stream === streams.current.id;
     if (!isCurrent && options.isRemoved?.(message.participant)) return null;
@@ -257,7 +259,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     },
     prepare: writing.prepare,
     send: writing.send,
-    read,
+    read: (event) => read(event),
     counts,
     setCredential: writing.setCredential,
     setDisplayName: writing.setDisplayName,

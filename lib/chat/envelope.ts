@@ -35,6 +35,8 @@ export type OpenOptions = {
   readonly policy?: RoomPolicy | undefined;
   /** Whoever has checked the event's signature before can say so here: it is the dearest part of reading. */
   readonly verify?: EventCheck | undefined;
+  /** The same for the signature of the sender's pass. */
+  readonly verifyPass?: ((credential: NostrEvent) => boolean) | undefined;
 };
 
 /** Clocks differ. Anything further ahead would stand below everybody's messages for too long. */
@@ -55,19 +57,19 @@ export function sealChatMessage(message: ChatMessage, options: SealOptions): Nos
 
 /** The message, if the room lets its sender speak and they really said it. */
 export function parseChatEvent(event: NostrEvent, options: OpenOptions): ChatMessage | null {
-  const { roomId, stream, channel, policy, verify = verifyEventUncached } = options;
+  const { roomId, stream, channel, verify = verifyEventUncached } = options;
   const latest = options.now + (options.secondsAhead ?? MAX_SECONDS_AHEAD);
   if (event.kind !== KINDS.CHAT || !hexEquals(tagValue(event, 'd') ?? '', stream.id)) return null;
   const statement = openStatement(event, { roomId, key: stream.key, label: ENVELOPE_2_LABEL });
   const message = statement && readMessage(statement.content, channel);
-  if (!message || message.sentAt > latest || !isAdmitted(message, roomId, policy)) return null;
+  if (!message || message.sentAt > latest || !isAdmitted(message, options)) return null;
   return statement.isFrom(message.device, message.sentAt) && verify(event) ? message : null;
 }
 
-function isAdmitted(message: ChatMessage, roomId: string, policy: RoomPolicy | undefined): boolean {
+function isAdmitted(message: ChatMessage, { roomId, policy, verifyPass }: OpenOptions): boolean {
   const { participant, device, credential, proof, sentAt } = message;
   // judged as things stood when it was sent: a pass that has run out since does not unsay the message
-  const vouched = verifyDeviceCredential(credential, { roomId, now: sentAt });
+  const vouched = verifyDeviceCredential(credential, { roomId, now: sentAt }, verifyPass);
   if (!vouched.ok || vouched.participant !== participant || vouched.device !== device) return false;
   return !policy || evaluateAccess(policy, participant, proof, sentAt, roomId).admitted;
 }

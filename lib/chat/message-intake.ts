@@ -22,7 +22,7 @@ export type MessageIntakeNeeds = {
   /** Where the log begins. Whole seconds. */
   readonly since: number;
   /** The message, null when it is refused, undefined when it has to come again later. */
-  open(event: NostrEvent): ChatMessage | null | undefined;
+  open(event: NostrEvent, source: EventSource): ChatMessage | null | undefined;
   keep(event: NostrEvent): void;
   readonly isLate: LateWords['isLate'];
 };
@@ -61,7 +61,7 @@ export function createMessageIntake({ held, open, keep, isLate, ...needs }: Mess
       const known = recall(event);
       if (known === undefined) {
         if (event.created_at < since) return false;
-        const message = open(event);
+        const message = open(event, source);
         if (message === undefined) return false;
         if (message && held.isTooOld(message.sentAt)) {
           // not refused: it comes again when the log reaches back that far

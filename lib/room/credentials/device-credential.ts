@@ -79,12 +79,17 @@ function credentialTags({ identity, devicePubkey, expiresAt, now, roomId, scope,
 /** Every message and presence carries its sender's credential, so the same few are asked about again and again. */
 const hasValidSignature = signatureMemory(4096);
 
-export function verifyDeviceCredential(credential: NostrEvent, expected: ExpectedCredential): CredentialCheck {
+/** Whoever has checked the credential's signature before can say so with `verify`: it is the dearest part. */
+export function verifyDeviceCredential(
+  credential: NostrEvent,
+  expected: ExpectedCredential,
+  verify: (credential: NostrEvent) => boolean = hasValidSignature,
+): CredentialCheck {
   const device = tagValue(credential, 'device');
   const reason = scopeFault(credential, expected) ?? lifetimeFault(credential, expected.now);
   if (reason) return { ok: false, reason };
   if (!device) return { ok: false, reason: 'no device' };
-  if (!hasValidSignature(credential)) return { ok: false, reason: 'bad signature' };
+  if (!verify(credential)) return { ok: false, reason: 'bad signature' };
   return { ok: true, participant: credential.pubkey.toLowerCase(), device: device.toLowerCase() };
 }
 
