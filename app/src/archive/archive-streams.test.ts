@@ -22,7 +22,7 @@ function start(store = deviceInMemory()) {
     keep: vi.fn(({ kind, tags }) => void streams.add(nameOf({ kind, d: tags[0]?.[1] ?? '' }))),
     forget: vi.fn(async (stream) => void streams.delete(nameOf(stream))),
     read: async () => [],
-    flushed: async () => {},
+    flushed: async () => true,
     migrationSnapshot: async () => ({ complete: true, entries: [] }),
   } satisfies RoomArchive;
   return { store, archive, rooms: createRoomArchives(archive, store), left: () => [...streams].sort() };

@@ -16,8 +16,8 @@ export type RoomArchives = {
   /** Removes what was written under keys that nobody has any more. The rekeys and the room's first key stay. */
   forgetEpochs(roomId: string, epochs: readonly string[]): Promise<void>;
   forgetRoom(roomId: string): Promise<void>;
-  /** Resolves when nothing of any room waits to be written. */
-  flushed(): Promise<void>;
+  /** Waits until everything of all rooms is written. False when the disk does not take it. */
+  flushed(): Promise<boolean>;
 };
 
 /** `epoch` is the id of the keys under which it was written, when that is not `d` itself. */

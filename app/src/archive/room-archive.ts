@@ -19,8 +19,8 @@ import { createWriteQueue, type WriteQueue } from './write-queue.ts';
 
 /** Everything that this device has seen of its rooms. One archive serves the whole page. */
 export type RoomArchive = ArchivePort & {
-  /** Resolves when nothing waits to be written, or the disk takes nothing. */
-  flushed(): Promise<void>;
+  /** Resolves when nothing waits to be written, or the disk takes nothing. Gives whether all is written. */
+  flushed(): Promise<boolean>;
   /** All that is kept of these streams, for a room that moves. Fails rather than leave anything out. */
   migrationSnapshot(streams: readonly ArchiveStream[]): Promise<MigrationSnapshot>;
   /** Nothing of the stream is left when this resolves. What comes in meanwhile is not kept. */
@@ -118,8 +118,9 @@ export function createRoomArchive({ streams, clock, onStorageFailure }: RoomArch
     }
   }
 
-  async function flushed(): Promise<void> {
+  async function flushed(): Promise<boolean> {
     await Promise.all([...queues.values()].map((queue) => queue.flushed()));
+    return [...queues.values()].every(({ waiting }) => waiting.length === 0);
   }
 
   return {

@@ -18,7 +18,7 @@ export interface RoomStage {
   bringBack(link: string): boolean;
   /** Wherever the room stands. Gives whether it was open. */
   close(room: RoomContext): boolean;
-  /** Closes the docked room, and the one on screen while it stands so. Gives whether there was any. */
+  /** Closes the docked room, and the one on screen when it is in one of these phases. Gives whether there was any. */
   closeWhile(phases: readonly RoomPhase['at'][]): boolean;
   /** The window is being left: all rooms end, and what stands on screen stays there. */
   endAll(): void;

@@ -4,7 +4,7 @@ import { messageKey, refOf } from '../../../../lib/chat/message.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { ANN, createSpokenConversation, MAX, said } from './log-fixture.ts';
-import { createLogScreen, type LogActions } from './show-log.ts';
+import { type ConversationActions, createLogScreen } from './show-log.ts';
 
 /** A conversation to read. */
 const NOTHING = {
@@ -17,7 +17,7 @@ const NOTHING = {
 beforeEach(() => document.body.replaceChildren());
 
 /** A conversation on screen, in a window as high as a few of its messages. */
-async function openLog(count: number, actions: LogActions = NOTHING) {
+async function openLog(count: number, actions: ConversationActions = NOTHING) {
   const clock = createFakeClock();
   const start = nowSeconds(clock) - 1000;
   const room = createSpokenConversation(

@@ -33,7 +33,7 @@ export type LogSubject = {
 };
 
 /** What the person can do with a message there. */
-export type LogActions = Pick<RowActions, 'message' | 'copy' | 'receive' | 'delivery'>;
+export type ConversationActions = Pick<RowActions, 'message' | 'copy' | 'receive' | 'delivery'>;
 
 export type ShownLog = {
   /** Leads the person to a message, by its `messageKey`. */
@@ -55,7 +55,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
   /** Long messages that somebody opened stay open for as long as the page does. */
   const open = new Set<string>();
 
-  return function showConversationLog(subject: LogSubject, messageActions: LogActions): ShownLog {
+  return function showConversationLog(subject: LogSubject, messageActions: ConversationActions): ShownLog {
     const { conversation, delivery, notes } = subject;
     const { log: chat, me, connection } = conversation;
     endShown();

@@ -43,7 +43,7 @@ function openWindow() {
   const stage = createRoomStage();
   const records = createMemoryStore();
   const lock: Page['lock'] = (_name, work) => work();
-  const archives = { flushed: async () => {} };
+  const archives = { flushed: async () => true };
   const shared = { window, clock, stage, lock, random: () => 0, store: records, archives };
   const page = { ...shared, showStatus() {} } as unknown as Page;
   const person = { ...createLife(), records } as unknown as Person;

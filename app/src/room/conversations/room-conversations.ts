@@ -54,7 +54,10 @@ export function roomConversations(room: OpenRoom, { files, composer }: RoomConve
     connected: () => transport.connected,
     onAcknowledged: ({ id, event }) =>
       new Promise<void>((resolve) => {
-        checks.note(id, event, (isKept) => (isKept ? resolve(page.archives.flushed()) : outbox.lost(id)));
+        checks.note(id, event, async (isKept) => {
+          if (!isKept) outbox.lost(id);
+          else if (await page.archives.flushed()) resolve();
+        });
       }),
     onStorageHold: () => say({ kind: 'problem', text: STORAGE_HOLD }),
   });
@@ -101,8 +104,7 @@ export function roomConversations(room: OpenRoom, { files, composer }: RoomConve
     const arrived = here.filter(({ lane }) => lane).map(({ id }) => id);
     if (arrived.length === 0) return;
     try {
-      await page.archives.flushed();
-      await outbox.arrived(arrived);
+      if (await page.archives.flushed()) await outbox.arrived(arrived);
     } catch (error) {
       console.warn('The outbox could not be saved:', error);
       say({ kind: 'problem', text: ARRIVED_UNSAVED });

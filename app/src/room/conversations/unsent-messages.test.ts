@@ -39,6 +39,22 @@ test('what can still be undone goes out when its room is left, before the goodby
   expect(reads()).toEqual(['I am late']);
 });
 
+test('a message that this device cannot put into its archive stays in the outbox', async () => {
+  const { clock, device, during } = await meet();
+  const window = await device.openWindow();
+  const isSaved = () => device.kept.has(`quendle.pending.${window.room.session.roomId}`);
+  device.disk.isFull = true;
+  await during(window.write('Not to be lost'));
+  await clock.pass(60_000);
+  expect([window.rows(), isSaved()]).toEqual([[], true]);
+
+  device.disk.isFull = false;
+  await during(window.leave());
+  await during(window.comeBack());
+  await clock.pass(60_000);
+  expect([window.rows(), isSaved()]).toEqual([[], false]);
+});
+
 test('a message that another window has begun to send comes back when it is deleted or edited', async () => {
   const { clock, device, during, reads } = await meet();
   device.settings.set('quendle.send-delay', '10');

@@ -44,6 +44,8 @@ export function createAnnsDevice(world: World) {
   const { secretKey: deviceSk } = generateDeviceKeys();
   const device = createStorage();
   const archive = createMemoryArchive();
+  /** Full for the archive alone. */
+  const disk = { isFull: false };
   const sealKeys: Uint8Array[] = [];
   let resume: NostrEvent | undefined;
   let epoch: KeptEpoch | undefined;
@@ -55,6 +57,7 @@ export function createAnnsDevice(world: World) {
 
   return {
     ...device,
+    disk,
     /** A window of the program, with the room on screen. */
     async openWindow(fate: (event: NostrEvent) => Fate = () => 'arrives') {
       let isAlive = true;
@@ -82,7 +85,7 @@ export function createAnnsDevice(world: World) {
       const page = {
         ...{ clock, stage, lock, random: () => 0, store: createDeviceStore(store), window: new EventTarget() },
         dialogs: { confirmInRoom: async () => true },
-        archives: { flushed: async () => {} },
+        archives: { flushed: async () => !disk.isFull },
         showStatus: (status: Status) => void said.push(status),
       } as unknown as Page;
       const person = { ...createLife(), records } as unknown as Person;

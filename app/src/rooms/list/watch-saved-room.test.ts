@@ -52,7 +52,7 @@ async function setUp() {
         of: () => NO_ARCHIVE,
         forgetEpochs: async () => {},
         forgetRoom: async () => {},
-        flushed: async () => {},
+        flushed: async () => true,
       },
       lock: async (_name, work) => work(),
       ...{ participant: () => '', name: null, changed() {}, resaved },
