@@ -15,5 +15,11 @@ const parts = Object.entries(packages)
     return `${path.replace(/^.*node_modules\//, '')} ${version} (${license})\n\n${text}`;
   });
 
-const intro = 'Quendle contains these packages. Each stands under its own licence.';
-writeFileSync(join(root, 'THIRD-PARTY.txt'), `${[intro, ...parts].join(`\n\n${'-'.repeat(80)}\n\n`)}\n`);
+/** Not packages: their files lie in the tree. */
+const copied = [
+  ['@fontsource-variable/inter 5.3.0 (OFL-1.1)', 'web/public/fonts/LICENSE.txt'],
+  ['lucide-static 1.62.0 (ISC)', 'lib/ui/icon-drawings.LICENSE.txt'],
+].map(([title, file]) => `${title}\n\n${readFileSync(join(root, file), 'utf8').trim()}`);
+
+const intro = 'Quendle contains the following. Each stands under its own licence.';
+writeFileSync(join(root, 'THIRD-PARTY.txt'), `${[intro, ...parts, ...copied].join(`\n\n${'-'.repeat(80)}\n\n`)}\n`);

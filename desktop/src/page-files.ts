@@ -28,6 +28,7 @@ const TYPES: ReadonlyMap<string, string> = new Map([
   ['.svg', 'image/svg+xml'],
   ['.png', 'image/png'],
   ['.wasm', 'application/wasm'],
+  ['.woff2', 'font/woff2'],
   ['.webmanifest', 'application/manifest+json'],
 ]);
 

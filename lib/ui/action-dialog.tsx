@@ -1,5 +1,6 @@
 import type { Owner } from '../flow/attempt.ts';
 import { openSheet } from './sheet.ts';
+import { SheetPage } from './sheet-page.tsx';
 
 export type Question = {
   readonly title: string;
@@ -44,33 +45,37 @@ type ActionQuestionProps = {
 
 /** The way back stands first and so has the focus: Enter alone confirms nothing. */
 const ActionQuestion = ({ question, answer }: ActionQuestionProps) => (
-  <div class="sheet-body">
-    <h2 id="actionTitle">{question.title}</h2>
+  <SheetPage
+    id="actionTitle"
+    title={question.title}
+    buttons={
+      <>
+        <button id="actionCancel" type="button" onClick={answer('cancel')}>
+          {question.cancelLabel ?? 'Cancel'}
+        </button>
+        {'alternativeLabel' in question && (
+          <button
+            id="actionAlternative"
+            type="button"
+            class={question.alternativeDanger ? 'danger' : undefined}
+            onClick={answer('alternative')}
+          >
+            {question.alternativeLabel}
+          </button>
+        )}
+        <button
+          id="actionConfirm"
+          type="button"
+          class={question.danger ? 'danger primary' : 'primary'}
+          onClick={answer('confirm')}
+        >
+          {question.confirmLabel}
+        </button>
+      </>
+    }
+  >
     <p id="actionDescription" class="question">
       {question.message}
     </p>
-    <div class="sheet-buttons">
-      <button id="actionCancel" type="button" onClick={answer('cancel')}>
-        {question.cancelLabel ?? 'Cancel'}
-      </button>
-      {'alternativeLabel' in question && (
-        <button
-          id="actionAlternative"
-          type="button"
-          class={question.alternativeDanger ? 'danger' : undefined}
-          onClick={answer('alternative')}
-        >
-          {question.alternativeLabel}
-        </button>
-      )}
-      <button
-        id="actionConfirm"
-        type="button"
-        class={question.danger ? 'danger' : 'primary'}
-        onClick={answer('confirm')}
-      >
-        {question.confirmLabel}
-      </button>
-    </div>
-  </div>
+  </SheetPage>
 );

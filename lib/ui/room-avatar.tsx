@@ -20,12 +20,7 @@ type RoomAvatarProps = {
 
 /** The round that stands for a room. Its size follows the text around it. */
 export const RoomAvatar = ({ roomId, title, logo, id }: RoomAvatarProps) => (
-  <span
-    id={id}
-    class="room-avatar"
-    data-colour={roomId === null ? undefined : avatarColourIndex(roomId)}
-    aria-hidden="true"
-  >
+  <span id={id} class="avatar" data-colour={roomId === null ? undefined : avatarColourIndex(roomId)} aria-hidden="true">
     {avatarInitial(title)}
     {logo && <AvatarPicture key={logo.sha256} src={logoDataUrl(logo)} />}
   </span>

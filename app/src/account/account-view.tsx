@@ -1,4 +1,5 @@
 import { render } from 'preact';
+import { Icon } from '../../../lib/ui/icons.tsx';
 import { type NetworkChoice, networkLabel, signInLabel } from './network/network-texts.ts';
 import { PersonAvatar } from './profile/person-avatar.tsx';
 import { shortNpub } from './short-npub.ts';
@@ -43,11 +44,7 @@ const Nobody = (props: MenuProps) => (
       aria-label="Connections"
       title="Connections"
     >
-      <svg viewBox="0 0 16 16" aria-hidden="true">
-        <path d="M2 5h7M13 5h1M2 11h1M7 11h7" />
-        <circle cx="11" cy="5" r="2" />
-        <circle cx="5" cy="11" r="2" />
-      </svg>
+      <Icon name="relay" />
     </button>
     <div id="accountMenu" class="menu" popover>
       <Connections {...props} />

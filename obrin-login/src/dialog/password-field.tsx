@@ -1,5 +1,6 @@
 import type { RefObject } from 'preact';
 import { useState } from 'preact/hooks';
+import { Icon } from '../../../lib/ui/icons.tsx';
 
 /** For the password of a protected key. It may be looked at, since it was typed by heart. */
 export function PasswordField({ field }: { readonly field: RefObject<HTMLInputElement | null> }) {
@@ -26,11 +27,7 @@ export function PasswordField({ field }: { readonly field: RefObject<HTMLInputEl
           title={label}
           onClick={() => show(!shown)}
         >
-          <svg viewBox="0 0 16 16" aria-hidden="true">
-            <path d="M1 8c2-3 4.2-4.5 7-4.5S13 5 15 8c-2 3-4.2 4.5-7 4.5S3 11 1 8z" />
-            <circle cx="8" cy="8" r="2" />
-            {shown && <path d="M2.5 13.5l11-11" />}
-          </svg>
+          <Icon name={shown ? 'eyeOff' : 'eye'} />
         </button>
       </div>
     </div>

@@ -9,7 +9,7 @@ type PersonAvatarProps = {
 
 /** The round that stands for a person: their initial, and over it their picture once it is there. */
 export const PersonAvatar = ({ pubkey, name, picture }: PersonAvatarProps) => (
-  <span class="room-avatar" data-colour={avatarColourIndex(pubkey)} aria-hidden="true">
+  <span class="avatar" data-colour={avatarColourIndex(pubkey)} aria-hidden="true">
     {avatarInitial(name)}
     {picture && <AvatarPicture key={picture} src={picture} />}
   </span>

@@ -1,3 +1,4 @@
+import { Icon } from '../../../../lib/ui/icons.tsx';
 import type { AudienceView, Confirmation, DeliveryMark } from './delivery-marks.ts';
 import { markDetails } from './mark-details.ts';
 import { formatFullTime } from './message-time.ts';
@@ -16,19 +17,13 @@ type TickProps = {
   sendAgain(): void;
 };
 
-const CHECK = 'm3 8.5 3.5 3.5L13 4.5';
-
 const STATES = {
-  checking: {
-    label: 'Sending',
-    title: 'Sending…',
-    picture: 'M8 2.5a5.5 5.5 0 1 0 0 11 5.5 5.5 0 0 0 0-11M8 5v3l2 1.5',
-  },
-  sent: { label: 'Sent', title: 'Sent. Not yet confirmed on anyone else’s device.', picture: CHECK },
+  checking: { label: 'Sending', title: 'Sending…', icon: 'clock' },
+  sent: { label: 'Sent', title: 'Sent. Not yet confirmed on anyone else’s device.', icon: 'check' },
   'not-kept': {
     label: 'Not kept. Retry',
     title: 'Not kept: a relay accepted it but did not keep it.',
-    picture: 'M8 2.5 14.5 13.5h-13zM8 6.5v3M8 11.5v.1',
+    icon: 'warn',
   },
 } as const;
 
@@ -40,7 +35,7 @@ export function DeliveryTick({ mark, isReachable, explain, sendAgain }: TickProp
   const tabIndex = isReachable ? 0 : -1;
   const { state, audience } = mark;
   if (state === 'delivered') return audience && <DeliveredTick audience={audience} tabIndex={tabIndex} />;
-  const { label, title, picture } = STATES[state];
+  const { label, title, icon } = STATES[state];
   const isLost = state === 'not-kept';
   return (
     <button
@@ -51,7 +46,7 @@ export function DeliveryTick({ mark, isReachable, explain, sendAgain }: TickProp
       tabIndex={isLost ? 0 : tabIndex}
       onClick={() => (isLost ? sendAgain() : explain(title))}
     >
-      <Picture path={picture} />
+      <Icon name={icon} />
       {isLost && 'Retry'}
     </button>
   );
@@ -65,7 +60,7 @@ function DeliveredTick({ audience, tabIndex }: DeliveredProps) {
   return (
     <span {...around}>
       <button class="delivery delivered" type="button" aria-label={label} tabIndex={tabIndex}>
-        <Picture path="m1 8.5 3 3.5 6-7.5M7 11l1 1 6.5-7.5" />
+        <Icon name="checks" />
       </button>
       <div class="reaction-details delivery-details" {...details}>
         <div>
@@ -99,10 +94,4 @@ const Names = ({ confirmations }: { readonly confirmations: readonly Confirmatio
       </li>
     ))}
   </ul>
-);
-
-const Picture = ({ path }: { readonly path: string }) => (
-  <svg viewBox="0 0 16 16" aria-hidden="true">
-    <path d={path} />
-  </svg>
 );

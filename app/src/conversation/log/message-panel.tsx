@@ -1,5 +1,7 @@
 import { Component } from 'preact';
 import { QUICK_REACTIONS } from '../../../../lib/chat/reactions.ts';
+import type { IconName } from '../../../../lib/ui/icon-drawings.ts';
+import { Icon } from '../../../../lib/ui/icons.tsx';
 import type { MessageActions } from '../send/message-actions.ts';
 import type { MessageRow } from './log-model.ts';
 
@@ -28,7 +30,7 @@ type ControlsProps = {
 
 /** Beside a message, while the pointer or the focus is on it. */
 export function Controls({ name, hasFocus, isOpen, open }: ControlsProps) {
-  const control = (isForReaction: boolean, tip: string, label: string, picture: string) => (
+  const control = (isForReaction: boolean, tip: string, label: string, icon: IconName) => (
     <button
       class="icon-button"
       type="button"
@@ -43,20 +45,13 @@ export function Controls({ name, hasFocus, isOpen, open }: ControlsProps) {
         currentTarget.hasAttribute('data-closes') || open({ anchor: currentTarget, isForReaction })
       }
     >
-      <svg viewBox="0 0 16 16" aria-hidden="true">
-        <path d={picture} />
-      </svg>
+      <Icon name={icon} />
     </button>
   );
   return (
     <div class="message-controls">
-      {control(
-        true,
-        'Add a reaction',
-        'React to',
-        'M8 2a6 6 0 1 0 0 12A6 6 0 0 0 8 2M6 6.5v.2M10 6.5v.2M5.5 9.5a3 3 0 0 0 5 0',
-      )}
-      {control(false, 'Reply, react and more', 'Actions for', 'M3.5 8h.1M8 8h.1M12.5 8h.1')}
+      {control(true, 'Add a reaction', 'React to', 'smile')}
+      {control(false, 'Reply, react and more', 'Actions for', 'more')}
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import { useRef } from 'preact/hooks';
+import { Icon } from '../../../../lib/ui/icons.tsx';
 import type { AttachFlow } from './attach-files.ts';
 import type { FileTray, TrayFile } from './file-tray.ts';
 import { FILE_NOTICE_ID, type FileNotice, fileStateText, removeLabel, trayProblems } from './tray-model.ts';
@@ -69,9 +70,7 @@ function TrayRow({ file, remove }: { readonly file: TrayFile; remove(): void }) 
         <progress aria-label={name} value={file.progress.done ?? undefined} />
       )}
       <button class="icon-button" type="button" aria-label={removeLabel(file)} onClick={remove}>
-        <svg viewBox="0 0 16 16" aria-hidden="true">
-          <path d="M4 4l8 8M12 4l-8 8" />
-        </svg>
+        <Icon name="close" />
       </button>
     </li>
   );
@@ -104,9 +103,7 @@ export function AttachButton({ attach, done }: AttachProps) {
         aria-label="Add files"
         {...(hasMenu ? { popovertarget: 'attachMenu' } : { onClick: choose })}
       >
-        <svg viewBox="0 0 16 16" aria-hidden="true">
-          <path d="M10.5 4.5 5.7 9.3a1.3 1.3 0 0 0 1.9 1.9l5-5a2.7 2.7 0 0 0-3.9-3.9l-5.2 5.2a4.1 4.1 0 0 0 5.9 5.9l4-4" />
-        </svg>
+        <Icon name="attach" />
       </button>
       {hasMenu && (
         <div id="attachMenu" class="menu" popover>

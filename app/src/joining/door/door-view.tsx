@@ -1,5 +1,6 @@
 import { render } from 'preact';
 import { draft } from '../../../../lib/ui/draft.ts';
+import { Icon } from '../../../../lib/ui/icons.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import type { DoorForm, DoorModel } from './door-model.ts';
 
@@ -28,9 +29,7 @@ export function drawDoor(element: HTMLElement, room: DoorRoom, model: DoorModel,
     <>
       <nav id="roomNav" class="door-nav">
         <button id="doorToRooms" class="icon-button" type="button" aria-label="Back to rooms" onClick={actions.stop}>
-          <svg viewBox="0 0 16 16" aria-hidden="true">
-            <path d="M10 3 5 8l5 5" />
-          </svg>
+          <Icon name="back" />
         </button>
       </nav>
       <div class={form || retry ? 'door-card' : 'door-card opening'}>

@@ -1,0 +1,28 @@
+import type { ComponentChildren } from 'preact';
+import { Icon } from './icons.tsx';
+
+type SheetPageProps = {
+  /** Of the heading, which names the sheet. */
+  readonly id: string;
+  readonly title: string;
+  /** A question has none: one of its buttons is the way back. */
+  readonly close?: () => void;
+  readonly children: ComponentChildren;
+  readonly buttons?: ComponentChildren;
+};
+
+/** What stands in a sheet or a side panel: title and buttons stay, and what is between them scrolls. */
+export const SheetPage = ({ id, title, close, children, buttons }: SheetPageProps) => (
+  <div class="sheet-page">
+    <div class="sheet-head">
+      <h2 id={id}>{title}</h2>
+      {close && (
+        <button class="icon-button" type="button" aria-label="Close" onClick={close}>
+          <Icon name="close" />
+        </button>
+      )}
+    </div>
+    <div class="sheet-body">{children}</div>
+    {buttons && <div class="sheet-buttons">{buttons}</div>}
+  </div>
+);
