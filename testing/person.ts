@@ -110,7 +110,7 @@ export async function startPerson({ relay, files = NO_SERVER, profile, link }: P
 
 const isOnScreen = (text: string) => `(() => {
   const count = (elements) => [...elements].map(({ innerText }) => innerText).join('\\n').split(${JSON.stringify(text)}).length;
-  return count([document.body]) > count(document.querySelectorAll('.room-latest'));
+  return count([document.body]) > count(document.querySelectorAll('#rooms .row-line'));
 })()`;
 
 const findButton = (name: string) => `(() => {

@@ -18,7 +18,7 @@ async function start() {
     /** What the list reads out of a room. */
     row: (name: string) =>
       person.evaluate<string | undefined>(
-        `[...document.querySelectorAll('.open-room')].map((row) => row.ariaLabel).find((label) => label.startsWith('${name}'))`,
+        `[...document.querySelectorAll('.open-room')].map((row) => row.innerText.replaceAll('\\n', ', ')).find((text) => text.includes('${name}'))`,
       ),
   };
 }
@@ -31,13 +31,12 @@ test('while one room is on screen, the list tells what is new in another one', a
   await ada.joins(await ann.invites(), 'Ada');
   await ann.write('Hello');
   await ada.sees('Hello');
-  await expect.poll(() => ada.row('Choir')).toBe('Choir, Ann is here, Ann: Hello');
+  await expect.poll(() => ada.row('Choir')).toMatch(/Choir, Ann is here, .*, Ann: Hello$/);
 
   await ada.clicks('Boats');
   await ada.sees('Nothing has been said here yet');
   await ann.write('Are you coming?');
-  await expect.poll(() => ada.row('Choir'), { timeout: 20_000 }).toContain('Choir, 1 unread');
-  expect(await ada.row('Choir')).toContain('Ann: Are you coming?');
+  await expect.poll(() => ada.row('Choir'), { timeout: 20_000 }).toMatch(/Ann: Are you coming\?, 1, unread$/);
   expect(await ada.title()).toBe('(1) Quendle');
 
   await ada.clicks('Choir');

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
+import '../../../web/styles/components.css';
+import '../../../web/styles/shell.css';
 import { createStatusLine, type Status } from './status-line.ts';
 
 test('the gravest of what lasts is said whenever nothing else is, until it ends', async () => {
@@ -17,4 +19,20 @@ test('the gravest of what lasts is said whenever nothing else is, until it ends'
   expect(element.textContent).toBe('no space');
   expect(said({ kind: 'problem', text: '', lasts: 'space' })).toBe('not saved');
   expect(said({ kind: 'problem', text: '', lasts: 'history' })).toBe('');
+});
+
+test('nothing moves for a note that goes again; a problem has a line of its own', async () => {
+  document.body.innerHTML = `<main class="main-pane" style="height: 400px"><p class="status"></p><section class="start">Hello</section></main>`;
+  const [status, start] = document.querySelectorAll<HTMLElement>('.status, .start');
+  if (!status || !start) throw new Error('There is no page');
+  const clock = createFakeClock();
+  const show = createStatusLine(status, clock);
+  const top = start.getBoundingClientRect().top;
+  show({ kind: 'done', text: 'Signed in.' });
+  expect(status.getBoundingClientRect().height).toBeGreaterThan(0);
+  expect(start.getBoundingClientRect().top).toBe(top);
+  await clock.pass(8000);
+  expect(status.checkVisibility()).toBe(false);
+  show({ kind: 'problem', text: 'no space' });
+  expect(start.getBoundingClientRect().top).toBeGreaterThan(top);
 });

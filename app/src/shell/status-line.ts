@@ -16,7 +16,7 @@ const LASTING = ['space', 'history', 'clock'] as const;
 const DONE_MS = 8000;
 const NOTHING: Status = { kind: 'done', text: '' };
 
-/** The one line that says how things stand. It is read out when it changes, so the same status is not written twice. */
+/** The one line that says how things stand: a problem has a place of its own, all else lies over the page. It is read out when it changes, so the same status is not written twice. */
 export function createStatusLine(element: HTMLElement, clock: Clock) {
   const lasting = new Map<Status['lasts'], Status>();
   let stop = () => {};
@@ -28,8 +28,8 @@ export function createStatusLine(element: HTMLElement, clock: Clock) {
     if (status.lasts) lasting.set(status.lasts, status);
     const { kind, text } = status.text && !status.lasts ? status : gravest();
     if (kind === 'done' && text) stop = clock.later(() => show(NOTHING), DONE_MS);
-    element.classList.remove('problem', 'progress', 'done');
-    element.classList.add(kind);
+    element.classList.toggle('notice', kind === 'problem');
+    element.classList.toggle('toast', kind !== 'problem');
     if (element.textContent !== text) element.textContent = text;
   };
 }

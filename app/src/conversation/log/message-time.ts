@@ -45,6 +45,9 @@ export function formatExactTime(seconds: number, nowMs: number): string {
   return isSameDay(then, now) ? clock : `${dayOf(then, now)} · ${clock}`;
 }
 
+/** Such as "08:31 AM". */
+export const formatTimeOfDay = (at: Date): string => inWords('clock', at);
+
 export const formatFullTime = (seconds: number): string => inWords('full', new Date(seconds * 1000));
 
 export const isSameDay = (a: Date, b: Date): boolean =>

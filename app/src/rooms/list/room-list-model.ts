@@ -9,7 +9,7 @@ export type RoomRow = {
   readonly link: string;
   readonly title: string;
   readonly logo: StillImage | null;
-  /** Of the latest message or the person's last visit, unless that was today; or that the room has ended. */
+  /** When the latest message came, or the person was there last; or that the room has ended. */
   readonly note: string | null;
   readonly unread: number;
   /** Who is there now, in words. */
@@ -24,6 +24,8 @@ export type ListMoment = {
   /** The link of the room on screen, or null. */
   readonly shownLink: string | null;
   readonly now: Date;
+  /** Null before the first picture. */
+  timeOfDay(at: Date): string | null;
   /** Null while nothing is known of the room but its record. */
   summary(room: SavedRoom): RoomSummary | null;
   /** The rows as they stand on screen. */
@@ -38,17 +40,17 @@ export function roomRows(rooms: readonly SavedRoom[], moment: ListMoment): reado
   return shownLink === null ? rows : inPlaceOf(before, rows);
 }
 
-function rowOf(room: SavedRoom, { shownLink, now, summary }: ListMoment): RoomRow {
+function rowOf(room: SavedRoom, { shownLink, now, timeOfDay, summary }: ListMoment): RoomRow {
   const { name, logo, ...current } = summary(room) ?? NOTHING_NEW;
   const ended = room.endedAt !== undefined;
   const { unread, here, latest } = ended ? NOTHING_NEW : current;
-  const lastAt = Math.max(room.openedAt, latest?.sentAt ?? 0);
+  const lastAt = new Date(Math.max(room.openedAt, latest?.sentAt ?? 0) * 1000);
   return {
     roomId: room.roomId,
     link: room.link,
     title: name ?? roomTitle(room),
     logo,
-    note: ended ? 'Ended' : dayOf(new Date(lastAt * 1000), now),
+    note: ended ? 'Ended' : (dayOf(lastAt, now) ?? timeOfDay(lastAt)),
     ...{ unread, here, latest },
     ended,
     shown: room.link === shownLink,
@@ -56,12 +58,6 @@ function rowOf(room: SavedRoom, { shownLink, now, summary }: ListMoment): RoomRo
 }
 
 const NOTHING_NEW: RoomSummary = { name: null, logo: null, unread: 0, here: null, latest: null };
-
-/** The whole row in words. */
-export function readOut({ title, unread, here, latest, note }: RoomRow): string {
-  const parts = [title, unread > 0 && `${unread} unread`, here, latest && `${latest.by}: ${latest.text}`, note];
-  return parts.filter(Boolean).join(', ');
-}
 
 /** For the window's title and the program's icon. */
 export const totalUnread = (rows: readonly RoomRow[]): number => rows.reduce((total, { unread }) => total + unread, 0);
@@ -75,7 +71,7 @@ function inPlaceOf(before: readonly RoomRow[], rows: readonly RoomRow[]): readon
 
 const DAYS_OF_A_WEEK = 7;
 
-/** By the calendar, and without the engine's formats: loading them would take longer than all the rest of the list. */
+/** Null for today. By the calendar, and without the engine's formats: loading them would take longer than all the rest of the list. */
 function dayOf(then: Date, now: Date): string | null {
   const daysAgo = (days: number) => new Date(now.getFullYear(), now.getMonth(), now.getDate() - days);
   if (then >= daysAgo(0)) return null;

@@ -1,7 +1,7 @@
 import { render } from 'preact';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import type { Status } from '../../shell/status-line.ts';
-import { type RoomRow, readOut } from './room-list-model.ts';
+import type { RoomRow } from './room-list-model.ts';
 
 export type RoomListActions = {
   open(row: RoomRow): void;
@@ -63,31 +63,40 @@ type RowProps = {
   readonly onFocus: () => void;
 };
 
+/** Named by its own text, of which some is only read out. */
 const Row = ({ row, tabStop, open, onFocus }: RowProps) => {
   const { roomId, title, logo, note, unread, here, latest, ended, shown } = row;
   return (
     <li>
       <button
-        class={`open-room${ended ? ' ended' : ''}${unread ? ' has-unread' : ''}`}
+        class={`row open-room${ended ? ' ended' : ''}`}
         type="button"
         tabIndex={tabStop ? 0 : -1}
-        aria-label={readOut(row)}
         aria-current={shown || undefined}
         onClick={open}
         onFocus={onFocus}
       >
         <RoomAvatar roomId={roomId} title={title} logo={logo} />
-        <span class="room-name" dir="auto">
+        <span class="row-title" dir="auto">
           {title}
         </span>
-        {unread > 0 && <span class="room-unread">{unread > MOST_SHOWN ? `${MOST_SHOWN}+` : unread}</span>}
-        {here && <span class="room-here" title={here} />}
+        {here && (
+          <span class="room-here" title={here}>
+            <span class="for-ears">{here}</span>
+          </span>
+        )}
+        {note && <span class="row-side">{note}</span>}
         {latest && (
-          <span class="room-latest">
+          <span class="row-line">
             <bdi>{latest.by}</bdi>: <bdi>{latest.text}</bdi>
           </span>
         )}
-        {note && <span class="room-note">{note}</span>}
+        {unread > 0 && (
+          <span class="badge">
+            {unread > MOST_SHOWN ? `${MOST_SHOWN}+` : unread}
+            <span class="for-ears"> unread</span>
+          </span>
+        )}
       </button>
     </li>
   );
@@ -111,16 +120,7 @@ const SyncProblem = ({ text, retry }: { readonly text: string; readonly retry: (
 );
 
 const NoRooms = ({ isLooking }: { readonly isLooking: boolean }) => (
-  <div class="list-empty">
-    <svg class="sprig" viewBox="0 0 48 64" aria-hidden="true">
-      <path d="M24 62V14" />
-      <path d="M24 14c-4-4-4-9 0-13c4 4 4 9 0 13z" />
-      <path d="M24 27c-3-6-8-8-14-7c2 6 7 9 14 7zM24 27c3-6 8-8 14-7c-2 6-7 9-14 7z" />
-      <path d="M24 41c-4-7-10-10-18-8c3 7 9 10 18 8zM24 41c4-7 10-10 18-8c-3 7-9 10-18 8z" />
-      <path d="M24 55c-4-7-11-10-20-8c3 7 10 11 20 8zM24 55c4-7 11-10 20-8c-3 7-10 11-20 8z" />
-    </svg>
-    <p>{isLooking ? 'Looking for your rooms…' : 'No rooms on this device yet'}</p>
-  </div>
+  <p class="empty">{isLooking ? 'Looking for your rooms…' : 'No rooms on this device yet'}</p>
 );
 
 function moveFocus(event: KeyboardEvent): void {

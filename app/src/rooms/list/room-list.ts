@@ -1,5 +1,6 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Person } from '../../account/person.ts';
+import { formatTimeOfDay } from '../../conversation/log/message-time.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
 import { keptVisitor } from '../../records/participant-key.ts';
@@ -34,6 +35,9 @@ export type RoomList = {
 /** A hundred rooms have their first news within seconds, and are drawn a few times meanwhile. */
 const TOGETHER_MS = 100;
 
+/** The engine's formats for times take longer to load than the whole list, so its first picture goes without them. */
+const FORMATS_AFTER_MS = 200;
+
 export function createRoomList(person: Person, page: Page, needs: RoomListNeeds): RoomList {
   const { records, account } = person;
   const { store, clock, random, lock, archives, network, relays, window } = page;
@@ -43,12 +47,14 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   let rooms: readonly SavedRoom[] = [];
   let stopWaiting: (() => void) | null = null;
   let stopWaitingToRead: (() => void) | null = null;
+  let hasFormats = false;
 
   const summaries = createRoomSummaries(drawSoon);
   const watches = watchRooms({ clock, open: watch });
   const savedRooms = followAccount(person, { ...page, openPool: () => relays.pool('default'), changed: readSoon });
   const drawRows = createRoomListScreen({
     ...{ element: needs.element, clock, open: needs.open },
+    timeOfDay: (at) => (hasFormats ? formatTimeOfDay(at) : null),
     summary: summaries.of,
     sync: savedRooms,
   });
@@ -99,6 +105,10 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     if (person.current()) stopWaiting ??= clock.later(draw, TOGETHER_MS);
   }
 
+  const stopFormats = clock.later(() => {
+    hasFormats = true;
+    drawSoon();
+  }, FORMATS_AFTER_MS);
   const stopListening = network.listen(() => {
     // the connections of all watches have ended with the choice before
     forgetSummaries();
@@ -107,6 +117,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   });
   window.addEventListener('online', savedRooms.wake, { signal: person.signal });
   person.onClose(() => {
+    stopFormats();
     stopListening();
     stopWaiting?.();
     stopWaitingToRead?.();

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { makeLogoRecord } from '../../../../lib/chat/logo-image.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { Status } from '../../shell/status-line.ts';
+import '../../../../web/styles/components.css';
 import { createRoomListScreen } from './show-room-list.ts';
 
 const room = (name: string, openedAt: number): SavedRoom => ({
@@ -19,10 +20,10 @@ test('The list is one stop for Tab, and the arrow keys walk its rooms', async ()
   const open = vi.fn();
   const sync = { status: null as Status | null, lost: 0, retry: vi.fn() };
   const clock = { nowMs: Date.now, later: () => () => {} };
-  const draw = createRoomListScreen({ element, clock, summary: () => null, open, sync });
+  const draw = createRoomListScreen({ element, clock, timeOfDay: () => null, summary: () => null, open, sync });
   const show = (shownLink: string | null) => draw(rooms, shownLink);
   show('link of Boats');
-  const focused = () => document.activeElement?.querySelector('.room-name')?.textContent;
+  const focused = () => document.activeElement?.querySelector('.row-title')?.textContent;
 
   await userEvent.keyboard('{Tab}');
   expect(focused()).toBe('Boats');
@@ -62,6 +63,7 @@ test('A row reads out what is new in its room, and shows texts of others as they
   const draw = createRoomListScreen({
     element: document.getElementById('rooms') as HTMLElement,
     clock: { nowMs: () => 5000, later: () => () => {} },
+    timeOfDay: () => '08:31 AM',
     summary: ({ roomId }) =>
       roomId === attic.roomId ? { name: 'Loft', logo, unread: 120, here: 'Ann and Ben are here', latest } : null,
     open() {},
@@ -69,7 +71,7 @@ test('A row reads out what is new in its room, and shows texts of others as they
   });
   expect(draw([attic, boats], null)).toBe(120);
   const named = (name: string) => page.getByRole('button', { name, exact: true });
-  await expect.element(named('Loft, 120 unread, Ann and Ben are here, Ann: <b>See you</b>')).toBeVisible();
-  await expect.element(named('Boats')).toBeVisible();
+  await expect.element(named('Loft Ann and Ben are here 08:31 AM Ann: <b>See you</b> 99+ unread')).toBeVisible();
+  await expect.element(named('Boats 08:31 AM')).toBeVisible();
   await expect.poll(() => document.querySelector('.avatar-picture.loaded')).not.toBeNull();
 });

@@ -8,6 +8,8 @@ import type { RoomSummary } from './room-summary.ts';
 export type RoomListScreenNeeds = {
   readonly element: HTMLElement;
   readonly clock: Clock;
+  /** Null before the first picture. */
+  timeOfDay(at: Date): string | null;
   /** Null while nothing is known of the room but its record. */
   summary(room: SavedRoom): RoomSummary | null;
   open(room: Pick<RoomRow, 'link' | 'title'>): void;
@@ -18,11 +20,12 @@ export type RoomListScreenNeeds = {
 /** Draws the rooms, newest first, with the link of the one on screen or null. Gives the number of unread messages in all. */
 export type DrawRoomList = (rooms: readonly SavedRoom[], shownLink: string | null) => number;
 
-export function createRoomListScreen({ element, clock, summary, open, sync }: RoomListScreenNeeds): DrawRoomList {
+export function createRoomListScreen(needs: RoomListScreenNeeds): DrawRoomList {
+  const { element, clock, timeOfDay, summary, open, sync } = needs;
   const draw = createRoomListView(element, { open, retry: () => sync.retry() });
   let rows: readonly RoomRow[] = [];
   return (rooms, shownLink) => {
-    rows = roomRows(rooms, { shownLink, now: new Date(clock.nowMs()), before: rows, summary });
+    rows = roomRows(rooms, { shownLink, now: new Date(clock.nowMs()), timeOfDay, before: rows, summary });
     draw(rows, sync.status, sync.lost);
     return totalUnread(rows);
   };
