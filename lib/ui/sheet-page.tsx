@@ -7,17 +7,21 @@ type SheetPageProps = {
   readonly title: string;
   /** A question has none: one of its buttons is the way back. */
   readonly close?: () => void;
+  /** Of the button that closes it. */
+  readonly closeId?: string;
   readonly children: ComponentChildren;
   readonly buttons?: ComponentChildren;
 };
 
 /** What stands in a sheet or a side panel: title and buttons stay, and what is between them scrolls. */
-export const SheetPage = ({ id, title, close, children, buttons }: SheetPageProps) => (
+export const SheetPage = ({ id, title, close, closeId, children, buttons }: SheetPageProps) => (
   <div class="sheet-page">
     <div class="sheet-head">
-      <h2 id={id}>{title}</h2>
+      <h2 id={id} dir="auto" tabIndex={-1}>
+        {title}
+      </h2>
       {close && (
-        <button class="icon-button" type="button" aria-label="Close" onClick={close}>
+        <button id={closeId} class="icon-button" type="button" aria-label="Close" title="Close" onClick={close}>
           <Icon name="close" />
         </button>
       )}

@@ -10,7 +10,7 @@ export type SheetOptions = {
   readonly alert?: string;
   /** What it is about, such as a room: the sheet closes with it. */
   readonly life?: { readonly signal?: AbortSignal };
-  /** Selects what has the focus first, where that is not the first that the keyboard reaches. */
+  /** Selects what has the focus first, where that is not the first control below the title. */
   readonly focus?: string;
   /** `closerequest` where a press outside would lose what is typed or waited for: Escape still closes it then. */
   readonly closedBy?: 'any' | 'closerequest';
@@ -29,11 +29,14 @@ export interface Sheet extends Omit<Life, 'close'> {
   stayOpenFor<T>(work: Promise<T>): Promise<T>;
 }
 
+/** The cross beside the title comes before it, and would close the sheet on Enter. */
+const FIRST_CONTROL = '.sheet-head ~ * :is(button, input, select, textarea):enabled';
+
 const openSheets = new WeakMap<Element, Sheet>();
 
 /** Opens a dialog over the page. It is made for this one time, so that nothing of it stays behind. */
 export function openSheet(document: Document, options: SheetOptions): Sheet {
-  const { id, life, focus, closedBy = 'any' } = options;
+  const { id, life, focus = FIRST_CONTROL, closedBy = 'any' } = options;
   const same = document.getElementById(id);
   const before = same && openSheets.get(same);
   if (before?.dialog.open) return before;
@@ -83,7 +86,7 @@ export function openSheet(document: Document, options: SheetOptions): Sheet {
   sheet.redraw();
   if (!current()) return sheet;
   document.body.append(dialog);
-  const first = focus && dialog.querySelector<HTMLElement>(focus);
+  const first = dialog.querySelector<HTMLElement>(focus);
   if (first) first.autofocus = true;
   dialog.showModal();
   return sheet;

@@ -1,5 +1,6 @@
 import { messageOf } from '../../../../lib/message-of.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
+import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import type { LookupSettings } from '../profile/profile-settings.ts';
 import type { AccountNetwork, NetworkMode } from './account-network.ts';
 import { networkStatus } from './network-texts.ts';
@@ -42,8 +43,26 @@ function networkIn({ dialog, onClose, redraw, close }: Sheet, { network, lookups
   return () => {
     const { nostr, persisted } = network;
     return (
-      <div class="sheet-body">
-        <h2 id="accountNetworkTitle">Account network</h2>
+      <SheetPage
+        id="accountNetworkTitle"
+        title="Account network"
+        close={() => close()}
+        closeId="accountNetworkClose"
+        buttons={
+          <>
+            {(nostr || !persisted) && (
+              <button id="choosePrivateInvitations" type="button" onClick={() => choose('private-invitations')}>
+                Private invitations only
+              </button>
+            )}
+            {!nostr && (
+              <button id="enableNostrNetwork" type="button" onClick={() => choose('nostr')}>
+                Enable Nostr
+              </button>
+            )}
+          </>
+        }
+      >
         <p id="accountNetworkStatus" role="status">
           {networkStatus({ nostr })}
           {problem && <strong class="error"> {problem}</strong>}
@@ -65,22 +84,7 @@ function networkIn({ dialog, onClose, redraw, close }: Sheet, { network, lookups
             choose={(on) => orSayWhyNot(() => lookups.chooseAddresses(on))}
           />
         </fieldset>
-        <div class="sheet-buttons">
-          <button id="accountNetworkClose" type="button" onClick={() => close()}>
-            Close
-          </button>
-          {(nostr || !persisted) && (
-            <button id="choosePrivateInvitations" type="button" onClick={() => choose('private-invitations')}>
-              Private invitations only
-            </button>
-          )}
-          {!nostr && (
-            <button id="enableNostrNetwork" type="button" onClick={() => choose('nostr')}>
-              Enable Nostr
-            </button>
-          )}
-        </div>
-      </div>
+      </SheetPage>
     );
   };
 }

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
+import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { roomStartFailureText } from './start-failure.ts';
 
 export type NewRoomValues = {
@@ -87,45 +88,52 @@ function NewRoomForm({ roomName, asksName, submit, close }: NewRoomFormProps) {
 
   return (
     <form id="createRoomForm" autocomplete="off" noValidate aria-busy={starting} onSubmit={onSubmit}>
-      <h2 id="newRoomTitle">New room</h2>
-      <div class="field">
-        <label for="roomName">Room name (optional)</label>
-        <input
-          id="roomName"
-          ref={roomField}
-          defaultValue={roomName}
-          maxLength={MAX_TYPED}
-          placeholder="e.g. Saturday workshop"
-        />
-      </div>
-      {asksName && (
-        <div id="newRoomYourNameRow" class="field">
-          <label for="newRoomYourName">Your name</label>
+      <SheetPage
+        id="newRoomTitle"
+        title="New room"
+        close={close}
+        buttons={
+          <>
+            <button id="cancelNewRoom" type="button" onClick={close}>
+              Cancel
+            </button>
+            <button id="create" ref={button} class="primary" type="submit" disabled={starting}>
+              {starting ? 'Starting…' : 'Start a room'}
+            </button>
+          </>
+        }
+      >
+        <div class="field">
+          <label for="roomName">Room name (optional)</label>
           <input
-            id="newRoomYourName"
-            ref={nameField}
+            id="roomName"
+            ref={roomField}
+            defaultValue={roomName}
             maxLength={MAX_TYPED}
-            aria-invalid={nameMissing}
-            aria-describedby="newRoomYourNameError"
+            placeholder="e.g. Saturday workshop"
           />
-          <p id="newRoomYourNameError" class="error" hidden={!nameMissing}>
-            Type the name people here will see.
-          </p>
         </div>
-      )}
-      {problem !== null && (
-        <p id="createError" class="error" role="alert">
-          {problem}
-        </p>
-      )}
-      <div class="sheet-buttons">
-        <button id="cancelNewRoom" type="button" onClick={close}>
-          Cancel
-        </button>
-        <button id="create" ref={button} class="primary" type="submit" disabled={starting}>
-          {starting ? 'Starting…' : 'Start a room'}
-        </button>
-      </div>
+        {asksName && (
+          <div id="newRoomYourNameRow" class="field">
+            <label for="newRoomYourName">Your name</label>
+            <input
+              id="newRoomYourName"
+              ref={nameField}
+              maxLength={MAX_TYPED}
+              aria-invalid={nameMissing}
+              aria-describedby="newRoomYourNameError"
+            />
+            <p id="newRoomYourNameError" class="error" hidden={!nameMissing}>
+              Type the name people here will see.
+            </p>
+          </div>
+        )}
+        {problem !== null && (
+          <p id="createError" class="error" role="alert">
+            {problem}
+          </p>
+        )}
+      </SheetPage>
     </form>
   );
 }

@@ -3,6 +3,7 @@ import type { Owner } from '../../../../lib/flow/attempt.ts';
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { copyField } from '../../../../lib/ui/copy-field.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
+import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { whoLetsIn } from './who-lets-in.ts';
 
 export type InviteModel = {
@@ -33,8 +34,7 @@ function Invite({ link, invitation, close }: InviteModel & { readonly close: () 
   };
 
   return (
-    <div id="inviteContent" class="sheet-body">
-      <h2 id="inviteTitle">Invite people</h2>
+    <SheetPage id="inviteTitle" title="Invite people" close={close} closeId="inviteClose">
       <p id="invitationAvailability">{whoLetsIn(invitation)}</p>
       <div class="field">
         <label for="shareUrl">Link to this room</label>
@@ -48,11 +48,6 @@ function Invite({ link, invitation, close }: InviteModel & { readonly close: () 
           {status}
         </p>
       </div>
-      <div class="sheet-buttons">
-        <button id="inviteClose" type="button" onClick={close}>
-          Close
-        </button>
-      </div>
-    </div>
+    </SheetPage>
   );
 }

@@ -2,6 +2,7 @@ import { useRef, useState } from 'preact/hooks';
 import { PUBLIC_WEB_HOST } from '../../../../lib/config/endpoints.ts';
 import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
+import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 
 /** Asks for a link. `open` takes what stands after its "#". */
 export function openLinkSheet(document: Document, open: (fragment: string) => void): void {
@@ -51,33 +52,40 @@ function OpenLinkForm({ submit, close }: OpenLinkFormProps) {
 
   return (
     <form autocomplete="off" noValidate onSubmit={onSubmit}>
-      <h2 id="openLinkTitle">Open an invite link</h2>
-      <div class="field">
-        <label for="url">Invite link</label>
-        <input
-          id="url"
-          ref={field}
-          type="url"
-          spellcheck={false}
-          placeholder={`https://${PUBLIC_WEB_HOST}/#…`}
-          aria-invalid={problem !== null}
-          aria-describedby="linkError"
-          onInput={() => setProblem(null)}
-        />
-        {problem !== null && (
-          <p id="linkError" class="error" role="alert">
-            {problem}
-          </p>
-        )}
-      </div>
-      <div class="sheet-buttons">
-        <button id="openLinkClose" type="button" onClick={close}>
-          Cancel
-        </button>
-        <button id="openUrl" class="primary" type="submit">
-          Open
-        </button>
-      </div>
+      <SheetPage
+        id="openLinkTitle"
+        title="Open an invite link"
+        close={close}
+        buttons={
+          <>
+            <button id="openLinkClose" type="button" onClick={close}>
+              Cancel
+            </button>
+            <button id="openUrl" class="primary" type="submit">
+              Open
+            </button>
+          </>
+        }
+      >
+        <div class="field">
+          <label for="url">Invite link</label>
+          <input
+            id="url"
+            ref={field}
+            type="url"
+            spellcheck={false}
+            placeholder={`https://${PUBLIC_WEB_HOST}/#…`}
+            aria-invalid={problem !== null}
+            aria-describedby="linkError"
+            onInput={() => setProblem(null)}
+          />
+          {problem !== null && (
+            <p id="linkError" class="error" role="alert">
+              {problem}
+            </p>
+          )}
+        </div>
+      </SheetPage>
     </form>
   );
 }

@@ -1,4 +1,5 @@
 import { PUBLIC_WEB_HOST } from '../../../../lib/config/endpoints.ts';
+import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import type { RelayScope } from '../relay-choices.ts';
 import {
   AccessChoice,
@@ -52,13 +53,25 @@ export function RelaySettings({ scope, roomScope, roomRelays, relays, sharing, s
     if (relayUrl && relayMode && actions.add(relayUrl.value, relayMode.value as RelayAccess)) relayUrl.value = '';
   };
   return (
-    <div class="sheet-body relay-settings">
-      <header class="relay-head">
-        <h2 id="relaySettingsTitle">Nostr relays</h2>
-        <button id="relaySettingsClose" type="button" aria-label="Close relay settings" onClick={actions.close}>
-          Close
-        </button>
-      </header>
+    <SheetPage
+      id="relaySettingsTitle"
+      title="Nostr relays"
+      close={actions.close}
+      closeId="relaySettingsClose"
+      buttons={
+        <>
+          <p id="relaySettingsStatus" class="hint" role="status">
+            {status}
+          </p>
+          <button id="relayReconnect" type="button" onClick={actions.reconnect}>
+            Reconnect
+          </button>
+          <button id="relaySave" class="primary" type="button" onClick={actions.apply}>
+            Apply changes
+          </button>
+        </>
+      }
+    >
       <div class="field">
         <label for="relayScope">Configure</label>
         <select id="relayScope" value={scope} onChange={(event) => actions.choose(event.currentTarget.value)}>
@@ -124,19 +137,6 @@ export function RelaySettings({ scope, roomScope, roomRelays, relays, sharing, s
           How to run your own relay
         </a>
       </p>
-      <footer class="relay-foot">
-        <p id="relaySettingsStatus" class="hint" role="status">
-          {status}
-        </p>
-        <div class="sheet-buttons">
-          <button id="relayReconnect" type="button" onClick={actions.reconnect}>
-            Reconnect
-          </button>
-          <button id="relaySave" class="primary" type="button" onClick={actions.apply}>
-            Apply changes
-          </button>
-        </div>
-      </footer>
-    </div>
+    </SheetPage>
   );
 }

@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { drawQrCanvas } from '../../../../lib/qr/draw-qr-canvas.ts';
 import { encodeQr } from '../../../../lib/qr/encode-qr.ts';
 import { copyField } from '../../../../lib/ui/copy-field.ts';
+import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
 import type { DeviceAdder } from './device-adder.ts';
 import type { PersonRow } from './people-rows.ts';
@@ -32,20 +33,32 @@ export const RoomDetails = ({
   replaceKey,
   close,
 }: RoomDetailsProps) => (
-  <div class="sheet-body">
-    <h2 id="roomDetailsTitle" dir="auto" tabIndex={-1}>
-      {title}
-    </h2>
-    <ul class="people" aria-label="People in this room">
+  <SheetPage id="roomDetailsTitle" title={title} close={close}>
+    {devices && <OtherDevices devices={devices} />}
+    {canReplaceKey && (
+      <section class="part" aria-labelledby="sharedKeyTitle">
+        <h3 id="sharedKeyTitle">Did the link reach somebody it should not?</h3>
+        <button id="recoverExposedLink" type="button" onClick={replaceKey}>
+          Recover from a shared room key
+        </button>
+      </section>
+    )}
+    {status && (
+      <p class="hint" role="status">
+        {status}
+      </p>
+    )}
+    <ul aria-label="People in this room">
       {people.map((person) => (
-        <li key={person.participant} class="persona">
+        <li key={person.participant} class="row">
           <PersonAvatar pubkey={person.participant} name={person.name} picture={null} />
-          <div class="persona-name">
-            <strong dir="auto">{person.name}</strong>
-            <span>{person.notes.join(' · ')}</span>
-          </div>
+          <span class="row-title" dir="auto">
+            {person.name}
+          </span>
+          {person.notes.length > 0 && <span class="row-line">{person.notes.join(' · ')}</span>}
           {person.canBeRemoved && (
             <button
+              class="row-end"
               type="button"
               aria-label={`Remove ${person.name}`}
               disabled={removing !== null}
@@ -57,26 +70,7 @@ export const RoomDetails = ({
         </li>
       ))}
     </ul>
-    {status && (
-      <p class="hint" role="status">
-        {status}
-      </p>
-    )}
-    {devices && <OtherDevices devices={devices} />}
-    {canReplaceKey && (
-      <section class="details-part" aria-labelledby="sharedKeyTitle">
-        <h3 id="sharedKeyTitle">Did the link reach somebody it should not?</h3>
-        <button id="recoverExposedLink" type="button" onClick={replaceKey}>
-          Recover from a shared room key
-        </button>
-      </section>
-    )}
-    <div class="sheet-buttons">
-      <button type="button" onClick={close}>
-        Close
-      </button>
-    </div>
-  </div>
+  </SheetPage>
 );
 
 const COPIED = 'Link copied. Open it on your other device.';
@@ -89,7 +83,7 @@ function OtherDevices({ devices }: { readonly devices: DeviceAdder }) {
     add.current?.focus();
   };
   return (
-    <section class="details-part" aria-labelledby="otherDevicesTitle">
+    <section class="part" aria-labelledby="otherDevicesTitle">
       <h3 id="otherDevicesTitle">Use your phone here too</h3>
       {devices.link ? (
         <PairingLink key={devices.link} link={devices.link} stop={stop} />

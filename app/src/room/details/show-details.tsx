@@ -25,7 +25,6 @@ export function createRoomDetails(room: OpenRoom, needs: RoomDetailsNeeds): () =
       id: 'roomDetails',
       label: 'roomDetailsTitle',
       life: room,
-      focus: 'h2', // and not the first button, which removes somebody
       view: (sheet) => detailsIn(sheet, room, devices, needs),
     });
   };
