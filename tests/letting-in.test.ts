@@ -1,7 +1,9 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { shortNpub } from '../app/src/account/short-npub.ts';
 import { systemClock } from '../lib/flow/clock.ts';
 import { RelayPool } from '../lib/nostr/relay-pool.ts';
 import { createRoomInvitation } from '../lib/room/invitations/invitation.ts';
@@ -10,6 +12,7 @@ import { encodeRoomLink } from '../lib/room/links/room-link.ts';
 import { generateRoomSecret } from '../lib/room/room-keys.ts';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
+import { RemoteSigner } from '../testing/remote-signer.ts';
 
 /** A link by which nobody comes in whom nobody in the room has let in. */
 
@@ -35,7 +38,7 @@ async function start(name: string, link: string) {
   };
 }
 
-test('whoever was let in decides about the next guest', async () => {
+test('whoever was let in decides about the next guest, and reads who that is while their signer is still slow', async () => {
   const { invitation, inviterSk } = createRoomInvitation();
   const link = encodeRoomLink('https://example.org/j/', {
     invitation,
@@ -58,18 +61,34 @@ test('whoever was let in decides about the next guest', async () => {
   host.close();
   transport.close();
 
-  const [ann, bob] = await Promise.all([start('Ann', link), start('Bob', link)]);
+  const bob = await start('Bob', link);
   await bob.asks();
   await ada.sees('Bob wants to join.');
   await ada.clicks('Decline');
   await bob.sees('Someone in the room declined your request to join.');
 
+  let delayMs = 0;
+  const signer = await new RemoteSigner({
+    ...{ relays: [relay.url], personKey: `${'0'.repeat(63)}1` },
+    play: ({ method }) => (method === 'get_public_key' ? setTimeout(delayMs) : undefined),
+  }).start();
+  let ann = await start('Ann', link);
+  for (const name of ['Sign in', 'Advanced', 'Connect a Nostr signer']) await ann.clicks(name);
+  await ann.sees('Waiting for signer approval...');
+  await signer.scan(await ann.evaluate(`document.getElementById('obrin-login-nc-uri').value`));
+  await ann.sees('Signed in.');
+  await ann.close();
+
+  delayMs = 5000;
+  ann = await start('Ann', link);
   await ann.asks();
   await ann.sees('Waiting for a member who can admit guests.');
   await ada.sees('Ann wants to join.');
+  await ada.sees(shortNpub(signer.personPubkey));
+  await ada.sees('Account verified by a signature for this request.');
   await ada.clicks('Let in');
   await ann.write('Thank you');
   await ada.sees('Thank you');
   expect(await ada.screen()).not.toContain('wants to join');
-  await Promise.all([ada.close(), ann.close(), bob.close()]);
+  await Promise.all([ada.close(), ann.close(), bob.close(), signer.close()]);
 });

@@ -63,7 +63,6 @@ export interface ActingPerson {
 /** Whoever has no records to themselves may sign in as somebody else and stay the same person here. */
 type Acting = Omit<Person, 'pubkey'> & { pubkey: Person['pubkey'] };
 
-const PATIENCE_MS = 10_000;
 const NO_ANSWER = 'Your signer did not answer. Check it is on and online, or sign in another way.';
 const UNAVAILABLE = 'Saved signer connections are unavailable. Open Personas to retry.';
 
@@ -107,8 +106,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
   /** A signer on another device may only have been asleep. */
   async function isBackInTime(): Promise<boolean> {
     say({ kind: 'progress', text: 'Reconnecting to your signer…' });
-    const patience = new Promise<false>((resolve) => clock.later(() => resolve(false), PATIENCE_MS));
-    const isBack = await Promise.race([signerReturn.now(), patience]);
+    const isBack = await signerReturn.soon();
     say(isBack ? { kind: 'done', text: 'Reconnected to your signer.' } : { kind: 'problem', text: NO_ANSWER });
     return isBack;
   }
@@ -138,6 +136,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
       ...createLife(),
       pubkey: account.remembered?.pubkey ?? null,
       ...{ account, records: own, signerRestored: signerReturn.first, signIn, name },
+      reconnect: signerReturn.soon,
       rename(next) {
         if (next === null) return;
         saveGuestName(own, next);

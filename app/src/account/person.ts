@@ -14,6 +14,8 @@ export interface Person extends Life {
   readonly records: PersonStore;
   /** Settles when the sign-in of the last time is back, or cannot be had without the person. */
   readonly signerRestored: Promise<void>;
+  /** Asks the signer of the last time, and waits a little. Tells whether they are signed in again. */
+  reconnect(): Promise<boolean>;
   /** Gives null when they gave up. */
   signIn(): Promise<Account | null>;
   /** What they are called in rooms. */

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { pause } from '../../../lib/flow/clock.ts';
 import { createLocalSignerFromNsec } from '../../../obrin-login/src/local-signer.ts';
 import { SECRET_1 } from '../../../obrin-login/src/login-fixture.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
@@ -39,6 +40,19 @@ test('a signer that is away is asked ever more rarely, and again when the person
   window.dispatchEvent(new Event('focus'));
   await expect.poll(() => account.current?.pubkey).toBe(session.pubkey);
   expect(back.isAwaited).toBe(false);
+});
+
+test('whoever waits for their signer does so for ten seconds, and it may still come later', async () => {
+  const { session, account, clock, bringBack, back } = startAway();
+  await back.first;
+  bringBack.mockReturnValue(pause(clock, 12_000).then(() => session));
+  const waiting = back.soon();
+  await clock.pass(10_000);
+  expect(await waiting).toBe(false);
+  const again = back.soon();
+  await clock.pass(2000);
+  expect([await again, account.current?.pubkey]).toEqual([true, session.pubkey]);
+  expect(bringBack).toHaveBeenCalledTimes(2);
 });
 
 test('a connection that is of no use is not tried again', async () => {

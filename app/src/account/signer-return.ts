@@ -1,4 +1,4 @@
-import type { Clock } from '../../../lib/flow/clock.ts';
+import { type Clock, pause } from '../../../lib/flow/clock.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
 import type { AccountContext } from './account-context.ts';
 
@@ -19,12 +19,15 @@ export interface SignerReturn {
   readonly isAwaited: boolean;
   /** Asks it now, and tells whether the person is signed in again. */
   now(): Promise<boolean>;
+  /** The same for a person who waits for it: they do so for ten seconds. */
+  soon(): Promise<boolean>;
 }
 
 const FIRST_WAIT_MS = 5000;
 const LONGEST_WAIT_MS = 300_000;
 /** The window gets the focus many times a minute. */
 const LEAST_WAIT_MS = 10_000;
+const PATIENCE_MS = 10_000;
 
 export function createSignerReturn({ account, clock, window, ...needs }: SignerReturnNeeds): SignerReturn {
   let attempt: Promise<boolean> | null = null;
@@ -96,5 +99,6 @@ export function createSignerReturn({ account, clock, window, ...needs }: SignerR
       return isAwaited();
     },
     now,
+    soon: () => Promise.race([now(), pause(clock, PATIENCE_MS).then(() => false)]),
   };
 }

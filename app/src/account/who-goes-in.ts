@@ -1,6 +1,5 @@
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
-import type { Clock } from '../../../lib/flow/clock.ts';
-import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { EventSigner, NostrEvent } from '../../../lib/nostr/event.ts';
 import { credentialExpiry, verifyDeviceCredential } from '../../../lib/room/credentials/device-credential.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
@@ -57,10 +56,23 @@ export function whoGoesIn(needs: IdentityNeeds, roomId: string, byNameAlone: boo
 export const goesInAs = ({ account, store, clock }: IdentityNeeds): string =>
   account.remembered?.pubkey ?? publicKeyOf(participantKey(store, null, nowSeconds(clock)));
 
-/** Signs for whoever stands at the door. Null while a remembered account is not connected. */
-export function signerAtDoor({ account, store, clock }: IdentityNeeds): EventSigner | null {
-  if (account.current) return accountSigner(account, account.current.pubkey);
-  return account.remembered ? null : localIdentity(participantKey(store, null, nowSeconds(clock)));
+/** Who asks to be let into a room. Null instead of a signer: it stays away, and nothing proves who they are. */
+export type WhoAsks = { readonly participant: string; readonly identity: EventSigner | null };
+
+/** Waits for the signer of whoever acts here, and of nobody else, as long as `reconnect` does. */
+export async function whoAsks(
+  { account, store, clock }: IdentityNeeds,
+  reconnect: () => Promise<unknown>,
+): Promise<WhoAsks> {
+  const { remembered } = account;
+  if (!remembered) {
+    const identity = localIdentity(participantKey(store, null, nowSeconds(clock)));
+    return { participant: identity.pubkey, identity };
+  }
+  const participant = remembered.pubkey;
+  const isConnected = () => account.current?.pubkey === participant;
+  if (!isConnected()) await reconnect();
+  return { participant, identity: isConnected() ? accountSigner(account, participant) : null };
 }
 
 function pairedPass({ store, clock }: IdentityNeeds, roomId: string): NostrEvent | null {

@@ -84,7 +84,14 @@ test('whoever knocks is let in, refused or forgotten, once', async () => {
   const clock = createFakeClock();
   const knocks = createKnocks({ clock, onChange() {} });
   const refuse = vi.fn(async () => {});
-  const guest = (id: string): Guest => ({ id, name: null, device: 'ab'.repeat(32), proof: 'none', refuse });
+  const guest = (id: string): Guest => ({
+    id,
+    name: null,
+    device: 'ab'.repeat(32),
+    account: null,
+    proof: 'none',
+    refuse,
+  });
   const statusOf = (id: string) => knocks.cards.find((card) => card.guest.id === id)?.status;
 
   const letIn = knocks.ask(guest('let in'));

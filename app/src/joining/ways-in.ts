@@ -58,7 +58,7 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin): 
   const loadLink = createLoadLink({
     ...{ ...asking, askToJoin, defaultRelays },
     known: createKnownAdmissions({ store, clock, approved, participant }),
-    askOwner: createAskOwner({ approved, askToJoin, participant }),
+    askOwner: createAskOwner({ approved, askToJoin }),
   });
   const { open, enterNew, retry } = createOpenFlow({
     ...{ stage, store, loadLink, join },

@@ -1,5 +1,5 @@
 import type { Person } from '../account/person.ts';
-import { signerAtDoor } from '../account/who-goes-in.ts';
+import { whoAsks } from '../account/who-goes-in.ts';
 import { createAskToJoin } from '../joining/asking/ask-to-join.ts';
 import { createWaysIn, type WaysIn } from '../joining/ways-in.ts';
 import type { Page } from '../open/page.ts';
@@ -25,7 +25,7 @@ export function personParts(person: Person, page: Page, { unreadChanged }: Perso
   const { stage, clock, relays } = page;
   const askToJoin = createAskToJoin({
     ...{ document: page.window.document, clock, name: person.name, rename: person.rename },
-    identity: () => signerAtDoor({ account: person.account, store: person.records, clock }),
+    whoAsks: () => whoAsks({ account: person.account, store: person.records, clock }, person.reconnect),
     openPool: (named) => relays.pool('lookup', named),
     leave: () => stage.show(null),
   });

@@ -71,7 +71,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   keepRoomLogo(store, roomId, { ...said, image: null });
   const draft = createDraftStore(store, { roomId, account: person, deviceSk });
   draft.restore();
-  draft.save({ text: 'I could', reply: null });
+  draft.save({ text: 'I could', picked: new Map(), reply: null });
   const message = { id: 'm1', channel: 'Chat', text: 'tea', files: [], event, state: 'waiting' } as const;
   await createSavedMessages(store, (_name, work) => work(), roomId).write(() => [message]);
   recordUpload(store, roomId, { url: 'https://files.example/1', sha256: 'f1'.repeat(32) });

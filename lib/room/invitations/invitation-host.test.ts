@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../testing/memory-relay.ts';
 import { newSecretKey, publicKeyOf } from '../../crypto/nostr-keys.ts';
-import { nowSeconds } from '../../flow/clock.ts';
+import { nowSeconds, pause } from '../../flow/clock.ts';
 import { type EventSigner, signEvent } from '../../nostr/event.ts';
 import { localIdentity } from '../credentials/local-identity.ts';
 import { KINDS } from '../kinds.ts';
@@ -11,6 +11,7 @@ import { type AdmissionOptions, requestDelegatedAdmission, requestOwnerApprovedA
 import { encodeInvitationDecline } from './decline.ts';
 import { createRoomInvitation } from './invitation.ts';
 import { hostRoomInvitation, type InvitationHostOptions } from './invitation-host.ts';
+import { encodeInvitationRequest } from './join-request.ts';
 import { encodeInvitationRetirement } from './retirement.ts';
 
 function createRoom(ownerApproved = false) {
@@ -36,7 +37,7 @@ function createRoom(ownerApproved = false) {
 }
 
 test('a repeated request is decided once, and whoever came in lets in the next one', async () => {
-  const { relay, clock, roomSecret, heard, host, asking, grants } = createRoom();
+  const { clock, roomSecret, heard, host, asking, grants } = createRoom();
   let letIn = (_yes: boolean) => {};
   const admit = vi.fn(
     () =>
@@ -52,9 +53,6 @@ test('a repeated request is decided once, and whoever came in lets in the next o
   letIn(true);
   const ben = await entered;
   expect(ben).toMatchObject({ secret: roomSecret, epoch: 2 });
-  // what the relay still repeats changes nothing
-  const [request] = relay.events;
-  if (request) await relay.connect().publish(request);
   expect([grants().length, heard.onGrantPublished.mock.calls.length]).toEqual([1, 1]);
 
   home.close();
@@ -113,6 +111,60 @@ test('a key that moves during an approval costs that guest their answer, and nob
   expect(await first).toBe('the room is not answering this invitation');
   expect(heard.onGrantFailed.mock.calls).toEqual([[expect.anything(), moved]]);
   expect(await requestOwnerApprovedAdmission(asking())).toEqual({ secret: roomSecret, epoch });
+  // a later key is not for whoever was let in before it
+  await clock.pass(60_000);
+  expect(approvedEpoch).toHaveBeenCalledTimes(2);
+});
+
+test('whoever loses their line as they are let in comes in when it is back, as long as they wait', async () => {
+  const { relay, clock, roomSecret, invitation, inviterSk, heard, host, asking, grants } = createRoom();
+  // public relays pass on nothing twice, nor a grant that is older than a minute
+  relay.refuse = ({ kind, created_at }) =>
+    kind === KINDS.INVITATION_GRANT && created_at < nowSeconds(clock) - 60 ? { error: new Error('expired') } : null;
+  host({ admit: async () => true });
+  const line = relay.connect();
+  let isDown = true;
+  const transport: typeof line = {
+    ...line,
+    subscribe: (filters, onEvent) => line.subscribe(filters, (event) => isDown || onEvent(event)),
+  };
+  const entered = requestDelegatedAdmission(asking({ transport, timeoutMs: 90_000 }));
+  await clock.pass(70_000);
+  isDown = false;
+  await clock.pass(10_000);
+  expect(await entered).toMatchObject({ secret: roomSecret });
+  expect(heard.onGrantPublished).toHaveBeenCalledOnce();
+  await clock.pass(10_000);
+  const sent = grants().length;
+  await clock.pass(30_000);
+  expect(grants().length).toBe(sent);
+
+  requestDelegatedAdmission(asking()).catch(() => {});
+  await clock.pass(1000);
+  expect(grants().length).toBe(sent + 1);
+  await relay.connect().publish(encodeInvitationRetirement({ invitation, inviterSk, now: nowSeconds(clock) }));
+  await clock.pass(60_000);
+  expect(grants().length).toBe(sent + 1);
+});
+
+test('a guest with a wrong clock has as much time as others, and nobody plays their request again', async () => {
+  const { relay, clock, invitation, host, grants } = createRoom();
+  const admit = vi.fn(() => pause(clock, 40_000).then(() => true));
+  host({ admit });
+  for (const secondsOff of [-80, 80]) {
+    const now = nowSeconds(clock) + secondsOff;
+    const request = encodeInvitationRequest({ invitation, requesterSk: newSecretKey(), now });
+    admit.mockClear();
+    const before = grants().length;
+    await relay.connect().publish(request);
+    await clock.pass(50_000);
+    expect(grants().length).toBeGreaterThan(before);
+    await clock.pass(50_000);
+    relay.lose(request.id);
+    await relay.connect().publish(request);
+    await clock.pass(0);
+    expect(admit).toHaveBeenCalledOnce();
+  }
 });
 
 test('an answer counts as sent only when it has left', async () => {
@@ -125,7 +177,7 @@ test('an answer counts as sent only when it has left', async () => {
   await clock.pass(6000);
   expect([heard.onGrantFailed.mock.calls.length, heard.onGrantPublished.mock.calls.length]).toEqual([1, 0]);
   isHeld = false;
-  await clock.pass(5000);
+  await clock.pass(10_000);
   await entered;
   expect([heard.onGrantFailed.mock.calls.length, heard.onGrantPublished.mock.calls.length]).toEqual([1, 1]);
 });

@@ -5,12 +5,11 @@ import type { NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 import type { RoomPolicy } from '../access/room-policy.ts';
 import { publishNow } from '../asking/publish-now.ts';
-import { isTimely } from '../epochs/epoch-fields.ts';
 import { hexEquals } from '../hex.ts';
 import { KINDS } from '../kinds.ts';
 import { deriveRoom } from '../room-keys.ts';
 import { type DelegationChain, delegationEnd, requireResponder } from './delegation.ts';
-import { type ApprovedEpoch, encodeInvitationGrant } from './grant.ts';
+import { type ApprovedEpoch, encodeInvitationGrant, type GrantParts } from './grant.ts';
 import type { RoomInvitation } from './invitation.ts';
 import { deriveInvitationId } from './invitation-keys.ts';
 import { decodeInvitationRequest, type JoinRequest } from './join-request.ts';
@@ -40,8 +39,13 @@ export type InvitationHostOptions = {
   readonly onRetired?: (() => void) | undefined;
 };
 
+type RoomKeysNow = Pick<GrantParts, 'epoch' | 'approvedEpoch'>;
+
 const MOST_GUESTS = 256;
-const SEND_AGAIN_MS = 5000;
+/** Nobody waits longer for an answer. Counted from when the request arrives: the guest's clock may be wrong. */
+const GUEST_SECONDS = 90;
+/** Relays count what comes from one address, and many may come in at once. */
+const SEND_AGAIN_MS = 8000;
 
 /** What others do with the news must not stop the host. */
 const tell = (listener: () => void) => runGuarded(listener, 'room invitation');
@@ -51,13 +55,12 @@ export function hostRoomInvitation(options: InvitationHostOptions): { close(): v
   const { transport, clock, invitation, responderSk, delegation = [], roomSecret, policy } = options;
   const responder = publicKeyOf(responderSk);
   checkHost(options, responder);
-  /** The requests that still count. Each is decided once, however often it arrives. */
-  const guests = new Map<string, NostrEvent>();
+  /** Until when each request could be taken once more, in whole seconds. It is decided once, however often it arrives. */
+  const guests = new Map<string, number>();
   let closed = false;
   let unsubscribe = () => {};
 
   const hasLapsed = () => delegationEnd(delegation) <= nowSeconds(clock);
-  const isOpenFor = (guest: NostrEvent) => !closed && isTimely(guest, nowSeconds(clock));
 
   function close(): void {
     closed = true;
@@ -71,27 +74,27 @@ export function hostRoomInvitation(options: InvitationHostOptions): { close(): v
     if (isRetired || hasLapsed()) close();
     if (isRetired) options.onRetired?.();
     if (closed || guests.has(event.id)) return;
-    const request = decodeInvitationRequest(event, invitation, nowSeconds(clock));
+    const now = nowSeconds(clock);
+    const request = decodeInvitationRequest(event, invitation, now);
     if (!request || request.device === responder || !mayAsk(request)) return;
-    for (const [id, guest] of guests) if (!isOpenFor(guest)) guests.delete(id);
+    for (const [id, latest] of guests) if (latest < now) guests.delete(id);
     if (guests.size >= MOST_GUESTS) return;
-    guests.set(event.id, event);
-    void decide(event, request);
+    guests.set(event.id, Math.max(now, event.created_at) + GUEST_SECONDS);
+    void decide(request, now + GUEST_SECONDS);
   }
 
   const mayAsk = ({ verifiedParticipant }: JoinRequest): boolean =>
     !policy?.members || policy.members.some((member) => hexEquals(member, verifiedParticipant ?? ''));
 
-  async function decide(event: NostrEvent, request: JoinRequest): Promise<void> {
+  async function decide(request: JoinRequest, until: number): Promise<void> {
     await null; // events may come during the subscription, before the caller holds this host
     if (closed || !(await isLetIn(request)) || closed) return;
     try {
-      const grant = buildGrant(event, request);
-      void send(grant, event, request);
+      if (nowSeconds(clock) > until) throw new Error('the invitation request expired before admission');
+      // once for all answers: a guest who is removed meanwhile must not get the key that the room has then
+      void send(request, until, { epoch: options.epoch?.(), approvedEpoch: options.approvedEpoch?.() });
     } catch (error) {
-      // another guest may still get one, unless this device has no right to answer any more
       tell(() => options.onGrantFailed?.(request, error));
-      if (hasLapsed()) close();
     }
   }
 
@@ -105,25 +108,25 @@ export function hostRoomInvitation(options: InvitationHostOptions): { close(): v
     }
   }
 
-  function buildGrant(event: NostrEvent, { id, device }: JoinRequest): NostrEvent {
-    if (!isOpenFor(event)) throw new Error('the invitation request expired before admission');
-    return encodeInvitationGrant({
-      ...{ invitation, responderSk, delegation, roomSecret, request: id, requester: device },
-      now: nowSeconds(clock),
-      epoch: options.epoch?.(),
-      approvedEpoch: options.approvedEpoch?.(),
-    });
-  }
-
-  /** Until it has left: the guest repeats the request, but relays pass on each event only once, so nobody reminds us. */
-  async function send(grant: NostrEvent, event: NostrEvent, request: JoinRequest): Promise<void> {
-    for (let hasFailed = false; isOpenFor(event); hasFailed = true) {
+  /**
+   * Again and again until the guest's time is up: their line may be down at the very moment, and nobody would tell. Each time
+   * it is a new event, since relays may pass on none twice, nor one that is older than a minute.
+   */
+  async function send(request: JoinRequest, until: number, keys: RoomKeysNow): Promise<void> {
+    const { id, device: requester } = request;
+    const answer = { invitation, responderSk, delegation, roomSecret, request: id, requester, ...keys };
+    let isPublished = false;
+    let hasFailed = false;
+    while (!closed && nowSeconds(clock) <= until) {
       try {
-        await publishNow(transport, grant);
-        if (!closed) tell(() => options.onGrantPublished?.(request));
-        return;
+        await publishNow(transport, encodeInvitationGrant({ ...answer, now: nowSeconds(clock) }));
+        if (!closed && !isPublished) tell(() => options.onGrantPublished?.(request));
+        isPublished = true;
       } catch (error) {
-        if (!closed && !hasFailed) tell(() => options.onGrantFailed?.(request, error));
+        if (!closed && !isPublished && !hasFailed) tell(() => options.onGrantFailed?.(request, error));
+        hasFailed = true;
+        // another guest may still get one, unless this device has no right to answer any more
+        if (hasLapsed()) close();
       }
       await pause(clock, SEND_AGAIN_MS);
     }

@@ -28,7 +28,7 @@ export interface ComposerDrafts {
 /** One person's. */
 type Own = { readonly drafts: Map<string, Draft>; readonly stores: Map<string, DraftStore> };
 
-export const NOTHING_WRITTEN: Written = { text: '', files: EMPTY_TRAY, picked: new Map() };
+const NOTHING_WRITTEN: Written = { text: '', files: EMPTY_TRAY, picked: new Map() };
 const EMPTY: Draft = { ...NOTHING_WRITTEN, subject: null, aside: NOTHING_WRITTEN };
 
 /** What stands over a restored answer. The message itself may not be here yet. */
@@ -69,8 +69,10 @@ export function createComposerDrafts(): ComposerDrafts {
       if (!isEmpty && own.stores.has(conversation)) return;
       const left = store.restore();
       own.stores.set(conversation, store);
-      if (isEmpty && left) change(conversation, { text: left.text, subject: left.reply && subjectOf(left.reply) });
-      else if (!isEmpty) change(conversation, {});
+      if (isEmpty && left) {
+        const { text, picked, reply } = left;
+        change(conversation, { text, picked, subject: reply && subjectOf(reply) });
+      } else if (!isEmpty) change(conversation, {});
     },
     writeAs(writer, before) {
       ofOthers.set(before, own);
@@ -90,10 +92,10 @@ const ownWords = ({ subject, aside, text, files, picked }: Draft): Written =>
 
 function textOf(draft: Draft): DraftText {
   const { subject } = draft;
-  const { text } = ownWords(draft);
-  if (subject?.kind !== 'reply') return { text, reply: null };
+  const { text, picked } = ownWords(draft);
+  if (subject?.kind !== 'reply') return { text, picked, reply: null };
   const { id, participant, thread, reply } = subject.message;
-  return { text, reply: { id, participant, thread, reply, author: subject.author } };
+  return { text, picked, reply: { id, participant, thread, reply, author: subject.author } };
 }
 
 const subjectOf = ({ author, ...message }: NonNullable<DraftText['reply']>): DraftSubject => ({

@@ -1,4 +1,5 @@
 import { fromBase64 } from '../../../../lib/chat/base64.ts';
+import type { PickedNames } from '../../../../lib/chat/mentions.ts';
 import { type ChatMessage, parseMessageRef } from '../../../../lib/chat/message.ts';
 import { isRecord, readHexKey } from '../../../../lib/check.ts';
 import { fromUtf8, toBase64, toHex, utf8 } from '../../../../lib/crypto/bytes.ts';
@@ -8,7 +9,12 @@ import { parseJson } from '../../../../lib/parse-json.ts';
 import type { PersonStore } from '../../records/stores.ts';
 
 /** What is kept of a draft. Its files are not. */
-export type DraftText = { readonly text: string; readonly reply: DraftReply | null };
+export type DraftText = {
+  readonly text: string;
+  /** Whom the writer picked from the list of names. */
+  readonly picked: PickedNames;
+  readonly reply: DraftReply | null;
+};
 
 /** The message that a draft answers, and how its author is called. */
 export type DraftReply = Pick<ChatMessage, 'id' | 'participant' | 'thread' | 'reply'> & { readonly author: string };
@@ -100,19 +106,28 @@ export function createDraftStore(
 /** Empty when there is nothing to keep. */
 function write(draft: DraftText | null): string {
   if (!draft || (draft.text === '' && !draft.reply)) return '';
-  const { text, reply } = draft;
-  // people whom the writer picked from a list stand in `mentions`, by name and key
-  return JSON.stringify({ text, ...(reply && { reply }), mentions: [] });
+  const { text, reply, picked } = draft;
+  return JSON.stringify({ text, ...(reply && { reply }), mentions: [...picked] });
 }
 
 function readDraft(value: unknown): DraftText | null {
   if (!isRecord(value) || typeof value.text !== 'string' || !Array.isArray(value.mentions)) return null;
-  return { text: value.text, reply: readReply(value.reply) };
+  return { text: value.text, picked: readPicked(value.mentions), reply: readReply(value.reply) };
+}
+
+function readPicked(entries: readonly unknown[]): PickedNames {
+  const picked = new Map<string, string>();
+  for (const entry of entries) {
+    const [name, key] = Array.isArray(entry) ? entry : [];
+    const participant = readHexKey(key);
+    if (typeof name === 'string' && participant) picked.set(name, participant);
+  }
+  return picked;
 }
 
 function readReply(value: unknown): DraftReply | null {
   if (!isRecord(value)) return null;
-  const { id, author } = value;
+  const { id, author = 'Somebody' } = value;
   const participant = readHexKey(value.participant);
   if (typeof id !== 'string' || !participant || typeof author !== 'string') return null;
   const [thread, reply] = [value.thread, value.reply].map((each) => parseMessageRef(each) ?? undefined);

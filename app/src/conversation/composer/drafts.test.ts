@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { EMPTY_TRAY, withAttachments } from '../../files/attach/file-tray.ts';
 import { personInMemory } from '../../records/records-fixture.ts';
-import { createComposerDrafts, NOTHING_WRITTEN } from './composer-drafts.ts';
-import { createDraftStore } from './draft-store.ts';
+import { createComposerDrafts } from './composer-drafts.ts';
+import { createDraftStore, type DraftReply } from './draft-store.ts';
 
 const [ROOM, ANN, ADA] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
 const place = { roomId: ROOM, account: ANN, deviceSk: new Uint8Array(32).fill(7) };
@@ -46,16 +46,31 @@ test('a text and what it answers are there at the next start, and nobody can rea
   expect(store.keys()).toEqual([]);
 });
 
-test('a correction is not kept, but what was being written before it is', () => {
+test('a correction is not kept, but what was being written before it is, and whom that calls', () => {
   const store = personInMemory();
   const drafts = start(store);
-  drafts.change('here', { text: 'my own words' });
-  const aside = { ...NOTHING_WRITTEN, text: 'my own words' };
-  drafts.change('here', { text: message.text, subject: edit, aside });
+  const picked = new Map([['ada', ADA]]);
+  drafts.change('here', { text: 'Ask @Ada', picked });
+  expect(start(store).of('here')).toMatchObject({ text: 'Ask @Ada', picked });
+  drafts.turnTo('here', edit);
   expect(drafts.mayBeLost).toBe(false);
-  drafts.change('here', { text: 'Who brings the coffee?' });
+  drafts.change('here', { text: 'Who brings the coffee, @Ada?', picked: new Map([['ada', ANN]]) });
   expect(drafts.mayBeLost).toBe(true);
-  expect(start(store).of('here')).toMatchObject({ text: 'my own words', subject: null });
+  expect(start(store).of('here')).toMatchObject({ text: 'Ask @Ada', picked, subject: null });
+});
+
+test('an answer whose author was not written down is an answer all the same', () => {
+  const store = personInMemory();
+  const kept = createDraftStore(store, place);
+  kept.restore();
+  const picked = new Map([
+    ['ada', ADA],
+    ['nobody', 'no key'],
+  ]);
+  kept.save({ text: 'Me', picked, reply: { id: 'm1', participant: ADA } as DraftReply });
+  const { subject, ...draft } = start(store).of('here');
+  expect(subject).toMatchObject({ kind: 'reply', author: 'Somebody', message: { id: 'm1' } });
+  expect(draft).toMatchObject({ text: 'Me', picked: new Map([['ada', ADA]]) });
 });
 
 test('what another window wrote meanwhile stays, and the person hears that this draft may be lost', () => {

@@ -7,8 +7,6 @@ import type { AskToJoin, PersonalLink } from './ask-to-join.ts';
 export type AskOwnerNeeds = {
   readonly approved: ApprovedRooms;
   readonly askToJoin: AskToJoin;
-  /** As whom the person goes into rooms. */
-  participant(): string;
 };
 
 /** For the room of this id, with the link as it was sent. */
@@ -20,10 +18,12 @@ export type AskOwner = (
 
 /** For links by which only the room's owner lets anybody in, each device once. */
 export const createAskOwner =
-  ({ approved, askToJoin, participant: whoAsks }: AskOwnerNeeds): AskOwner =>
+  ({ approved, askToJoin }: AskOwnerNeeds): AskOwner =>
   async (attempt, roomId, { address, ...link }) => {
-    const participant = whoAsks();
-    const admission = await askToJoin(attempt, link, requestOwnerApprovedAdmission);
+    const { participant, ...admission } = await askToJoin(attempt, link, async (request) => ({
+      ...(await requestOwnerApprovedAdmission(request)),
+      participant: request.participant,
+    }));
     const access = await attempt.step(approved.admitted(roomId, participant, { ...admission, link: address }));
     return admittedByOwner(approved, participant, access);
   };

@@ -1,8 +1,8 @@
 import type { Attempt } from '../../../../lib/flow/attempt.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
-import type { EventSigner } from '../../../../lib/nostr/event.ts';
 import type { AdmissionOptions } from '../../../../lib/room/invitations/admission-asker.ts';
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import type { WhoAsks } from '../../account/who-goes-in.ts';
 import { admissionRequestTransport } from './admission-request-transport.ts';
 import type { GuardedTransport } from './guarded-transport.ts';
 import { openJoinRequest } from './join-request-dialog.tsx';
@@ -11,8 +11,8 @@ import { LEADS } from './join-request-model.ts';
 export type AskToJoinNeeds = {
   readonly document: Document;
   readonly clock: Clock;
-  /** Signs for the person. Null while their account is not connected. */
-  identity(): EventSigner | null;
+  /** Takes its time while the signer of the person's account is on its way. */
+  whoAsks(): Promise<WhoAsks>;
   name(): string | null;
   rename(name: string): void;
   openPool(relays: readonly string[]): GuardedTransport;
@@ -31,11 +31,13 @@ export type PersonalLink = {
 export type AskToJoin = <Admission>(
   attempt: Attempt,
   link: PersonalLink,
-  request: (options: AdmissionOptions) => Promise<Admission>,
+  request: (options: AdmissionOptions & { readonly participant: string }) => Promise<Admission>,
 ) => Promise<Admission>;
 
 /** After that nobody answers a request any more. */
 const LONGEST_WAIT_MS = 90_000;
+
+const NOT_CONNECTED = 'Reconnect the selected account before asking to join this room.';
 
 /** For links that open nothing by themselves: somebody in the room has to let the person in. */
 export function createAskToJoin(needs: AskToJoinNeeds): AskToJoin {
@@ -43,13 +45,16 @@ export function createAskToJoin(needs: AskToJoinNeeds): AskToJoin {
 
   return async (attempt, { invitation, relays, title }, request) => {
     const { signal } = attempt;
-    const lead = invitation.ownerApprovedRoom === undefined ? LEADS.member : LEADS.owner;
+    const asksOwner = invitation.ownerApprovedRoom !== undefined;
+    const lead = asksOwner ? LEADS.owner : LEADS.member;
     const shown = openJoinRequest(document, { title, lead, name: needs.name(), signal, cancel: needs.leave });
     let close = () => {};
     try {
       const name = await attempt.step(shown.ready);
       needs.rename(name);
-      const identity = needs.identity() ?? undefined;
+      const { participant, identity } = await attempt.step(needs.whoAsks());
+      // the owner would approve somebody who cannot go in
+      if (asksOwner && !identity) throw new Error(NOT_CONNECTED);
       if (identity) shown.phase('signing');
       const latest = clock.nowMs() + LONGEST_WAIT_MS;
       const transport = admissionRequestTransport(needs.openPool(relays), {
@@ -57,8 +62,9 @@ export function createAskToJoin(needs: AskToJoinNeeds): AskToJoin {
         phase: shown.phase,
       });
       close = transport.close;
-      const terms = { transport, clock, invitation, name, identity, signal, timeoutMs: LONGEST_WAIT_MS };
-      return await attempt.step(request(terms));
+      const who = { name, participant, identity: identity ?? undefined };
+      const patience = { clock, signal, timeoutMs: LONGEST_WAIT_MS };
+      return await attempt.step(request({ transport, invitation, ...who, ...patience }));
     } finally {
       close();
       shown.close();

@@ -2,7 +2,7 @@ import { useRef, useState } from 'preact/hooks';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { DevicePreview } from './device-preview.tsx';
-import { AdmissionCancelledError, type JoinPhase, PHASE_TEXTS } from './join-request-model.ts';
+import { AdmissionCancelledError, FOLLOW_UP, type JoinPhase, PHASE_TEXTS } from './join-request-model.ts';
 
 /** On screen while somebody asks to be let into a room: first they look at themselves, then they wait. */
 export interface JoinRequestDialog {
@@ -86,7 +86,7 @@ function JoinRequest({ title, lead, name, phase, request, cancel }: JoinRequestP
   return (
     <form id="joinRequestForm" autocomplete="off" noValidate aria-busy={!isPreview} onSubmit={submit}>
       <h2 id="joinRequestTitle">Ask to join {title}</h2>
-      <p>{lead}</p>
+      <p>{isPreview ? lead : FOLLOW_UP}</p>
       <div class="field">
         <label for="joinRequestName">Your name</label>
         <input

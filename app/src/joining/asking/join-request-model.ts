@@ -17,6 +17,10 @@ export const LEADS = {
     'Ask to join if this invitation came from the host you trust. The host approves each device. Your access is kept here until you forget the room.',
 } as const;
 
+/** Takes the place of the lead once the person has asked. */
+export const FOLLOW_UP =
+  'If you need to follow up, ask the person who shared the link to tell the room you’re waiting.';
+
 export const DEVICE_FAILURES = {
   camera: 'Camera preview could not start. Check camera permission; you can still request to join.',
   microphone: 'Microphone test could not start. Check microphone permission; you can still request to join.',

@@ -1,16 +1,32 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import { newSecretKey } from '../../../../lib/crypto/nostr-keys.ts';
+import { systemClock } from '../../../../lib/flow/clock.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
+import { localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
+import { requestDelegatedAdmission } from '../../../../lib/room/invitations/admission-asker.ts';
+import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { generateRoomSecret } from '../../../../lib/room/room-keys.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import { shortNpub } from '../../account/short-npub.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
-import { createRoomContext } from '../../open/room-context.ts';
+import { createRoomContext, type RoomAccess } from '../../open/room-context.ts';
 import { createRoomStage } from '../../open/room-stage.ts';
 import { answerGuests } from './answer-guests.ts';
+
+const [ANN, BOB, CEM, DOT] = ['a1', 'b2', 'c3', 'd4'].map((byte) => byte.repeat(32)) as [
+  string,
+  string,
+  string,
+  string,
+];
 
 test('somebody whom nobody has let in gets the room’s newer keys once a member says so', async () => {
   const element = document.body.appendChild(document.createElement('div'));
   const room = createRoomContext('link', 'Choir');
   const letIn = vi.fn();
-  const session = { letIn, participants: () => [{ participant: 'b', name: 'Bob' }] };
+  const session = { letIn, participants: () => [{ participant: BOB, name: 'Bob' }] };
   const stage = createRoomStage();
   stage.show(room);
   const joined = { session, page: { clock: createFakeClock(), stage }, say() {} };
@@ -19,18 +35,57 @@ test('somebody whom nobody has let in gets the room’s newer keys once a member
   });
   const { tell: asks } = room.unknownGuests;
   // devices ask again and again
-  for (const participant of ['a', 'b', 'a', 'b']) asks({ participant, device: 'ab'.repeat(32) });
+  for (const participant of [ANN, BOB, ANN, BOB]) asks({ participant, device: 'ab'.repeat(32) });
   await page.getByRole('group', { name: 'Somebody’s join request' }).getByRole('button', { name: 'Decline' }).click();
-  asks({ participant: 'a', device: 'ab'.repeat(32) });
+  asks({ participant: ANN, device: 'ab'.repeat(32) });
   await page.getByRole('button', { name: 'Let in' }).click();
-  await expect.poll(() => letIn.mock.calls).toEqual([['b']]);
+  await expect.poll(() => letIn.mock.calls).toEqual([[BOB]]);
   expect(element.textContent).toBe('');
 
-  asks({ participant: 'c', device: 'ab'.repeat(32) });
+  asks({ participant: CEM, device: 'ab'.repeat(32) });
   expect(element.textContent).toContain('wants to join');
   stage.show(null);
   expect(element.textContent).toBe('');
   // somebody at the next room's door, while the person is still on their way into it
-  asks({ participant: 'd', device: 'ab'.repeat(32) });
+  asks({ participant: DOT, device: 'ab'.repeat(32) });
   expect(element.textContent).toBe('');
+});
+
+test('whoever was let in and did not come may come back without a second question', async () => {
+  const element = document.body.appendChild(document.createElement('div'));
+  const relay = createMemoryRelay();
+  const { invitation, inviterSk } = createRoomInvitation();
+  const room = createRoomContext('link', 'Choir');
+  room.load({ invitation, inviterSk, secret: generateRoomSecret(), policy: null } as unknown as RoomAccess);
+  const stage = createRoomStage();
+  stage.show(room);
+  const people = createListeners<[readonly { participant: string }[]]>();
+  const removed = new Set<string>();
+  const session = {
+    ...{ epoch: 0, letIn() {}, participants: () => [], onChange: people.add },
+    isRemoved: (participant: string) => removed.has(participant),
+  };
+  const joined = { session, transport: relay.connect(), page: { clock: systemClock, stage }, say() {} };
+  answerGuests(Object.assign(room, joined) as unknown as OpenRoom, {
+    ...{ element, approved: { epochToGrant: vi.fn() } },
+  });
+
+  const ann = localIdentity(newSecretKey());
+  const asks = (identity = ann) =>
+    requestDelegatedAdmission({ transport: relay.connect(), clock: systemClock, invitation, name: 'Ann', identity });
+  const isLetIn = async (asked: Promise<unknown>) => {
+    await page.getByRole('button', { name: 'Let in' }).click();
+    await asked;
+  };
+  const first = asks();
+  await expect.element(page.getByText(shortNpub(ann.pubkey))).toBeVisible();
+  await isLetIn(first);
+  await asks();
+  await isLetIn(asks(localIdentity(newSecretKey())));
+
+  people.tell([{ participant: ann.pubkey }]);
+  await isLetIn(asks());
+  removed.add(ann.pubkey);
+  await isLetIn(asks());
+  stage.show(null);
 });

@@ -33,7 +33,7 @@ test.each([
   const access = { invitation, secret, delegate, inviterSk: null, policy: null } as unknown as RoomAccess;
   const room = createRoomContext('link', 'Choir');
   room.load(access);
-  const joined = { transport, session: { roomId, participant: 'a', epoch: 0 } };
+  const joined = { transport, session: { roomId, participant: 'a', epoch: 0, onChange: () => () => {} } };
   const page = { clock, stage: createRoomStage() };
   const open = Object.assign(room, joined, { page, say() {} }) as unknown as OpenRoom;
   answerGuests(open, { element: {} as HTMLElement, approved: { epochToGrant: vi.fn() } });

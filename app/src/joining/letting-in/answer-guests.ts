@@ -57,18 +57,30 @@ export function answerGuests(room: OpenRoom, { element, approved }: AnswerGuests
     room.onClose(keepLinkWorking(access, { transport, clock }));
     if (!invitation || invitation.persistent || !responder) return;
     const { roomId, participant } = session;
-    const keys =
-      invitation.ownerApprovedRoom === undefined
-        ? { epoch: () => session.epoch }
-        : { approvedEpoch: () => approved.epochToGrant(roomId, participant, invitation, session.epoch) };
+    const ownerApproves = invitation.ownerApprovedRoom !== undefined;
+    const keys = ownerApproves
+      ? { approvedEpoch: () => approved.epochToGrant(roomId, participant, invitation, session.epoch) }
+      : { epoch: () => session.epoch };
+    /** Accounts that were let in and have not come: their line may have been down just then. */
+    const awaited = new Set<string>();
+    const isHere = (account: string) => session.participants().some((each) => each.participant === account);
+    const stopAwaiting = session.onChange((here) => {
+      for (const each of here) awaited.delete(each.participant);
+    });
+    room.onClose(stopAwaiting);
     const host = hostRoomInvitation({
       ...{ transport, clock, invitation, policy, ...responder, ...keys },
       roomSecret: secret,
       async admit(request) {
+        const account = request.verifiedParticipant;
+        const isOut = account !== null && session.isRemoved(account);
         // whoever was removed from such a room has nothing left to ask for
-        const isOut = request.verifiedParticipant !== null && session.isRemoved(request.verifiedParticipant);
-        if (isOut && invitation.ownerApprovedRoom !== undefined) return false;
-        return ask({ ...guestOf(request), refuse: refusal(request) });
+        if (isOut && ownerApproves) return false;
+        if (account && awaited.has(account) && !isOut) return true;
+        const isLetIn = await ask({ ...guestOf(request), refuse: refusal(request) });
+        // an approval is for one device, and the next request may come from another
+        if (isLetIn && account && !ownerApproves && !isHere(account)) awaited.add(account);
+        return isLetIn;
       },
       onGrantPublished(request) {
         knocks.settle(request.id, true);
@@ -101,7 +113,8 @@ export function answerGuests(room: OpenRoom, { element, approved }: AnswerGuests
     if (!room.current() || now < (quietUntil.get(participant) ?? 0)) return;
     quietUntil.set(participant, now + ASK_AGAIN_SECONDS);
     const name = session.participants().find((each) => each.participant === participant)?.name ?? null;
-    const guest: Guest = { id: `known:${participant}`, name, device, proof: 'credential', refuse: null };
+    const who = { name, device, account: participant };
+    const guest: Guest = { id: `known:${participant}`, ...who, proof: 'credential', refuse: null };
     void ask(guest).then((isLetIn) => isLetIn && session.letIn(participant));
   }
 }
@@ -116,5 +129,5 @@ function responderOf({ inviterSk, delegate }: RoomAccess, now: number) {
 
 function guestOf({ id, name, device, participant, verifiedParticipant }: JoinRequest): Omit<Guest, 'refuse'> {
   const proof = verifiedParticipant ? 'signature' : participant ? 'claim' : 'none';
-  return { id, name, device, proof };
+  return { id, name, device, account: participant, proof };
 }

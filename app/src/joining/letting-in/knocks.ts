@@ -1,4 +1,5 @@
 import type { Clock } from '../../../../lib/flow/clock.ts';
+import { shortNpub } from '../../account/short-npub.ts';
 
 /** Somebody who asks to come into the room. */
 export type Guest = {
@@ -8,6 +9,8 @@ export type Guest = {
   readonly name: string | null;
   /** The public key of their device. */
   readonly device: string;
+  /** Who they say they are. */
+  readonly account: string | null;
   readonly proof: keyof typeof EVIDENCE;
   /** Sends a refusal. Null when nobody waits for one. */
   readonly refuse: (() => Promise<void>) | null;
@@ -114,7 +117,7 @@ export function createKnocks({ clock, onChange }: { readonly clock: Clock; onCha
       return [...cards.values()].map(({ guest, state }) => ({
         guest,
         name: guest.name ?? 'Somebody',
-        evidence: `Device ${guest.device.slice(0, DEVICE_DIGITS)}… · ${EVIDENCE[guest.proof]}`,
+        evidence: evidenceOf(guest),
         ...STATES[state],
       }));
     },
@@ -144,4 +147,10 @@ export function createKnocks({ clock, onChange }: { readonly clock: Clock; onCha
       for (const card of [...cards.values()]) drop(card);
     },
   };
+}
+
+/** Names can be typed by anybody, so the account itself stands there, too. */
+function evidenceOf({ account, device, proof }: Guest): string {
+  const words = `Device ${device.slice(0, DEVICE_DIGITS)}… · ${EVIDENCE[proof]}`;
+  return account === null ? words : `${shortNpub(account)} · ${words}`;
 }
