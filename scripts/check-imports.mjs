@@ -36,7 +36,9 @@ function problem({ file, specifier, target }) {
     return kept && `belongs to ${kept.folder}`;
   }
   const [from, to] = [file.split('/')[0], target.split('/')[0]];
-  if (isTest(file)) return to === 'testing' || allowed(from, to) ? undefined : `${from} may not know ${to}`;
+  // where a rule is about places on the screen, its test needs the styles
+  if (isTest(file) && (to === 'testing' || target.endsWith('.css'))) return undefined;
+  if (isTest(file)) return allowed(from, to) ? undefined : `${from} may not know ${to}`;
   if (SHELL_INSIDE.test(target) && !MAY_KNOW_SHELL_INSIDE.test(file)) return 'only the shell knows its inside';
   return allowed(from, to) ? undefined : `${from} may not know ${to}`;
 }

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'preact/hooks';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
+import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { DevicePreview } from './device-preview.tsx';
 import { AdmissionCancelledError, FOLLOW_UP, type JoinPhase, PHASE_TEXTS } from './join-request-model.ts';
 
@@ -85,35 +86,42 @@ function JoinRequest({ title, lead, name, phase, request, cancel }: JoinRequestP
 
   return (
     <form id="joinRequestForm" autocomplete="off" noValidate aria-busy={!isPreview} onSubmit={submit}>
-      <h2 id="joinRequestTitle">Ask to join {title}</h2>
-      <p>{isPreview ? lead : FOLLOW_UP}</p>
-      <div class="field">
-        <label for="joinRequestName">Your name</label>
-        <input
-          id="joinRequestName"
-          ref={field}
-          defaultValue={name ?? ''}
-          maxLength={MAX_TYPED}
-          readOnly={!isPreview}
-          aria-invalid={nameMissing}
-          aria-describedby="joinRequestNameError"
-        />
-        <p id="joinRequestNameError" class="error" hidden={!nameMissing}>
-          Type the name people here will see.
+      <SheetPage
+        id="joinRequestTitle"
+        title={`Ask to join ${title}`}
+        close={cancel}
+        buttons={
+          <>
+            <button id="cancelJoinRequest" type="button" onClick={cancel}>
+              {isPreview ? 'Close invitation' : 'Cancel request'}
+            </button>
+            <button id="requestJoin" class="primary" type="submit" disabled={!isPreview}>
+              {isPreview ? 'Request to join' : 'Requesting…'}
+            </button>
+          </>
+        }
+      >
+        <p>{isPreview ? lead : FOLLOW_UP}</p>
+        <div class="field">
+          <label for="joinRequestName">Your name</label>
+          <input
+            id="joinRequestName"
+            ref={field}
+            defaultValue={name ?? ''}
+            maxLength={MAX_TYPED}
+            readOnly={!isPreview}
+            aria-invalid={nameMissing}
+            aria-describedby="joinRequestNameError"
+          />
+          <p id="joinRequestNameError" class="error" hidden={!nameMissing}>
+            Type the name people here will see.
+          </p>
+        </div>
+        {isPreview && <DevicePreview fail={setDeviceProblem} />}
+        <p class="hint" role="status">
+          {(isPreview && deviceProblem) || PHASE_TEXTS[phase]}
         </p>
-      </div>
-      {isPreview && <DevicePreview fail={setDeviceProblem} />}
-      <p class="hint" role="status">
-        {(isPreview && deviceProblem) || PHASE_TEXTS[phase]}
-      </p>
-      <div class="sheet-buttons">
-        <button id="cancelJoinRequest" type="button" onClick={cancel}>
-          {isPreview ? 'Close invitation' : 'Cancel request'}
-        </button>
-        <button id="requestJoin" class="primary" type="submit" disabled={!isPreview}>
-          {isPreview ? 'Request to join' : 'Requesting…'}
-        </button>
-      </div>
+      </SheetPage>
     </form>
   );
 }
