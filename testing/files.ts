@@ -9,6 +9,8 @@ export type FilesOptions = {
   readonly port?: number;
   /** Injects faults: the status of the answer, or undefined to let the request through. A promise keeps it waiting. */
   readonly refuse?: (method: string, path: string) => number | undefined | Promise<number | undefined>;
+  /** The path that takes uploads. Whoever comes to the usual one is sent there. */
+  readonly uploadPath?: string;
   /** Where blobs are kept; without it they end with the server. */
   readonly folder?: string;
   readonly tls?: Certificate;
@@ -19,7 +21,7 @@ export type FilesOptions = {
 /** The name of this server in authorisations. */
 const HOST = '127.0.0.1';
 
-type Answer = { status: number; body?: string | Buffer; type?: string; size?: number };
+type Answer = { status: number; body?: string | Buffer; type?: string; size?: number; location?: string };
 
 const LARGEST_BLOB = 256 * 1024 * 1024;
 const ANY_PAGE = {
@@ -31,7 +33,14 @@ const ANY_PAGE = {
 
 /** A Blossom file server on this computer: upload, get, delete by an owner (BUD-01, 02, 11, 12). */
 export async function startFiles(options: FilesOptions = {}) {
-  const { port = 0, refuse, folder, tls = certificate(), now = () => Date.now() / 1000 } = options;
+  const {
+    port = 0,
+    refuse,
+    uploadPath = '/upload',
+    folder,
+    tls = certificate(),
+    now = () => Date.now() / 1000,
+  } = options;
   const store = new BlobStore(folder);
 
   const answer = async (request: IncomingMessage): Promise<Answer> => {
@@ -39,7 +48,8 @@ export async function startFiles(options: FilesOptions = {}) {
     const fault = await refuse?.(method, path);
     if (fault) return { status: fault, body: 'Refused' };
     if (method === 'OPTIONS') return { status: 204 };
-    if (path === '/upload') return method === 'PUT' ? upload(request) : { status: 405, body: 'Only PUT uploads' };
+    if (path === uploadPath) return method === 'PUT' ? upload(request) : { status: 405, body: 'Only PUT uploads' };
+    if (path === '/upload') return { status: 307, location: uploadPath };
     const hash = /^\/([0-9a-f]{64})(\.[a-z0-9]+)?$/.exec(path)?.[1] ?? '';
     const blob = store.blobs.get(hash);
     if (!blob) return { status: 404, body: 'Blob not found' };
@@ -88,8 +98,9 @@ async function readBody(request: IncomingMessage): Promise<Buffer | null> {
   return Buffer.concat(parts);
 }
 
-function send(response: ServerResponse, { status, body = '', type = 'text/plain', size }: Answer): void {
+function send(response: ServerResponse, { status, body = '', type = 'text/plain', size, location }: Answer): void {
   const reason = status >= 400 && { 'X-Reason': String(body).replace(/[^ -~]/g, ' ') };
   const length = status !== 204 && { 'Content-Length': size ?? Buffer.byteLength(body) };
-  response.writeHead(status, { ...ANY_PAGE, 'Content-Type': type, ...length, ...reason }).end(body);
+  const elsewhere = location && { Location: location };
+  response.writeHead(status, { ...ANY_PAGE, 'Content-Type': type, ...length, ...reason, ...elsewhere }).end(body);
 }

@@ -66,6 +66,15 @@ test('a person goes by their public name, and sees how each relay does while one
   await person.clicks('Apply changes');
   await person.sees('Saved on this device. Connections updated.');
   await shows('Connected');
+  await person.clicks('Close');
+
+  await person.clicks('Account of Ada Public');
+  for (const name of ['Switch persona…', 'Add a persona', 'Advanced', 'Connect a Nostr signer']) {
+    await person.clicks(name);
+  }
+  await person.sees('Waiting for signer approval...');
+  const link = await program.evaluate<string>(`document.getElementById('obrin-login-nc-uri').value`);
+  expect(new URL(link).searchParams.getAll('relay')).toEqual([other.url, steady.url]);
   await program.close();
   await Promise.all([steady.close(), other.close()]);
 });

@@ -27,7 +27,7 @@ const newSigner = async () => {
   return signer;
 };
 
-test('a signer that scans the shown link signs in, and is found again after a restart', async () => {
+test('a signer that scans the shown link signs in, is found again after a restart, and is not needed to sign out', async () => {
   const [signer, stranger] = await Promise.all([newSigner(), newSigner()]);
   let ada = await start();
   await ada.clicks('Sign in');
@@ -46,10 +46,18 @@ test('a signer that scans the shown link signs in, and is found again after a re
   const before = signer.asked.length;
   ada = await start();
   await expect.poll(() => signer.asked.slice(before), { timeout: 20_000 }).toContain('get_public_key');
-  await ada.clicks('Start a room');
-  await ada.fills('Your name', 'Ada');
-  await ada.clicks('Start a room');
+  await ada.startsRoom('Ada', 'Workshop');
   await expect.poll(() => signer.asked.slice(before), { timeout: 20_000 }).toContain('sign_event');
   await ada.sees('Nothing has been said here yet');
+  await ada.close();
+
+  await signer.close();
+  ada = await start();
+  await ada.clicks('Workshop');
+  await ada.sees('Nothing has been said here yet');
+  await ada.evaluate(`document.querySelector('.account-button').click()`);
+  await ada.clicks('Sign out');
+  await ada.sees('Signed out.');
+  expect(await ada.screen()).not.toContain('Nothing has been said here yet');
   await ada.close();
 });

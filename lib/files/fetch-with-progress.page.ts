@@ -8,8 +8,13 @@ import { fetchWithProgress } from './fetch-with-progress.ts';
 
 const now = Math.floor(Date.now() / 1000);
 const key = new Uint8Array(32).fill(1);
-const upload = async (envelope: Blob, onSent: (bytes: number) => void, signal?: AbortSignal) =>
-  uploadEnvelopeBlob(inject('files'), envelope, await blobSha256Hex(envelope), {
+const upload = async (
+  envelope: Blob,
+  onSent: (bytes: number) => void,
+  signal?: AbortSignal,
+  server = inject('files'),
+) =>
+  uploadEnvelopeBlob(server, envelope, await blobSha256Hex(envelope), {
     fetch: fetchWithProgress(onSent),
     sign: async (event) => signEvent(event, key),
     now,
@@ -22,6 +27,20 @@ test('an upload tells how much is out, and what the server answered', async () =
   const blob = envelope();
   expect(await upload(blob, (bytes) => sent.push(bytes))).toMatchObject({ size: blob.size });
   expect(sent.at(-1)).toBe(blob.size);
+});
+
+test('no file follows a server that sends it elsewhere', async () => {
+  const blob = envelope();
+  const uploaded = upload(blob, () => {}, undefined, inject('movedFiles'));
+  await expect(uploaded).rejects.toThrow('Could not reach 127.0.0.1.');
+  const { status } = await fetch(`${inject('movedFiles')}/${await blobSha256Hex(blob)}`);
+  expect(status).toBe(404);
+});
+
+test('a server whose refusals no page may read gets the file all the same', async () => {
+  const blob = envelope();
+  vi.spyOn(window, 'fetch').mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  expect(await upload(blob, () => {})).toMatchObject({ size: blob.size });
 });
 
 test('an upload stops when it is told to', async () => {

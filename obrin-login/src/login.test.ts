@@ -3,8 +3,10 @@ import type { UnsignedEvent } from '../../lib/nostr/event.ts';
 import { createMemoryStore } from '../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../testing/fake-clock.ts';
 import { login } from './login.ts';
-import { APART, fakeExtension, NSEC_1, PUBKEY_1, SECRET_1 } from './login-fixture.ts';
+import { APART, fakeExtension, NSEC_1, PUBKEY_1, PUBKEY_2, SECRET_1 } from './login-fixture.ts';
+import { OBRIN_LOGIN_KEYS } from './login-storage.ts';
 import type { LoginDialog } from './login-types.ts';
+import { OtherKeyError } from './other-key-error.ts';
 import { restoreSession } from './restore-session.ts';
 
 const open = (dialog: LoginDialog, host: { nostr?: unknown } = {}) => {
@@ -33,8 +35,20 @@ test('a sign-in by extension lasts until the extension speaks for somebody else'
   expect(await restoreSession(needs)).toMatchObject(again);
 
   const somebodyElse = { nostr: fakeExtension(SECRET_1.replace('1', '2')) };
-  expect(await restoreSession({ ...needs, host: somebodyElse })).toBeNull();
+  await expect(restoreSession({ ...needs, host: somebodyElse })).rejects.toThrow(OtherKeyError);
   expect(needs.storage.keys()).toEqual([]);
+});
+
+test('whoever signs in in another window meanwhile keeps that sign-in', async () => {
+  const nostr = fakeExtension();
+  const { session, ...needs } = open((ways) => ways.withExtension(never), { nostr });
+  await session;
+  vi.spyOn(nostr, 'getPublicKey').mockImplementationOnce(async () => {
+    needs.storage.set(OBRIN_LOGIN_KEYS.pubkey, PUBKEY_2);
+    return PUBKEY_2;
+  });
+  await expect(restoreSession(needs)).rejects.toThrow(OtherKeyError);
+  expect(needs.storage.get(OBRIN_LOGIN_KEYS.authEvent)).not.toBeNull();
 });
 
 test('a login proof that an extension writes in capitals brings the sign-in back as well', async () => {

@@ -3,6 +3,7 @@ import { createAuthOnlySigner } from './auth-only-signer.ts';
 import type { LoginStorage } from './login-storage.ts';
 import type { SignerSession } from './login-types.ts';
 import { createNip07Signer, type ExtensionHost, hasNip07, isPassingFailure } from './nip07-signer.ts';
+import { OtherKeyError } from './other-key-error.ts';
 import { type RemoteRestoreNeeds, restoreRemoteSigner } from './remote/restore-remote-signer.ts';
 import { clearSessionStorage, readStoredSession, type StoredSession } from './stored-session.ts';
 
@@ -14,7 +15,10 @@ export type RestoreNeeds = {
   readonly remote?: RemoteRestoreNeeds | undefined;
 };
 
-/** Signs in again as at the last start. Gives null when that is not possible now, or no longer at all. */
+/**
+ * Signs in again as at the last start. Gives null when that is not possible now, or no longer at all. Fails with an
+ * `OtherKeyError` when the signer speaks for somebody else.
+ */
 export async function restoreSession(needs: RestoreNeeds): Promise<SignerSession | null> {
   const { storage, clock, remote } = needs;
   const stored = await readStoredSession(storage, clock.nowMs());
@@ -39,7 +43,9 @@ async function restoreExtension(
     // The extension may only be waking up. That must not cost the person the sign-in.
     if (isPassingFailure(error)) return null;
     console.warn('[obrin-login] The extension refused to sign in again:', error);
+    await clearSessionStorage(storage, pubkey);
+    return null;
   }
-  await clearSessionStorage(storage);
-  return null;
+  await clearSessionStorage(storage, pubkey);
+  throw new OtherKeyError();
 }

@@ -35,7 +35,7 @@ export type StoredMethod = (typeof STORED_METHODS)[number];
 export async function readStoredSession(storage: LoginStorage, nowMs: number): Promise<StoredSession | null> {
   const session = parseStoredSession(await readSessionTexts(storage));
   if (!session || session.expiresAt === undefined || nowMs <= session.expiresAt) return session;
-  await clearSessionStorage(storage);
+  await clearSessionStorage(storage, session.pubkey);
   return null;
 }
 
@@ -65,8 +65,12 @@ export async function persistSession(session: SignerSession, storage: LoginStora
   });
 }
 
-/** The key of this program towards remote signers stays: they know it. */
-export async function clearSessionStorage(storage: LoginStorage): Promise<void> {
+/**
+ * Forgets the sign-in of this account, and no other: somebody may have signed in in another window since. The key of this
+ * program towards remote signers stays: they know it.
+ */
+export async function clearSessionStorage(storage: LoginStorage, pubkey: string): Promise<void> {
+  if ((await readText(storage, OBRIN_LOGIN_KEYS.pubkey)) !== pubkey) return;
   await writeTexts(storage, {});
   await writeText(storage, OBRIN_LOGIN_KEYS.pendingRelayAuth, null);
 }

@@ -4,7 +4,7 @@ import { SECRET_1 } from '../../../obrin-login/src/login-fixture.ts';
 import { type Account, createAccountContext } from './account-context.ts';
 
 const signer = createLocalSignerFromNsec(SECRET_1);
-const NO_MEMORY = { read: () => null, write() {} };
+const NO_MEMORY = { read: () => null, write() {}, forget() {} };
 const ACCOUNT = { pubkey: signer.pubkey, method: 'nsec', signer } as Account;
 
 test('the next account waits until everything of the one before has closed, last opened first', async () => {

@@ -14,6 +14,8 @@ export interface AccountContext {
   readonly current: Account | null;
   /** The account that acts here: the current one or, while its signer is away, the last one. */
   readonly remembered: RememberedAccount | null;
+  /** Whoever was here last signed out. Nobody is signed in again without a choice of theirs. */
+  readonly hasSignedOut: boolean;
   /** Raised whenever the account changes. */
   readonly generation: number;
   /** A sign-in or sign-out is under way. */
@@ -34,32 +36,36 @@ export interface AccountContext {
 
   /** Runs one sign-in or sign-out at a time. Gives undefined at once while another is under way. */
   exclusively<T>(work: () => Promise<T>): Promise<T | undefined>;
-  /** Ends the account's life, then puts the next one in its place. The signer before is the caller's to close. */
+  /** Ends the account's life, then puts the person's choice in its place. The signer before is the caller's to close. */
   replace(next: Account | null): Promise<void>;
-  /** After `replace(null)`: the person has signed out, and nobody acts here any more. */
-  forget(): void;
+  /** The same for an account that goes on by itself. That is no choice: new windows begin as they would have. */
+  resume(next: Account): Promise<void>;
+  /** Names who acts here until their signer is back, where nobody was named yet. */
+  recall(account: RememberedAccount): void;
+  /** Nobody acts here any more. That is written down before anything is waited for. */
+  signOut(): Promise<void>;
 }
 
 export function createAccountContext(memory: AccountMemory): AccountContext {
   const listeners = createListeners('account');
   const questions = new Set<() => string | null>();
   let current: Account | null = null;
-  let remembered = memory.read();
+  let named = memory.read();
   let generation = 0;
   let busy = false;
   let life = createLife();
 
-  function remember(account: RememberedAccount | null): void {
-    remembered = account;
-    memory.write(account);
+  function remember({ pubkey, method }: RememberedAccount, isChosen: boolean): void {
+    named = { pubkey, method };
+    memory.write(named, isChosen);
   }
 
   /** Resolves when everything that served the account before has ended. */
-  async function change(to: Account | null): Promise<void> {
+  async function change(to: Account | null, isChosen = false): Promise<void> {
     const before = life;
     life = createLife();
     current = to;
-    if (to) remember({ pubkey: to.pubkey, method: to.method });
+    if (to) remember(to, isChosen);
     generation++;
     const ended = before.close();
     listeners.tell();
@@ -71,7 +77,10 @@ export function createAccountContext(memory: AccountMemory): AccountContext {
       return current;
     },
     get remembered() {
-      return remembered;
+      return named ?? null;
+    },
+    get hasSignedOut() {
+      return named === null;
     },
     get generation() {
       return generation;
@@ -107,11 +116,20 @@ export function createAccountContext(memory: AccountMemory): AccountContext {
     },
     async replace(next) {
       await change(null);
-      if (next) await change(Object.freeze({ ...next }));
+      if (next) await change(Object.freeze({ ...next }), true);
     },
-    forget() {
-      remember(null);
+    async resume(next) {
+      await change(null);
+      await change(Object.freeze({ ...next }));
+    },
+    recall(account) {
+      remember(account, false);
       listeners.tell();
+    },
+    signOut() {
+      if (named) memory.forget(named);
+      named = null;
+      return change(null);
     },
   };
 }

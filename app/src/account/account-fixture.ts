@@ -34,32 +34,36 @@ export const pasted =
     ways.withPastedKey(key, '');
 export const byExtension: LoginDialog = (ways) => ways.withExtension(new AbortController().signal);
 
-/** One start of the program on a device that keeps its storage, without its screens. */
+export const copyOf = (store: KeyValueStore): KeyValueStore =>
+  createMemoryStore(store.keys().map((key) => [key, store.get(key) ?? '']));
+
+/** One start of the program on a device that keeps its storage, without its screens. `tab` outlives a reload. */
 export function startAccount<C extends Clock>(
   clock: C,
   device: KeyValueStore = createMemoryStore(),
   host: { nostr?: unknown } = {},
+  tab: KeyValueStore = createMemoryStore(),
 ) {
-  const account = createAccountContext(createAccountMemory(createDeviceStore(device), createMemoryStore()));
+  const account = createAccountContext(createAccountMemory(createDeviceStore(device), tab));
   const said: string[] = [];
   const say = ({ text }: { text: string }) => void said.push(text);
   const records = createOwnRecords(device, account);
   const saved = createSignerPersonas(personaRecordStore(lock), APART.origin);
   const restore: PersonaNeeds['restore'] = (storage, whose) =>
-    restoreSavedSigner(storage, whose, { host, relays: { ...APART, clock }, relayUrls: APART.relayUrls });
+    restoreSavedSigner(storage, whose, { host, relays: { ...APART, clock } });
   const by =
     (dialog: LoginDialog): PageLogin =>
     (storage, check) =>
       login({ ...APART, appName: 'Quendle', storage, check, clock, host, dialog });
-  const needs = { account, storage: device, records, personas: saved, say };
+  const needs = { account, storage: device, records, personas: saved, leaveRoom: async () => {}, say };
   const personasBy = (dialog: LoginDialog) =>
-    createPersonas({ ...needs, login: by(dialog), restore, leaveRoom: async () => {}, origin: APART.origin });
+    createPersonas({ ...needs, login: by(dialog), restore, origin: APART.origin });
   const window = Object.assign(new EventTarget(), {
     document: Object.assign(new EventTarget(), { visibilityState: 'visible' }),
   });
 
   return {
-    ...{ account, clock, device, host, said, records, saved, window },
+    ...{ account, clock, device, tab, host, said, records, saved, window },
     signIn: (dialog: LoginDialog) => createSignIn({ ...needs, login: by(dialog) })(),
     signOut: createSignOut(needs),
     add: (dialog: LoginDialog, label = '') => personasBy(dialog).add(label),
@@ -69,10 +73,7 @@ export function startAccount<C extends Clock>(
       createSignerReturn({
         ...{ account, clock },
         window: window as unknown as Window,
-        async bringBack() {
-          if (!records.arePersonal) return restore(device, account.remembered?.pubkey ?? null);
-          return account.remembered && personasBy(pasted('')).bringBack(account.remembered.pubkey);
-        },
+        bringBack: personasBy(pasted('')).bringBack,
         onFailure: () => said.push('The saved sign-in is of no use.'),
       }),
   };

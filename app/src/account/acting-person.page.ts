@@ -1,10 +1,10 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { APART, fakeExtension } from '../../../obrin-login/src/login-fixture.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createDeviceStore, createPersonStore } from '../records/stores.ts';
 import { byExtension, lock, startAccount } from './account-fixture.ts';
-import { createActingPerson } from './acting-person.ts';
+import { type ActingPersonNeeds, createActingPerson } from './acting-person.ts';
 import { guestName, saveGuestName } from './guest-name.ts';
 import { createAccountNetwork } from './network/account-network.ts';
 import { createOwnRecords } from './own-records.ts';
@@ -12,15 +12,17 @@ import type { AccountProfile } from './profile/account-profile.ts';
 import { createAccountMemory } from './remembered-account.ts';
 
 const none = () => {};
+type Opened = { readonly ownRelays: ActingPersonNeeds['ownRelays']; readonly search: string };
 
 /** A window of the program, for whoever acts in it. */
-function openWindow(device = createMemoryStore(), tab = createMemoryStore()) {
+function openWindow(device = createMemoryStore(), { ownRelays = () => [], search = '' }: Partial<Opened> = {}) {
   const menu = document.body.appendChild(document.createElement('div'));
-  const location = { origin: APART.origin, pathname: '/' };
-  const window = Object.assign(new EventTarget(), { location, document }) as unknown as Window;
+  const location = { origin: APART.origin, pathname: '/', search, hash: '' };
+  const history = { replaceState: vi.fn() };
+  const window = Object.assign(new EventTarget(), { location, history, document }) as unknown as Window;
   const people = createActingPerson({
-    ...{ clock: createFakeClock(), lock, window, menu, tab },
-    ...{ relayUrls: APART.relayUrls, openSocket: APART.openSocket, random: APART.random },
+    ...{ clock: createFakeClock(), lock, window, menu, tab: createMemoryStore() },
+    ...{ openSocket: APART.openSocket, random: APART.random, ownRelays, publicRelay: 'wss://public.example' },
     storage: device,
     roomAtDoor: () => null,
     leaveRoom: async () => {},
@@ -31,8 +33,36 @@ function openWindow(device = createMemoryStore(), tab = createMemoryStore()) {
     openNetwork: none,
     followProfile: (): AccountProfile => ({ of: () => null, askAgain: none, startAnew: none }),
   });
-  return { menu, window, people };
+  return { menu, window, history, people };
 }
+
+const signInDialog = () => document.querySelector<HTMLDialogElement>('#obrin-login-dialog');
+
+afterEach(async () => {
+  signInDialog()?.close();
+  await expect.poll(signInDialog).toBeNull();
+});
+
+test('the link for a signer begins with the relay that the person has put first by then', async () => {
+  let own = ['wss://old.example/'];
+  const ownRelays = () => own.map((url) => ({ url, read: true, write: true }));
+  const { people } = openWindow(undefined, { ownRelays });
+  own = ['wss://mine.example/', 'wss://other.example/'];
+  void people.current.signIn();
+  for (const choice of ['[data-action=advanced]', '[data-choice=nostrconnect]']) {
+    await expect.poll(() => document.querySelector(choice)).toBeTruthy();
+    document.querySelector<HTMLElement>(choice)?.click();
+  }
+  const link = () => document.querySelector<HTMLInputElement>('#obrin-login-nc-uri')?.value ?? '';
+  await expect.poll(link).toMatch(/^nostrconnect:/);
+  expect(new URL(link()).searchParams.getAll('relay')).toEqual([own[0], 'wss://public.example/', own[1]]);
+});
+
+test('an address that asks for a sign-in asks once', async () => {
+  const { history } = openWindow(undefined, { search: '?signin=nostr&more=1' });
+  expect(history.replaceState).toHaveBeenCalledWith(null, '', '/?more=1');
+  await expect.poll(() => signInDialog()?.querySelector('h2')?.textContent).toBe('Sign in to Quendle');
+});
 
 test('a persona goes by its name from the start, also while its signer is away', async () => {
   const device = createMemoryStore();
@@ -44,7 +74,7 @@ test('a persona goes by its name from the start, also while its signer is away',
 test('whoever gets their own rooms in one window has them in the others, too', () => {
   const device = createMemoryStore();
   const pubkey = 'ab'.repeat(32);
-  createAccountMemory(createDeviceStore(device), createMemoryStore()).write({ pubkey, method: 'nip07' });
+  createAccountMemory(createDeviceStore(device), createMemoryStore()).write({ pubkey, method: 'nip07' }, true);
   const { people, window } = openWindow(device);
   const changed = vi.fn();
   people.onChange(changed);

@@ -2,8 +2,10 @@ import { createLife } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
+import type { RelayDescription } from '../../../lib/nostr/transport.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { type ExtensionHost, hasNip07 } from '../../../obrin-login/src/nip07-signer.ts';
+import { OtherKeyError } from '../../../obrin-login/src/other-key-error.ts';
 import { sealedLoginStorage } from '../../../obrin-login/src/sealed-values.ts';
 import { createDeviceStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
@@ -21,6 +23,8 @@ import type { AccountProfile } from './profile/account-profile.ts';
 import { createAccountMemory } from './remembered-account.ts';
 import { restoreSavedSigner } from './restore-saved-signer.ts';
 import { createSignIn } from './sign-in.ts';
+import { signInRelays } from './sign-in-relays.ts';
+import { takeSignInRequest } from './sign-in-request.ts';
 import { createSignOut } from './sign-out.ts';
 import type { SignerApproval } from './signer-approval.ts';
 import { createSignerPersonas, personaRecordStore } from './signer-personas.ts';
@@ -33,8 +37,10 @@ export type ActingPersonNeeds = RelayNeeds & {
   /** This window's own. */
   readonly tab: KeyValueStore;
   readonly lock: Lock;
-  /** Over which signers on other devices answer. */
-  readonly relayUrls: readonly string[];
+  /** The person's own relays, as they are chosen now. */
+  ownRelays(): readonly RelayDescription[];
+  /** Where signers on other devices find this program, whatever the person chose. */
+  readonly publicRelay: string | undefined;
   readonly window: Window & ExtensionHost;
   /** Where the person sees who they are, and signs in and out. */
   readonly menu: HTMLElement;
@@ -64,37 +70,33 @@ export interface ActingPerson {
 type Acting = Omit<Person, 'pubkey'> & { pubkey: Person['pubkey'] };
 
 const NO_ANSWER = 'Your signer did not answer. Check it is on and online, or sign in another way.';
+const OTHER_KEY = 'Your signer speaks for another account now. Sign in again to go on as this one.';
 const UNAVAILABLE = 'Saved signer connections are unavailable. Open Personas to retry.';
 
 export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
-  const { clock, window, menu, network, showStatus: say } = needs;
+  const { clock, window, menu, network, publicRelay, roomAtDoor, leaveRoom, showStatus: say } = needs;
   const { origin } = window.location;
   const relays: RelayNeeds = { openSocket: needs.openSocket, clock, random: needs.random };
   const account = createAccountContext(createAccountMemory(createDeviceStore(needs.storage), needs.tab));
   const records = createOwnRecords(needs.storage, account);
   const storage = sealedLoginStorage(needs.storage);
   const restore: PersonaNeeds['restore'] = (from, whose) =>
-    restoreSavedSigner(from, whose, { host: window, relays, relayUrls: needs.relayUrls, onauth: needs.approval.ask });
-  const login = createPageLogin(needs);
+    restoreSavedSigner(from, whose, { host: window, relays, signInRelay: publicRelay, onauth: needs.approval.ask });
+  const login = createPageLogin({ ...needs, relayUrls: () => signInRelays(needs.ownRelays(), publicRelay) });
   const saved = createSignerPersonas(personaRecordStore(needs.lock), origin);
   const personas = createPersonas({
-    ...{ account, records, storage, login, restore, origin, say },
+    ...{ account, records, storage, login, restore, leaveRoom, origin, say },
     personas: saved,
-    leaveRoom: needs.leaveRoom,
   });
   const signerReturn = createSignerReturn({
     account,
     clock,
     window,
-    async bringBack() {
-      if (!records.arePersonal) return restore(storage, account.remembered?.pubkey ?? null);
-      return account.remembered && personas.bringBack(account.remembered.pubkey);
-    },
-    onFailure: () => say({ kind: 'problem', text: UNAVAILABLE }),
+    bringBack: personas.bringBack,
+    onFailure: (error) => say({ kind: 'problem', text: error instanceof OtherKeyError ? OTHER_KEY : UNAVAILABLE }),
   });
   const signInAnew = createSignIn({ account, storage, login, say });
-  const signOut = createSignOut({ account, storage, records, personas: saved, say });
-  const { roomAtDoor } = needs;
+  const signOut = createSignOut({ account, storage, records, personas: saved, leaveRoom, say });
   const switchPersona = () => openPersonas(window.document, { account, records, saved, personas, roomAtDoor });
 
   async function signIn(): Promise<Account | null> {
@@ -107,7 +109,8 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
   async function isBackInTime(): Promise<boolean> {
     say({ kind: 'progress', text: 'Reconnecting to your signer…' });
     const isBack = await signerReturn.soon();
-    say(isBack ? { kind: 'done', text: 'Reconnected to your signer.' } : { kind: 'problem', text: NO_ANSWER });
+    if (isBack) say({ kind: 'done', text: 'Reconnected to your signer.' });
+    else if (signerReturn.isAwaited) say({ kind: 'problem', text: NO_ANSWER });
     return isBack;
   }
 
@@ -183,6 +186,10 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
   }
 
   account.onChange(update);
+  if (takeSignInRequest(window)) {
+    // the signer of the last time may come back by itself
+    void signerReturn.first.then(() => account.current === null && network.nostr && actions.signIn());
+  }
   // another window has given everybody here their own rooms
   window.addEventListener('storage', ({ key }) => key === PERSONAS_IN_USE && update());
   update();

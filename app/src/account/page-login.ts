@@ -9,7 +9,7 @@ import type { SignerApproval } from './signer-approval.ts';
 export type PageLoginNeeds = RelayNeeds & {
   readonly window: Window & ExtensionHost;
   /** Over which signers on other devices answer. */
-  readonly relayUrls: readonly string[];
+  relayUrls(): readonly string[];
   readonly approval: SignerApproval;
 };
 
@@ -43,7 +43,7 @@ export function createPageLogin({ window, relayUrls, approval, openSocket, clock
       check,
       methods: METHODS,
       host: window,
-      relayUrls,
+      relayUrls: relayUrls(),
       onauth: approval.ask,
       openSocket,
       clock,

@@ -13,6 +13,7 @@ import { markRoomJoined, rememberRoom } from '../records/saved-rooms.ts';
 import { createSharedStore, type PersonStore } from '../records/stores.ts';
 import { byExtension, lock, pasted, startAccount } from './account-fixture.ts';
 import { guestName, saveGuestName } from './guest-name.ts';
+import { PERSONAS_IN_USE } from './own-records.ts';
 import { createSignerPersonas, personaRecordStore } from './signer-personas.ts';
 
 const start = (device?: KeyValueStore, host?: { nostr?: unknown }) => startAccount(createFakeClock(), device, host);
@@ -64,6 +65,71 @@ test('personas are kept, renamed and switched; whoever was here before them is o
   expect(next.account.current?.pubkey).toBe(ANN);
 });
 
+test('the persona selected last acts where nobody is named, also while its signer is away', async () => {
+  const page = start(undefined, { nostr: annsExtension });
+  await page.add(byExtension);
+  page.device.remove('quendle.last-nostr-account');
+
+  const next = start(page.device);
+  next.bringBack();
+  await expect.poll(() => next.account.remembered?.pubkey).toBe(ANN);
+});
+
+test('whoever signs out stays so, though their connection could not be removed', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const page = start(undefined, { nostr: annsExtension });
+  await page.add(byExtension);
+  vi.spyOn(page.saved, 'disconnect').mockRejectedValue(new Error('full'));
+  await page.signOut();
+  expect(await page.saved.selection()).toMatchObject({ active: ANN });
+
+  const next = start(page.device, { nostr: annsExtension });
+  await next.bringBack().first;
+  expect([next.account.current, next.account.remembered]).toEqual([null, null]);
+});
+
+test('a signer that comes back by itself chooses nobody for other windows', async () => {
+  const anns = start(undefined, { nostr: annsExtension });
+  await anns.add(byExtension);
+  await start(anns.device, { nostr: bensExtension }).add(byExtension);
+
+  const again = startAccount(createFakeClock(), anns.device, { nostr: annsExtension }, anns.tab);
+  await again.bringBack().first;
+  expect(again.account.current?.pubkey).toBe(ANN);
+  expect(start(anns.device).account.remembered?.pubkey).toBe(BEN);
+
+  const saved = await anns.saved.connection(ANN);
+  if (!saved) throw new Error('nothing was kept');
+  const moved = { ...saved, session: { ...saved.session, [OBRIN_LOGIN_KEYS.displayName]: 'Ann' } };
+  expect((await anns.saved.renew(saved, moved)).active).toBe(BEN);
+  expect(await anns.saved.connection(ANN)).toEqual(moved);
+});
+
+test('a first switch that fails costs nobody the sign-in of before', async () => {
+  const page = start(undefined, { nostr: annsExtension });
+  await page.signIn(byExtension);
+  page.host.nostr = bensExtension;
+  const { set } = page.device;
+  vi.spyOn(page.device, 'set').mockImplementation((key, text) => {
+    if (key === PERSONAS_IN_USE) throw new Error('The disk is full.');
+    set(key, text);
+  });
+  await expect(page.add(byExtension)).rejects.toThrow('The disk is full.');
+
+  const next = start(page.device, { nostr: annsExtension });
+  await next.bringBack().first;
+  expect(next.account.current?.pubkey).toBe(ANN);
+});
+
+test('nobody waits any more for a signer that speaks for another account now', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const page = start(undefined, { nostr: annsExtension });
+  await page.add(byExtension);
+  const next = start(page.device, { nostr: bensExtension });
+  await next.bringBack().first;
+  expect([next.account.current, next.said]).toEqual([null, ['The saved sign-in is of no use.']]);
+});
+
 test('a persona that another window changed meanwhile is not switched to', async () => {
   const page = start(undefined, { nostr: annsExtension });
   await page.add(byExtension);
@@ -74,6 +140,7 @@ test('a persona that another window changed meanwhile is not switched to', async
   await expect(page.saved.select(saved, saved)).rejects.toThrow(
     'This signer connection changed. Open Personas and choose it again.',
   );
+  await page.saved.renew(saved, saved);
   for (const odd of [{ label: ' Ann' }, { method: 'bunker' as const }, { session: { more: '1' } }]) {
     await expect(page.saved.add({ ...changed, ...odd })).rejects.toThrow('A saved signer connection is unreadable.');
   }

@@ -1,6 +1,7 @@
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { type LoginStorage, OBRIN_LOGIN_KEYS } from '../../../obrin-login/src/login-storage.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
+import { OtherKeyError } from '../../../obrin-login/src/other-key-error.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { Account, AccountContext } from './account-context.ts';
 import { guestName } from './guest-name.ts';
@@ -51,8 +52,11 @@ export interface Personas {
   add(label: string): Promise<Account | null>;
   /** Goes on as one of the kept accounts. Null when its signer does not answer, or nobody waits for it any more. */
   switchTo(pubkey: string, signal: AbortSignal): Promise<Account | null>;
-  /** Connects the signer of the kept persona that acts here. Null when it does not answer. */
-  bringBack(pubkey: string): Promise<SignerSession | null>;
+  /**
+   * Connects the signer of whoever acts here. Null when it does not answer, or nobody is to be signed in; fails when asking
+   * again is of no use.
+   */
+  bringBack(): Promise<SignerSession | null>;
 }
 
 export function createPersonas(needs: PersonaNeeds): Personas {
@@ -111,10 +115,12 @@ export function createPersonas(needs: PersonaNeeds): Personas {
       else isKept = await keepNew(connection, previous);
       records.makePersonal();
       await account.replace(session);
+      // last: until here, the next start may need it
+      if (previous && isKept) await forgetSignInBefore(previous);
       needs.say(isKept ? { kind: 'done', text: stays ? 'Signed in.' : 'Persona switched.' } : NOT_KEPT);
     } catch (error) {
       // whoever was here goes on
-      if (before) await account.replace(before);
+      if (before) await account.resume(before);
       throw error;
     }
     await before?.signer.close();
@@ -126,7 +132,6 @@ export function createPersonas(needs: PersonaNeeds): Personas {
       if (connection) await personas.add(connection, previous);
       else if (previous) await personas.add(previous);
       if (!connection) await personas.disconnect();
-      if (previous) await forgetSignInBefore(previous);
       return true;
     } catch (error) {
       console.warn('A persona could not be kept:', error);
@@ -148,23 +153,46 @@ export function createPersonas(needs: PersonaNeeds): Personas {
   /** Another window may have signed in anew since. */
   async function forgetSignInBefore({ session }: PersonaConnection): Promise<void> {
     const key = OBRIN_LOGIN_KEYS.authEvent;
-    if ((await storage.get(key)) === session[key]) await removeLoginKeys(storage);
+    try {
+      if ((await storage.get(key)) === session[key]) await removeLoginKeys(storage);
+    } catch (error) {
+      console.warn('The sign-in of before could not be removed:', error);
+    }
+  }
+
+  /** Who was selected last, where neither this window nor the device says who acts here. */
+  async function recallSelected(): Promise<void> {
+    const { active, personas: saved } = (await personas.selection()) ?? {};
+    const selected = saved?.find(({ pubkey }) => pubkey === active);
+    await account.exclusively(async () => {
+      // the person may have signed in by hand, or gone into a room
+      if (selected && !account.remembered && !account.hasSignedOut && !account.firstToDo()) account.recall(selected);
+    });
   }
 
   return {
     add: (label) => switchBy(() => signInAnew(label)),
-    switchTo: (pubkey, signal) => switchBy(() => unlessAborted(reconnect(pubkey), signal)),
-    async bringBack(pubkey) {
-      const back = await reconnect(pubkey);
+    switchTo: (pubkey, signal) => switchBy(() => unlessAborted(reconnect(pubkey).catch(nobodyForOtherKey), signal)),
+    async bringBack() {
+      if (account.hasSignedOut) return null;
+      if (!records.arePersonal) return needs.restore(storage, account.remembered?.pubkey ?? null);
+      if (!account.remembered) await recallSelected();
+      const back = account.remembered && (await reconnect(account.remembered.pubkey));
       if (!back) return null;
       const { session, connection, saved } = back;
       // The signer may have moved to other relays.
       if (connection && saved && !isSameSession(connection, saved)) {
-        await closingOnFailure(session, () => personas.select(saved, connection));
+        await closingOnFailure(session, () => personas.renew(saved, connection));
       }
       return session;
     },
   };
+}
+
+/** Whoever picks a persona wants that one: a signer that speaks for another has not come. */
+function nobodyForOtherKey(error: unknown): null {
+  if (error instanceof OtherKeyError) return null;
+  throw error;
 }
 
 /** A signer that comes too late is closed again. */

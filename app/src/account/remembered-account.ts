@@ -11,48 +11,66 @@ export type RememberedAccount = { readonly pubkey: string; readonly method: Sess
 
 /** Outlives the page. */
 export type AccountMemory = {
-  read(): RememberedAccount | null;
-  /** Null forgets whoever was here. */
-  write(account: RememberedAccount | null): void;
+  /** Null when the last one here signed out, and undefined where nobody was ever named. */
+  read(): RememberedAccount | null | undefined;
+  /** For this window. A new one begins with the account as well when the person chose it here. */
+  write(account: RememberedAccount, isChosen: boolean): void;
+  /** They signed out. */
+  forget(account: RememberedAccount): void;
 };
 
-const PUBKEY = 'quendle.last-nostr-account';
-const METHOD = 'quendle.last-nostr-method';
-/** Nothing for "as the device says", an empty text for nobody. */
+const ON_DEVICE = 'quendle.last-nostr-account';
 const IN_THIS_TAB = 'quendle.persona-tab';
+const METHOD = 'quendle.last-nostr-method';
 
 const METHODS: readonly SessionMethod[] = ['nip07', 'bunker', 'nsec', 'redirect', 'amber'];
 
 /** Each window keeps the account that was chosen in it. A new one begins with the last choice of all. */
 export function createAccountMemory(device: DeviceStore, tab: KeyValueStore): AccountMemory {
-  const readFrom = (store: KeyValueStore): RememberedAccount | null => {
-    const pubkey = store.get(PUBKEY);
-    const method = METHODS.find((known) => known === store.get(METHOD));
-    return isHexKey(pubkey) && method ? { pubkey, method } : null;
-  };
-  const writeTo = (store: KeyValueStore, account: RememberedAccount | null) => {
-    for (const [key, text] of [
-      [PUBKEY, account?.pubkey],
-      [METHOD, account?.method],
-    ] as const) {
-      if (text) store.set(key, text);
-      else store.remove(key);
-    }
-  };
+  const onDevice = createPlace(device, ON_DEVICE);
+  const inThisTab = createPlace(tab, IN_THIS_TAB);
 
   return {
-    read: () => readFrom(tab.get(IN_THIS_TAB) === null ? device : tab),
-    write(account) {
-      try {
-        const before = readFrom(tab);
-        writeTo(tab, account);
-        tab.set(IN_THIS_TAB, account?.pubkey ?? '');
-        // whoever signs out in one window is not forgotten in the others
-        if (account || readFrom(device)?.pubkey === before?.pubkey) writeTo(device, account);
-      } catch (error) {
-        // The person is signed in all the same. The next start only does not know who it was.
-        console.warn('Who is signed in could not be kept:', error);
-      }
+    read() {
+      const here = inThisTab.read();
+      return here === undefined ? onDevice.read() : here;
+    },
+    write: (account, isChosen) =>
+      unlessKept(() => {
+        inThisTab.write(account);
+        if (isChosen || onDevice.read() === undefined) onDevice.write(account);
+      }),
+    forget: (account) =>
+      unlessKept(() => {
+        // somebody else may have been chosen in another window
+        if ((onDevice.read() ?? account).pubkey === account.pubkey) onDevice.write(null);
+        inThisTab.write(null);
+      }),
+  };
+}
+
+function createPlace(store: KeyValueStore, name: string) {
+  return {
+    read(): RememberedAccount | null | undefined {
+      const pubkey = store.get(name);
+      if (pubkey === '') return null;
+      const method = METHODS.find((known) => known === store.get(METHOD));
+      return isHexKey(pubkey) && method ? { pubkey, method } : undefined;
+    },
+    /** Nobody is an empty text: without a record, a saved sign-in would be taken up again. */
+    write(account: RememberedAccount | null): void {
+      store.set(name, account?.pubkey ?? '');
+      if (account) store.set(METHOD, account.method);
+      else store.remove(METHOD);
     },
   };
+}
+
+/** The person is signed in or out all the same. The next start only does not know it. */
+function unlessKept(keep: () => void): void {
+  try {
+    keep();
+  } catch (error) {
+    console.warn('Who is signed in could not be kept:', error);
+  }
 }

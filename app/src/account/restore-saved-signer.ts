@@ -9,8 +9,8 @@ import { readStoredSession } from '../../../obrin-login/src/stored-session.ts';
 export type RestoreNeeds = {
   readonly host: ExtensionHost;
   readonly relays: RelayNeeds;
-  /** Over which signers on other devices answer. */
-  readonly relayUrls: readonly string[];
+  /** Where signers on other devices find this program as well, whatever their link says. */
+  readonly signInRelay?: string | undefined;
   /** Opens the web page on which the signer wants the person to approve. */
   readonly onauth?: (url: string) => void;
 };
@@ -28,12 +28,12 @@ export async function restoreSavedSigner(
   whose: string | null,
   needs: RestoreNeeds,
 ): Promise<SignerSession | null> {
-  const { host, relays, relayUrls, onauth } = needs;
+  const { host, relays, signInRelay, onauth } = needs;
   const { clock } = relays;
   const stored = await readStoredSession(storage, clock.nowMs());
   if (!stored || (whose !== null && stored.pubkey !== whose)) return null;
   if (stored.method === 'nip07') await extensionIsThere(needs);
-  const session = await restoreSession({ storage, host, clock, remote: { relays, onauth, signInRelay: relayUrls[0] } });
+  const session = await restoreSession({ storage, host, clock, remote: { relays, onauth, signInRelay } });
   if (!session || session.signer.capabilities.canSignEvents) return session;
   await session.signer.close();
   return null;

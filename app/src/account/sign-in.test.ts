@@ -5,7 +5,7 @@ import { createLocalSignerFromNsec } from '../../../obrin-login/src/local-signer
 import { fakeExtension, NSEC_1, PUBKEY_1, PUBKEY_2, SECRET_1 } from '../../../obrin-login/src/login-fixture.ts';
 import type { LoginDialog } from '../../../obrin-login/src/login-types.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
-import { byExtension, pasted, startAccount } from './account-fixture.ts';
+import { byExtension, copyOf, pasted, startAccount } from './account-fixture.ts';
 
 const start = (device?: KeyValueStore, host?: { nostr?: unknown }) => startAccount(createFakeClock(), device, host);
 const SECRET_2 = SECRET_1.replace('1', '2');
@@ -21,7 +21,9 @@ test('after a restart the person of a pasted key is remembered, the key is not',
   expect(second.device.keys().map((key) => second.device.get(key))).not.toContain(NSEC_1);
 
   await second.signIn(pasted(SECRET_2));
-  expect(second.said).toEqual(['Signed in as npub1ccz8l…mnyd. Last time this was npub10xlxv…ge6d.']);
+  expect(second.said).toEqual([
+    expect.stringMatching(/^Signed in as npub1ccz8l…mnyd\. Last time this was npub10xlxv…ge6d\./),
+  ]);
 });
 
 test('an extension signs in by itself at the next start, also when it comes late, until the person signs out', async () => {
@@ -36,9 +38,35 @@ test('an extension signs in by itself at the next start, also when it comes late
   await restored;
   expect(second.account.current).toMatchObject({ pubkey: PUBKEY_1, method: 'nip07' });
 
-  second.device.set('quendle.own-credential.room', '{}');
   await second.signOut();
-  expect([second.account.current, second.account.remembered, second.device.keys()]).toEqual([null, null, []]);
+  expect([second.account.current, second.account.remembered]).toEqual([null, null]);
+  expect(second.device.keys().filter((key) => key.startsWith('obrin:'))).toEqual([]);
+});
+
+test('whoever signs out stays so, though their signer is away and the program ends at that moment', async () => {
+  const host = { nostr: fakeExtension() };
+  const { device, signIn } = start(undefined, host);
+  await signIn(byExtension);
+  const page = start(device);
+  page.device.set('quendle.own-credential.room', '{}');
+  void page.signOut();
+
+  const next = start(copyOf(page.device), host);
+  await next.bringBack().first;
+  expect([next.account.current, next.account.remembered]).toEqual([null, null]);
+  expect(next.device.get('quendle.own-credential.room')).toBeNull();
+});
+
+test('somebody who signs out in one window leaves the sign-in of another window alone', async () => {
+  const anns = start(undefined, { nostr: fakeExtension() });
+  await anns.signIn(byExtension);
+  const host = { nostr: fakeExtension(SECRET_2) };
+  await start(anns.device, host).signIn(byExtension);
+  await anns.signOut();
+
+  const next = start(anns.device, host);
+  await next.bringBack().first;
+  expect(next.account.current?.pubkey).toBe(PUBKEY_2);
 });
 
 test('a signer that can only say who the person is does not cost them the saved sign-in', async () => {

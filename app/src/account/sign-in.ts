@@ -41,7 +41,7 @@ export function createSignIn({ account, storage, login, say }: SignInNeeds) {
       const signerBefore = account.current?.signer;
       await account.replace(session);
       await signerBefore?.close();
-      say({ kind: 'done', text: greeting(session.pubkey, before?.pubkey) });
+      say(greeting(session.pubkey, before?.pubkey));
       return account.current;
     });
     return signedIn ?? null;
@@ -54,5 +54,12 @@ export function checkCanSign({ signer }: SignerSession): void {
 }
 
 /** Whoever has two keys may have picked the other one, and would wonder where their rooms are. */
-const greeting = (pubkey: string, before = pubkey): string =>
-  pubkey === before ? 'Signed in.' : `Signed in as ${shortNpub(pubkey)}. Last time this was ${shortNpub(before)}.`;
+const greeting = (pubkey: string, before = pubkey): Status =>
+  pubkey === before
+    ? { kind: 'done', text: 'Signed in.' }
+    : {
+        kind: 'problem',
+        text:
+          `Signed in as ${shortNpub(pubkey)}. Last time this was ${shortNpub(before)}. ` +
+          'Rooms that only that account has are not here. To get them back, sign in with it again.',
+      };

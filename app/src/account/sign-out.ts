@@ -1,4 +1,3 @@
-import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
 import { logout } from '../../../obrin-login/src/logout.ts';
 import { clearClientKey } from '../../../obrin-login/src/stored-session.ts';
@@ -13,6 +12,8 @@ export type SignOutNeeds = {
   readonly storage: LoginStorage;
   readonly records: OwnRecords;
   readonly personas: SignerPersonas;
+  /** Takes the room that the person is in off the screen, and resolves when it has closed. */
+  leaveRoom(): Promise<void>;
   readonly say: (status: Status) => void;
 };
 
@@ -24,21 +25,22 @@ const CONNECTION_STAYS: Status = {
 };
 
 /** The rooms stay, with their keys and unsent messages: the person finds them again when they sign in. */
-export function createSignOut({ account, storage, records, personas, say }: SignOutNeeds) {
+export function createSignOut({ account, storage, records, personas, leaveRoom, say }: SignOutNeeds) {
   return async (): Promise<void> => {
     await account.exclusively(async () => {
       const first = account.firstToDo();
       if (first) throw new Error(`${first} before signing out.`);
 
       const { current, remembered } = account;
+      if (!remembered) return;
       const isPersona = records.arePersonal;
-      const forgotten = !isPersona || !remembered || (await forgetPersona(remembered.pubkey));
-      await account.replace(null);
-      // Without these, nobody at this device gets into the rooms as this person.
+      // Without these, nobody at this device gets into the rooms as this person. Like the sign-out itself they are gone before
+      // anything is waited for: the program may end at any moment.
       forgetOwnCredentials(records.current());
-      account.forget();
-      await logout(current, isPersona ? createMemoryStore() : storage);
-      if (!isPersona) await clearClientKey(storage);
+      await Promise.all([account.signOut(), leaveRoom()]);
+      const forgotten = !isPersona || (await forgetPersona(remembered.pubkey));
+      await logout(current, storage, remembered.pubkey);
+      await clearClientKey(storage);
       if (!forgotten) say(CONNECTION_STAYS);
       else say({ kind: 'done', text: isPersona ? PERSONA_SIGNED_OUT : SIGNED_OUT });
     });

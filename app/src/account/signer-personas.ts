@@ -27,6 +27,8 @@ export interface SignerPersonas {
   add(connection: PersonaConnection, previous?: PersonaConnection | null): Promise<PersonaSelection>;
   /** Selects a kept persona whose signer is back. Fails when another window has changed it since `saved` was read. */
   select(saved: PersonaConnection, fresh: PersonaConnection): Promise<PersonaSelection>;
+  /** Keeps the connection of a signer that has moved, and selects nobody. What another window changed since `saved` stays. */
+  renew(saved: PersonaConnection, fresh: PersonaConnection): Promise<PersonaSelection>;
   /** Removes a persona or, without one, only selects none. */
   disconnect(pubkey?: string): Promise<PersonaSelection>;
   /** Removes them all, and the key under which they were sealed. */
@@ -111,6 +113,12 @@ export function createSignerPersonas(store: SealedRecordStore, origin: string): 
         const others = connections.filter((each) => each !== stored);
         return { active: fresh.pubkey, connections: [{ ...fresh, label: stored.label }, ...others] };
       }),
+
+    renew: (saved, fresh) =>
+      change(({ active, connections }) => ({
+        active,
+        connections: connections.map((each) => (isSameSession(each, saved) ? { ...fresh, label: each.label } : each)),
+      })),
 
     disconnect: (pubkey) =>
       change(({ active, connections }) => ({

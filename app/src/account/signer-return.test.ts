@@ -12,7 +12,7 @@ function startAway() {
   const signer = createLocalSignerFromNsec(SECRET_1);
   const session = { pubkey: signer.pubkey, method: 'bunker', signer } as SignerSession;
   const remembered = { pubkey: signer.pubkey, method: 'bunker' } as const;
-  const account = createAccountContext({ read: () => remembered, write() {} });
+  const account = createAccountContext({ read: () => remembered, write() {}, forget() {} });
   const clock = createFakeClock();
   const document = Object.assign(new EventTarget(), { visibilityState: 'visible' });
   const window = Object.assign(new EventTarget(), { document });

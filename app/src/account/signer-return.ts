@@ -8,7 +8,7 @@ export type SignerReturnNeeds = {
   readonly window: Window;
   /** The signer of the last time. Null when it does not answer now; fails when asking again is of no use. */
   bringBack(): Promise<SignerSession | null>;
-  readonly onFailure: () => void;
+  onFailure(error: unknown): void;
 };
 
 /** Brings the signer of the last time back by itself. */
@@ -63,7 +63,7 @@ export function createSignerReturn({ account, clock, window, ...needs }: SignerR
         isPutOff = account.firstToDo() !== null;
         // The person was quicker, and signed in by hand.
         if (isPutOff || !away.current()) return false;
-        await account.replace(session);
+        await account.resume(session);
         return true;
       });
       if (!adopted) await session.signer.close();
@@ -71,7 +71,7 @@ export function createSignerReturn({ account, clock, window, ...needs }: SignerR
     } catch (error) {
       console.warn('The saved sign-in could not be restored:', error);
       isOver = true;
-      needs.onFailure();
+      needs.onFailure(error);
       return false;
     }
   }

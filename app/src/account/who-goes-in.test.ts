@@ -13,7 +13,7 @@ test('whoever asks to be let in proves it with their own signer, or asks without
   /** The page names one person, and then somebody's signer answers, or nobody's. */
   async function ask(remembered: string | null, answers: SignerSession | null) {
     const read = () => (remembered ? ({ pubkey: remembered, method: 'bunker' } as const) : null);
-    const account = createAccountContext({ read, write() {} });
+    const account = createAccountContext({ read, write() {}, forget() {} });
     const reconnect = vi.fn(() => account.replace(answers));
     const asks = await whoAsks({ account, clock: createFakeClock(), store: personInMemory() }, reconnect);
     return { ...asks, reconnect };

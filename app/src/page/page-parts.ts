@@ -48,7 +48,8 @@ function accountParts(page: Page, { tab, profileRelays }: PageNeeds): ActingPers
       stage.closeWhile(['joining', 'joined']);
       await stage.settled();
     },
-    relayUrls: page.defaultRelays,
+    ownRelays: () => relays.configuration('default'),
+    publicRelay: page.defaultRelays[0],
     openSocket: (url) => new WebSocket(url),
     approval: createSignerApproval({ dialogs, window }),
     openRelays: () => openRelays(),

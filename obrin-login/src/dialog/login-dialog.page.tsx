@@ -83,7 +83,11 @@ test('the person pastes a key, with the keyboard alone, and no field keeps it', 
 
   const field = key();
   await userEvent.fill(field, NSEC_1);
-  expect(field.type).toBe('password');
+  // a password field would have the browser offer to save the key
+  expect([field.localName, getComputedStyle(field).getPropertyValue('-webkit-text-security')]).toEqual([
+    'textarea',
+    'disc',
+  ]);
   await userEvent.keyboard('{Enter}');
   expect(await session).toMatchObject({ pubkey: PUBKEY_1, method: 'nsec' });
   expect([dialog(), field.value]).toEqual([null, '']);

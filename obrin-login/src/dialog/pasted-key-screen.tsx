@@ -6,7 +6,7 @@ import { BackButton, failure, hint, type Note, Screen, type ScreenProps, StatusL
 
 export function PastedKeyScreen({ ways, back, done }: ScreenProps) {
   const form = useRef<HTMLFormElement>(null);
-  const key = useRef<HTMLInputElement>(null);
+  const key = useRef<HTMLTextAreaElement>(null);
   const password = useRef<HTMLInputElement>(null);
   const [encrypted, setEncrypted] = useState(false);
   const [busy, setBusy] = useState(false);
@@ -48,15 +48,31 @@ export function PastedKeyScreen({ ways, back, done }: ScreenProps) {
           Your key stays in the memory of this window and is never saved. After a restart you paste it again to sign in.
         </p>
         <p class="sign-in-warning">Last-resort method — only paste keys you can afford to lose.</p>
+        <p>
+          Prefer a browser extension or a bunker link for any key with real value. The password of a protected key
+          (ncryptsec1…) is not kept.
+        </p>
         <div class="field">
           <label for="obrin-login-nsec-input">nsec, ncryptsec or hex key</label>
-          <input
+          {/* Browsers offer to save what stands in a password field, and sync it. */}
+          <textarea
             ref={key}
             id="obrin-login-nsec-input"
-            type="password"
+            class="sign-in-link"
+            style="-webkit-text-security: disc"
+            rows={2}
             placeholder="nsec1… or ncryptsec1…"
             autocomplete="off"
+            autocapitalize="off"
+            autocorrect="off"
+            spellcheck={false}
             aria-describedby="obrin-login-nsec-status"
+            onKeyDown={(event) => {
+              // A key has no lines.
+              if (event.key !== 'Enter') return;
+              event.preventDefault();
+              form.current?.requestSubmit();
+            }}
             onInput={({ currentTarget }) => {
               setEncrypted(isEncryptedNsec(currentTarget.value));
               setNote(null);

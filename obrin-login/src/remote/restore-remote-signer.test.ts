@@ -6,6 +6,7 @@ import { RemoteSigner } from '../../../testing/remote-signer.ts';
 import { login } from '../login.ts';
 import { APART, PUBKEY_1, SECRET_1 } from '../login-fixture.ts';
 import { OBRIN_LOGIN_KEYS } from '../login-storage.ts';
+import { OtherKeyError } from '../other-key-error.ts';
 import { restoreSession } from '../restore-session.ts';
 
 let relay: Awaited<ReturnType<typeof startRelay>>;
@@ -55,6 +56,6 @@ test('a sign-in by a remote signer comes back at every start, until the signer s
   await remote.close();
   const [client = ''] = remote.known;
   (await signerOf(SECRET_1.replace('1', '2'))).known.add(client);
-  expect(await start()).toBeNull();
+  await expect(start()).rejects.toThrow(OtherKeyError);
   expect(storage.get(OBRIN_LOGIN_KEYS.method)).toBeNull();
 });

@@ -3,6 +3,7 @@ import { fromHex, wipe } from '../../../lib/crypto/bytes.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
 import type { LoginStorage } from '../login-storage.ts';
 import type { SignerSession } from '../login-types.ts';
+import { OtherKeyError } from '../other-key-error.ts';
 import { clearSessionStorage, type StoredSession, updateStoredBunkerUri } from '../stored-session.ts';
 import { reconnectBunkerSigner } from './bunker-signer.ts';
 import type { RemoteSignerOptions } from './remote-types.ts';
@@ -14,7 +15,7 @@ export type RemoteRestoreNeeds = Pick<RemoteSignerOptions, 'onStatus' | 'onauth'
   readonly signInRelay?: string | undefined;
 };
 
-/** Null when the signer does not answer: it may at the next start. Only one that speaks for somebody else ends the sign-in. */
+/** Null when the signer does not answer: it may at the next start. One that speaks for somebody else ends the sign-in. */
 export async function restoreRemoteSigner(
   stored: StoredSession,
   storage: LoginStorage,
@@ -23,7 +24,7 @@ export async function restoreRemoteSigner(
   const { pubkey, authEvent, bunkerUri, bunkerClientSk, expiresAt, displayName } = stored;
   if (!bunkerUri || !isHexKeyInAnyCase(bunkerClientSk)) {
     console.warn('[obrin-login] restore: the stored connection to the remote signer is incomplete — clearing.');
-    await clearSessionStorage(storage);
+    await clearSessionStorage(storage, pubkey);
     return null;
   }
 
@@ -43,6 +44,6 @@ export async function restoreRemoteSigner(
     wipe(clientSecretKey);
   }
   console.warn('[obrin-login] restore: reconnected bunker pubkey mismatch — clearing session');
-  await clearSessionStorage(storage);
-  return null;
+  await clearSessionStorage(storage, pubkey);
+  throw new OtherKeyError();
 }

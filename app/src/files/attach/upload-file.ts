@@ -72,7 +72,7 @@ export function createUpload(needs: UploadNeeds): UploadFile {
       signal.throwIfAborted();
       if (!needs.allows(origin)) throw new Error(UPLOADS_OFF_TEXT);
       const step = `Uploading to ${serverHost(origin)}`;
-      onProgress({ step, done: 0 });
+      onProgress({ step, done: null });
       return uploadEnvelopeBlob(origin, envelope, sha256, {
         fetch: needs.fetchWithProgress(progressOf(step, envelope.size)),
         sign: async (event) => sign(event),

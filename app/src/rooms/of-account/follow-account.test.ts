@@ -29,7 +29,7 @@ async function device() {
   const store = createSharedStore(storage);
   rememberRoom(store, { roomId, link, openedAt: 1 });
   markRoomJoined(store, roomId, 1, signer.pubkey);
-  const account = createAccountContext({ read: () => null, write() {} });
+  const account = createAccountContext({ read: () => null, write() {}, forget() {} });
   const changed = vi.fn();
   const transport = relay.connect();
   const person = { ...createLife(), account, records: store } as unknown as Person;
