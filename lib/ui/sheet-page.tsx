@@ -17,7 +17,7 @@ type SheetPageProps = {
 export const SheetPage = ({ id, title, close, closeId, children, buttons }: SheetPageProps) => (
   <div class="sheet-page">
     <div class="sheet-head">
-      <h2 id={id} dir="auto" tabIndex={-1}>
+      <h2 id={id} dir="auto">
         {title}
       </h2>
       {close && (

@@ -21,13 +21,18 @@ export function AndroidScreen({ ways, back, cancel }: ScreenProps) {
   }, []);
 
   return (
-    <Screen title="Approve in your signer app">
+    <Screen
+      title="Approve in your signer app"
+      buttons={
+        <>
+          {' '}
+          <BackButton back={back} />
+          <CancelButton cancel={cancel} />
+        </>
+      }
+    >
       <p>This page opens again when you have approved. If nothing happens, no signer app is installed here.</p>
       <StatusLine id="obrin-login-android-status" note={note} />
-      <div class="sheet-buttons">
-        <BackButton back={back} />
-        <CancelButton cancel={cancel} />
-      </div>
     </Screen>
   );
 }

@@ -50,7 +50,23 @@ export function BunkerScreen({ ways, page, back, proveWith }: ScreenProps) {
   };
 
   return (
-    <Screen title="Paste bunker URI">
+    <Screen
+      title="Paste bunker URI"
+      buttons={
+        <>
+          {' '}
+          <BackButton back={back} />
+          {cameraAvailable(page) && !scanning && (
+            <button type="button" data-action="scan" disabled={connecting} onClick={() => setScanning(true)}>
+              Scan QR
+            </button>
+          )}
+          <button type="button" class="primary" data-action="connect" disabled={connecting} onClick={connect}>
+            Connect
+          </button>
+        </>
+      }
+    >
       <p>Connect to your NIP-46 bunker (Brindlecot, nsecBunker, Amber, or any compatible signer).</p>
       <div class="field">
         <label for="obrin-login-bunker-input">Bunker URI</label>
@@ -74,17 +90,6 @@ export function BunkerScreen({ ways, page, back, proveWith }: ScreenProps) {
       </div>
       {scanning && <CameraScan onLink={takeScanned} say={setNote} stop={() => setScanning(false)} />}
       <StatusLine id="obrin-login-bunker-status" note={note} />
-      <div class="sheet-buttons">
-        <BackButton back={back} />
-        {cameraAvailable(page) && !scanning && (
-          <button type="button" data-action="scan" disabled={connecting} onClick={() => setScanning(true)}>
-            Scan QR
-          </button>
-        )}
-        <button type="button" class="primary" data-action="connect" disabled={connecting} onClick={connect}>
-          Connect
-        </button>
-      </div>
     </Screen>
   );
 }

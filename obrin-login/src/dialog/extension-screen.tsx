@@ -48,16 +48,21 @@ export function ExtensionScreen({ ways, back, cancel, done }: ScreenProps) {
   }, []);
 
   return (
-    <Screen title="Waiting for your extension">
+    <Screen
+      title="Waiting for your extension"
+      buttons={
+        <>
+          {' '}
+          <BackButton back={back} />
+          <CancelButton cancel={cancel} />
+        </>
+      }
+    >
       <p>
         Approve the sign-in prompt in skorl, Alby, nos2x, Ditto, or whichever NIP-07 extension you use. Some extensions
         ask once to connect and again to sign the login proof.
       </p>
       <StatusLine id="obrin-login-nip07-status" note={note} />
-      <div class="sheet-buttons">
-        <BackButton back={back} />
-        <CancelButton cancel={cancel} />
-      </div>
     </Screen>
   );
 }

@@ -26,7 +26,17 @@ export function MethodChooser({ ways, choose, cancel }: ChooserProps) {
   }, [unfolded]);
 
   return (
-    <Screen title={`Sign in to ${ways.appName}`}>
+    <Screen
+      title={`Sign in to ${ways.appName}`}
+      buttons={
+        <>
+          {' '}
+          <button type="button" data-choice="cancel" data-action="cancel" onClick={cancel}>
+            Cancel
+          </button>
+        </>
+      }
+    >
       <p>Choose how you want to sign in. Your keys never leave your control.</p>
       {plain.length + advanced.length === 0 && <p>No configured sign-in methods are available on this device.</p>}
       <div class="sign-in-methods">
@@ -52,11 +62,6 @@ export function MethodChooser({ ways, choose, cancel }: ChooserProps) {
             Advanced
           </button>
         )}
-      </div>
-      <div class="sheet-buttons">
-        <button type="button" data-choice="cancel" data-action="cancel" onClick={cancel}>
-          Cancel
-        </button>
       </div>
     </Screen>
   );

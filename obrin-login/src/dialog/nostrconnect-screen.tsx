@@ -50,17 +50,22 @@ export function NostrConnectScreen({ ways, page, back, cancel, proveWith }: Scre
   }, []);
 
   return (
-    <Screen title="Connect a Nostr signer">
+    <Screen
+      title="Connect a Nostr signer"
+      buttons={
+        <>
+          {' '}
+          <BackButton back={back} />
+          <CancelButton cancel={cancel} />
+        </>
+      }
+    >
       <p>
         Scan this code with your signer (Amber, Keychat...) or paste the URI there. It answers over{' '}
         {link && new URL(link).searchParams.getAll('relay').length > 1 ? 'your relays' : 'your relay'}.
       </p>
       {link && <PairingLink link={link} say={setNote} clock={ways.clock} />}
       <StatusLine id="obrin-login-nc-status" note={note} />
-      <div class="sheet-buttons">
-        <BackButton back={back} />
-        <CancelButton cancel={cancel} />
-      </div>
     </Screen>
   );
 }

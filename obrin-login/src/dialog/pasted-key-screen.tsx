@@ -42,8 +42,18 @@ export function PastedKeyScreen({ ways, back, done }: ScreenProps) {
   }
 
   return (
-    <Screen title="Paste private key">
-      <form ref={form} noValidate onSubmit={signIn}>
+    <form ref={form} noValidate onSubmit={signIn}>
+      <Screen
+        title="Paste private key"
+        buttons={
+          <>
+            <BackButton back={back} />
+            <button type="submit" class="primary" data-action="connect" disabled={busy}>
+              Sign in
+            </button>
+          </>
+        }
+      >
         <p>
           Your key stays in the memory of this window and is never saved. After a restart you paste it again to sign in.
         </p>
@@ -81,13 +91,7 @@ export function PastedKeyScreen({ ways, back, done }: ScreenProps) {
         </div>
         {encrypted && <PasswordField field={password} />}
         <StatusLine id="obrin-login-nsec-status" note={note} />
-        <div class="sheet-buttons">
-          <BackButton back={back} />
-          <button type="submit" class="primary" data-action="connect" disabled={busy}>
-            Sign in
-          </button>
-        </div>
-      </form>
-    </Screen>
+      </Screen>
+    </form>
   );
 }

@@ -1,5 +1,6 @@
 import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useState } from 'preact/hooks';
+import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
 import type { LoginWays, SignerSession } from '../login-types.ts';
 import type { Signer } from '../signer.ts';
 
@@ -17,13 +18,19 @@ export type ScreenProps = {
   readonly proveWith: (signer: Signer, left: AbortSignal) => void;
 };
 
-type FrameProps = { readonly title: string; readonly children: ComponentChildren };
+type FrameProps = {
+  readonly title: string;
+  /** One of them is the way back. */
+  readonly buttons: ComponentChildren;
+  readonly children: ComponentChildren;
+};
 
 /** A section with a name is read out when the focus comes into it: the dialog itself is named only when it opens. */
-export const Screen = ({ title, children }: FrameProps) => (
-  <section class="sheet-body" aria-labelledby="obrin-login-heading">
-    <h2 id="obrin-login-heading">{title}</h2>
-    {children}
+export const Screen = ({ title, buttons, children }: FrameProps) => (
+  <section class="sign-in-screen" aria-labelledby="obrin-login-heading">
+    <SheetPage id="obrin-login-heading" title={title} buttons={buttons}>
+      {children}
+    </SheetPage>
   </section>
 );
 

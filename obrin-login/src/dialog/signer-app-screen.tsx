@@ -63,7 +63,16 @@ export function SignerAppScreen({ ways, page, back, cancel, done, sameDevice }: 
   }, []);
 
   return (
-    <Screen title={title}>
+    <Screen
+      title={title}
+      buttons={
+        <>
+          {' '}
+          <BackButton back={back} {...(expired && { text: 'Start again' })} />
+          <CancelButton cancel={cancel} />
+        </>
+      }
+    >
       <p>{words}</p>
       {request && (
         <div class="sign-in-pairing">
@@ -83,10 +92,6 @@ export function SignerAppScreen({ ways, page, back, cancel, done, sameDevice }: 
       )}
       <StatusLine id="obrin-login-status" note={note} />
       {request && counting && <TimeLeft expiresAt={request.expiresAt} clock={ways.clock} />}
-      <div class="sheet-buttons">
-        <BackButton back={back} {...(expired && { text: 'Start again' })} />
-        <CancelButton cancel={cancel} />
-      </div>
     </Screen>
   );
 }

@@ -53,7 +53,7 @@ function detailsIn(sheet: Sheet, room: OpenRoom, devices: DeviceAdder | null, ne
     removing = null;
     sheet.redraw();
     // the button went with the person
-    sheet.dialog.querySelector('h2')?.focus({ preventScroll: true });
+    sheet.dialog.querySelector<HTMLElement>('.sheet-head button')?.focus();
   }
 
   async function replaceKey(): Promise<void> {
