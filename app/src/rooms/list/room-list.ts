@@ -3,6 +3,7 @@ import type { Person } from '../../account/person.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
 import { keptVisitor } from '../../records/participant-key.ts';
+import { onRotatedRoom } from '../../records/rotated-rooms.ts';
 import { loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import { followAccount } from '../of-account/follow-account.ts';
 import { followOpenRoomAppearance } from '../room-appearance.ts';
@@ -106,6 +107,10 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     readSoon();
   });
   window.addEventListener('online', savedRooms.wake, { signal: person.signal });
+  onRotatedRoom(window, person.signal, (roomId) => {
+    watches.endReplaced(roomId);
+    readSoon();
+  });
   person.onClose(() => {
     stopListening();
     stopWaiting?.();
