@@ -61,6 +61,14 @@ test('whoever was let in decides about the next guest, and reads who that is whi
   host.close();
   transport.close();
 
+  // half a day later, with the window open all the while
+  await ada.evaluate(`Object.keys(localStorage)
+    .filter((name) => name.startsWith('quendle.admission-kept.'))
+    .forEach((name) => localStorage.removeItem(name))`);
+  await ada.clicks('Close this room');
+  await ada.clicks('Choir');
+  await ada.sees('Nothing has been said here yet');
+
   const bob = await start('Bob', link);
   await bob.asks();
   await ada.sees('Bob wants to join.');

@@ -29,7 +29,7 @@ import { createSignOut } from './sign-out.ts';
 import type { SignerApproval } from './signer-approval.ts';
 import { createSignerPersonas, personaRecordStore } from './signer-personas.ts';
 import { createSignerReturn } from './signer-return.ts';
-import { hasPass } from './who-goes-in.ts';
+import { hasPairingRunOut, hasPass } from './who-goes-in.ts';
 
 export type ActingPersonNeeds = RelayNeeds & {
   /** Shared by all windows of the program. */
@@ -151,6 +151,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
           signedIn: account.current !== null,
           remembered: remembered !== null,
           hasPass: remembered !== null && roomId !== null && hasPass(own, roomId, remembered.pubkey, clock),
+          pairingRanOut: roomId !== null && hasPairingRunOut({ store: own, clock }, roomId),
           extension: hasNip07(window),
           name: name(),
         };

@@ -33,6 +33,8 @@ export type PersonAtDoor = {
   readonly remembered: boolean;
   /** This device may still go into the room as that person, without asking their signer. */
   readonly hasPass: boolean;
+  /** Their other device had added this one to the room, and that holds no more. */
+  readonly pairingRanOut: boolean;
   /** The browser has a signer that could sign in. */
   readonly extension: boolean;
   readonly name: string | null;

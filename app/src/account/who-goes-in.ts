@@ -3,8 +3,9 @@ import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { EventSigner, NostrEvent } from '../../../lib/nostr/event.ts';
 import { credentialExpiry, verifyDeviceCredential } from '../../../lib/room/credentials/device-credential.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
-import { ownCredential, pairedCredential } from '../records/device-records.ts';
+import { isPairedDevice, ownCredential, pairedCredential } from '../records/device-records.ts';
 import { keptParticipantKey, participantKey } from '../records/participant-key.ts';
+import { unlessSealed } from '../records/records.ts';
 import type { PersonStore } from '../records/stores.ts';
 import type { AccountContext } from './account-context.ts';
 
@@ -40,12 +41,16 @@ export type GoesIn =
   | { readonly identity: EventSigner; readonly credential?: undefined }
   | { readonly credential: NostrEvent; readonly identity?: undefined };
 
-/** Null when a remembered account has to be connected first. */
+/**
+ * Null when a remembered account has to be connected first, or when this device was there for somebody whose key is on another
+ * one.
+ */
 export function whoGoesIn(needs: IdentityNeeds, roomId: string, byNameAlone: boolean): GoesIn | null {
   const { account, store, clock } = needs;
   const { remembered } = account;
   const paired = byNameAlone ? null : pairedPass(needs, roomId);
   if (paired) return { credential: paired };
+  if (!remembered && !byNameAlone && isPairedDevice(store, roomId)) return null;
   if (!remembered || byNameAlone) return { identity: localIdentity(participantKey(store, roomId, nowSeconds(clock))) };
   return account.current || hasPass(store, roomId, remembered.pubkey, clock)
     ? { identity: accountSigner(account, remembered.pubkey) }
@@ -75,11 +80,15 @@ export async function whoAsks(
   return { participant, identity: isConnected() ? accountSigner(account, participant) : null };
 }
 
-function pairedPass({ store, clock }: IdentityNeeds, roomId: string): NostrEvent | null {
+function pairedPass({ store, clock }: Pick<IdentityNeeds, 'store' | 'clock'>, roomId: string): NostrEvent | null {
   const now = nowSeconds(clock);
   const pass = pairedCredential(store, roomId, now);
   return pass && verifyDeviceCredential(pass, { roomId, now }).ok ? pass : null;
 }
+
+/** Whether the person's other device has to add this one to the room anew. A pass that cannot be opened is no such case. */
+export const hasPairingRunOut = (needs: Pick<IdentityNeeds, 'store' | 'clock'>, roomId: string): boolean =>
+  unlessSealed(() => isPairedDevice(needs.store, roomId) && pairedPass(needs, roomId) === null, false);
 
 /** Signs for somebody who is in the room on this device. Null when their key is on another one. */
 export function signerOf({ account, store }: IdentityNeeds, roomId: string, participant: string): EventSigner | null {

@@ -9,12 +9,15 @@ import { createAskOwner } from './asking/ask-owner.ts';
 import type { AskToJoin } from './asking/ask-to-join.ts';
 import { createPairThisDevice } from './asking/pair-this-device.ts';
 import { createRoomFlow } from './create/create-room.ts';
+import { endReplacedRooms } from './enter/end-replaced.ts';
 import { createKeyFollower } from './enter/follow-keys.ts';
 import { createJoinFlow, type JoinHow } from './enter/join-room.ts';
 import { createOpenFlow } from './enter/open-room.ts';
 import { createKeyReplacement } from './letting-in/replace-shared-key.ts';
 import { createKnownAdmissions } from './link/known-admission.ts';
+import { createKnownLinks } from './link/known-link.ts';
 import { createLoadLink } from './link/load-link.ts';
+import { createLookupRelays } from './link/lookup-relays.ts';
 
 /** All ways by which a room comes on screen. */
 export interface WaysIn {
@@ -55,16 +58,19 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin): 
     openPool: (named: readonly string[]) => relays.pool('lookup', named),
     say: (text: string) => showStatus({ kind: 'progress', text }),
   };
+  const known = createKnownAdmissions({ store, clock, approved, participant });
   const loadLink = createLoadLink({
-    ...{ ...asking, askToJoin, defaultRelays },
-    known: createKnownAdmissions({ store, clock, approved, participant }),
+    ...{ ...asking, askToJoin, known },
+    lookup: createLookupRelays(relays, defaultRelays),
     askOwner: createAskOwner({ approved, askToJoin }),
   });
   const { open, enterNew, retry } = createOpenFlow({
-    ...{ stage, store, loadLink, join },
+    ...{ stage, store, clock, loadLink, join },
+    knownLink: createKnownLinks({ store, known }),
     pairThisDevice: createPairThisDevice(asking),
     wayBackIn: (roomId, joinedAs) => wayBackIn(identity, roomId, joinedAs),
   });
+  endReplacedRooms({ stage, showStatus, store, window: page.window, signal: person.signal });
   const createRoom = createRoomFlow({ store, clock, relays, base: linkBase });
 
   return {

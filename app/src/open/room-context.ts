@@ -44,8 +44,8 @@ export type RoomPhase =
   | { readonly at: 'door'; readonly problem: string | null }
   | { readonly at: 'joining'; readonly note: string }
   | { readonly at: 'joined' }
-  /** The link could not be opened. */
-  | { readonly at: 'failed'; readonly problem: string };
+  /** The link could not be opened. `isFinal`: nor will it be, however often the person tries. */
+  | { readonly at: 'failed'; readonly problem: string; readonly isFinal: boolean };
 
 export type RoomChange = 'phase' | 'title';
 

@@ -50,7 +50,7 @@ test('only a room that the person is in goes into the dock, and whoever leaves c
   // the person stands at its door, which asks nothing of anybody
   expect([stage.closeWhile(['joining', 'joined']), stage.shown, stage.docked]).toEqual([true, garden.room, null]);
   expect([choir.room.current(), stage.closeWhile(['joined'])]).toEqual([false, false]);
-  garden.room.show({ at: 'failed', problem: 'No relay answers.' });
+  garden.room.show({ at: 'failed', problem: 'No relay answers.', isFinal: false });
   expect(stage.bringBack('Garden')).toBe(false);
   expect([stage.close(garden.room), stage.close(garden.room), stage.shown]).toEqual([true, false, null]);
 });

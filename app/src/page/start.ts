@@ -5,6 +5,7 @@ import { EMPTY_STATE, type MenuCommand, TEXT_SIZES } from '../../../lib/menu-com
 import type { PageStores } from '../../../lib/storage/page-stores.ts';
 import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
 import { makingSpace } from '../records/making-space.ts';
+import { withWindowRecords } from '../records/window-records.ts';
 import { connectDesktopMenu } from '../shell/desktop-menu.ts';
 import { createStatusLine } from '../shell/status-line.ts';
 import { createChatPage } from './chat-page.ts';
@@ -34,7 +35,7 @@ const NO_SPACE =
 
 /** Begins the page, with everything that it needs of the world. */
 export function start({ device, tab, problem, followSpace, textSize, endpoints }: PageStart): void {
-  const storage = makingSpace(device);
+  const storage = makingSpace(withWindowRecords(device, tab));
   const showStatus = createStatusLine(byId('status'), systemClock);
   const commands = new Map<MenuCommand, () => void>();
   const { quendleDesktop: desktop } = window;

@@ -3,6 +3,7 @@ import { toHex } from '../../../lib/crypto/bytes.ts';
 import { signEvent } from '../../../lib/nostr/event.ts';
 import {
   forgetOwnCredentials,
+  isPairedDevice,
   keepOwnCredential,
   keepPairedCredential,
   ownCredential,
@@ -36,9 +37,10 @@ test('a device key lives on for 30 days after each use', () => {
   expect(store.keys()).toEqual([`quendle.device.${ROOM}`]);
 });
 
-test('a credential is gone once it has run out; the seal keys of an own one stay', () => {
+test('a credential is gone once it has run out; that it was a paired one, and the seal keys of an own one, stay', () => {
   keepPairedCredential(store, ROOM, credential);
   expect([pairedCredential(store, ROOM, T + 99), pairedCredential(store, ROOM, T + 100)]).toEqual([credential, null]);
+  expect([isPairedDevice(store, ROOM), isPairedDevice(store, OTHER)]).toEqual([true, false]);
   keepOwnCredential(store, ROOM, credential, key(3));
   expect(ownCredential(store, ROOM, T + 99)).toEqual(credential);
   expect(ownCredential(store, ROOM, T + 100)).toBeNull();

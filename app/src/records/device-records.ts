@@ -43,24 +43,33 @@ export function keptDeviceKey(store: PersonStore, roomId: string, now: number): 
 
 /** The credential that a person's other device gave to this one, while it is valid. */
 export const pairedCredential = (store: PersonStore, roomId: string, now: number): NostrEvent | null =>
-  validCredential(store, PAIRED + roomId, now);
+  readRecord(store, PAIRED + roomId, (value) => validCredential(value, now));
+
+/**
+ * Whether a person's other device has added this one to the room, also when the credential has run out: nobody should become
+ * somebody else there unasked.
+ */
+export const isPairedDevice = (store: PersonStore, roomId: string): boolean =>
+  readRecord(store, PAIRED + roomId, readEvent) !== null;
+
+/** This device is somebody of its own in the room now. */
+export const forgetPairedCredential = (store: PersonStore, roomId: string): void => store.remove(PAIRED + roomId);
 
 export const keepPairedCredential = (store: PersonStore, roomId: string, credential: NostrEvent): void =>
   writeRecord(store, PAIRED + roomId, credential);
 
 /** The credential that this device issued for itself when it was last in the room, while it is valid. */
 export const ownCredential = (store: PersonStore, roomId: string, now: number): NostrEvent | null =>
-  validCredential(store, OWN + roomId, now);
+  readOrRemove(store, OWN + roomId, (value) => validCredential(value, now));
 
 /** Whose pass for the room lies here, also one that has run out. */
 export const passHolder = (store: PersonStore, roomId: string): string | null =>
   (readRecord(store, PAIRED + roomId, readEvent) ?? readRecord(store, OWN + roomId, readEvent))?.pubkey ?? null;
 
-const validCredential = (store: PersonStore, key: string, now: number): NostrEvent | null =>
-  readOrRemove(store, key, (value) => {
-    const credential = readEvent(value);
-    return credential && credentialExpiry(credential) > now ? credential : null;
-  });
+function validCredential(value: unknown, now: number): NostrEvent | null {
+  const credential = readEvent(value);
+  return credential && credentialExpiry(credential) > now ? credential : null;
+}
 
 const readSealKeys = (value: unknown): readonly string[] | null =>
   Array.isArray(value) && value.every(isHexKey) ? value.slice(-MAX_SEAL_KEYS) : null;

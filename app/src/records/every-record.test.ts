@@ -20,7 +20,7 @@ import { recordUpload } from '../files/upload-records.ts';
 import { BookmarkStore } from '../rooms/of-account/bookmark-store.ts';
 import { keepOwnCredential, keepPairedCredential, roomDeviceKey } from './device-records.ts';
 import { writeRoomEpochRecord } from './epoch-records.ts';
-import { keepAdmission, writeInvitationOwner } from './kept-admissions.ts';
+import { keepAdmission, keepAdmissionInWindow, writeInvitationOwner } from './kept-admissions.ts';
 import { keepRoomLogo, keepRoomName } from './kept-appearance.ts';
 import { keepVisitorInRoom, participantKey } from './participant-key.ts';
 import { keepRotatedRoomAccess } from './rotated-rooms.ts';
@@ -59,6 +59,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   rememberRoom(store, { roomId, link, openedAt: NOW });
   markRoomJoined(store, roomId, NOW, person);
   keepAdmission(store, deriveInvitationId(invitation), { roomSecret: secret }, NOW);
+  keepAdmissionInWindow(store, deriveInvitationId(invitation), { roomSecret: secret });
   writeInvitationOwner(store, invitation, { roomSecret: secret, inviterSk }, NOW);
   const deviceSk = roomDeviceKey(store, roomId, NOW);
   keepPairedCredential(store, roomId, event);

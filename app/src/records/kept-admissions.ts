@@ -1,39 +1,49 @@
 import { isFiniteNumber, isHexKey, isPositiveInteger, isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { readDelegationChain } from '../../../lib/room/invitations/delegation.ts';
+import type { DelegatedAdmission } from '../../../lib/room/invitations/grant.ts';
 import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
-import { deriveRoom } from '../../../lib/room/room-keys.ts';
+import { deriveRoom, isEpoch } from '../../../lib/room/room-keys.ts';
 import { readAllRecords, readOrRemove, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
-/** What a group link led to, so that the room opens again without asking any relay. */
+/** What an invitation led to, so that the room opens again without asking anybody. */
 export type KeptAdmission = {
   readonly roomSecret: Uint8Array;
   /** Whole seconds. */
   readonly ends?: number | undefined;
   readonly destruct?: true | undefined;
+  /** The right to answer others who ask, of whoever was let in by somebody. A group link gives none. */
+  readonly delegate?: DelegatedAdmission['delegate'] | undefined;
+  /** The epoch in which they were let in. */
+  readonly reached?: number | undefined;
 };
 
 /** What the device that made an invitation keeps: with it the link is served, renewed and ended. */
 export type InvitationOwner = KeptAdmission & { readonly inviterSk: Uint8Array };
 
 const ADMISSION = 'quendle.admission-kept.v1.';
+const IN_WINDOW = 'quendle.admission.v1.';
 const OWNER = 'quendle.invitation-owner.v1.';
 /** An invitation for one person is of use for half a day. */
 const SINGLE_INVITATION_SECONDS = 12 * 60 * 60;
 
-/** Only for rooms that this device keeps. */
-export function keepAdmission(store: PersonStore, invitationId: string, admission: KeptAdmission, now: number): void {
-  const { roomSecret, ends, destruct } = admission;
-  const record = { roomSecret: toHex(roomSecret), persistent: true, epoch: 0, ends, destruct, createdAt: now };
-  writeRecord(store, ADMISSION + invitationId, record);
-}
+/** For half a day, or for good when a group link led there. Only for rooms that this device keeps. */
+export const keepAdmission = (store: PersonStore, invitationId: string, admission: KeptAdmission, now: number): void =>
+  writeRecord(store, ADMISSION + invitationId, { ...admissionFields(admission), createdAt: now });
 
-export const keptAdmission = (store: PersonStore, invitationId: string): KeptAdmission | null =>
-  readOrRemove(store, ADMISSION + invitationId, (value) =>
-    isRecord(value) && value.persistent === true && value.epoch === 0 ? readAdmission(value) : null,
-  );
+/** For as long as the window is open. */
+export const keepAdmissionInWindow = (store: PersonStore, invitationId: string, admission: KeptAdmission): void =>
+  writeRecord(store, IN_WINDOW + invitationId, admissionFields(admission));
+
+export const keptAdmission = (store: PersonStore, invitationId: string, now: number): KeptAdmission | null =>
+  readOrRemove(store, IN_WINDOW + invitationId, readKeptAdmission) ??
+  readOrRemove(store, ADMISSION + invitationId, (value) => {
+    const admission = readKeptAdmission(value);
+    return admission?.delegate && hasRunOut(value, now) ? null : admission;
+  });
 
 export const dropKeptAdmission = (store: PersonStore, invitationId: string): void =>
   store.remove(ADMISSION + invitationId);
@@ -51,9 +61,9 @@ export function writeInvitationOwner(
 
 export const invitationOwner = (store: PersonStore, invitation: RoomInvitation, now: number): InvitationOwner | null =>
   readOrRemove(store, OWNER + deriveInvitationId(invitation), (value) => {
-    if (!isRecord(value) || !isFiniteNumber(value.createdAt) || !isHexKey(value.inviterSk)) return null;
+    if (!isRecord(value) || !isHexKey(value.inviterSk)) return null;
     if ((value.persistent === true) !== invitation.persistent) return null;
-    if (!invitation.persistent && value.createdAt + SINGLE_INVITATION_SECONDS <= now) return null;
+    if (!invitation.persistent && hasRunOut(value, now)) return null;
     const admission = readAdmission(value);
     const inviterSk = fromHex(value.inviterSk);
     return admission && isKeyOf(inviterSk, invitation.inviter) ? { ...admission, inviterSk } : null;
@@ -62,7 +72,7 @@ export const invitationOwner = (store: PersonStore, invitation: RoomInvitation, 
 /** The names of what invitations left on this device, by the room to which they lead. */
 export function invitationRecords(store: PersonStore): ReadonlyMap<string, readonly string[]> {
   const names = new Map<string, string[]>();
-  for (const prefix of [ADMISSION, OWNER]) {
+  for (const prefix of [ADMISSION, IN_WINDOW, OWNER]) {
     for (const { id, value } of readAllRecords(store, prefix, readAdmission)) {
       if (!value) continue;
       const { roomId } = deriveRoom(value.roomSecret);
@@ -75,6 +85,26 @@ export function invitationRecords(store: PersonStore): ReadonlyMap<string, reado
 export function forgetRoomInvitations(store: PersonStore, roomId: string): void {
   for (const name of invitationRecords(store).get(roomId) ?? []) store.remove(name);
 }
+
+function admissionFields({ roomSecret, ends, destruct, delegate, reached = 0 }: KeptAdmission) {
+  const secret = { roomSecret: toHex(roomSecret) };
+  return delegate
+    ? { ...secret, delegateSk: toHex(delegate.delegateSk), delegation: delegate.chain, epoch: reached }
+    : { ...secret, persistent: true, epoch: 0, ends, destruct };
+}
+
+function readKeptAdmission(value: unknown): KeptAdmission | null {
+  const admission = readAdmission(value);
+  if (!admission || !isRecord(value)) return null;
+  const { persistent, epoch, delegateSk, delegation } = value;
+  if (persistent === true) return epoch === 0 ? admission : null;
+  const chain = readDelegationChain(delegation);
+  if (!isHexKey(delegateSk) || !chain || !isEpoch(epoch)) return null;
+  return { roomSecret: admission.roomSecret, delegate: { delegateSk: fromHex(delegateSk), chain }, reached: epoch };
+}
+
+const hasRunOut = (value: unknown, now: number): boolean =>
+  !isRecord(value) || !isFiniteNumber(value.createdAt) || value.createdAt + SINGLE_INVITATION_SECONDS <= now;
 
 function readAdmission(value: unknown): KeptAdmission | null {
   if (!isRecord(value) || !isHexKey(value.roomSecret)) return null;

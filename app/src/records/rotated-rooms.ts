@@ -7,7 +7,8 @@ import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
 import { deriveRoom, isEpoch } from '../../../lib/room/room-keys.ts';
 import { readPastEpoch } from './epoch-records.ts';
 import { writeRecord } from './records.ts';
-import type { PersonStore } from './stores.ts';
+import { type PersonStore, partsOf } from './stores.ts';
+import { keysIn } from './table.ts';
 
 /**
  * Access to a room whose first key is worth nothing any more, since the owner has changed it and lets each device in by hand.
@@ -41,6 +42,27 @@ const OTHER_KEY = 'This invitation does not match the latest room key this devic
 /** Also when this device's access to it is over. */
 export const hasRotatedRoom = (store: PersonStore, roomId: string): boolean =>
   store.get(ROTATED + roomId) !== null || participantsOf(store, roomId).length > 0;
+
+/**
+ * Whether somebody who is in the room has to leave it, since its key was replaced meanwhile. `approved` is as whom the owner let
+ * them in, if so: their access follows the room from key to key, and ends with its record.
+ */
+export const isAccessReplaced = (store: PersonStore, roomId: string, approved: string | undefined): boolean =>
+  approved === undefined ? hasRotatedRoom(store, roomId) : !participantsOf(store, roomId).includes(approved);
+
+/** Tells the room when another window of the program has changed what is kept here of such a one. */
+export function onRotatedRoom(
+  window: Pick<Window, 'addEventListener'>,
+  signal: AbortSignal,
+  changed: (roomId: string) => void,
+): void {
+  const hear = ({ key }: StorageEvent) => {
+    const { name } = partsOf(key ?? '');
+    const [roomId] = name.startsWith(ROTATED) ? keysIn(name) : [];
+    if (roomId !== undefined) changed(roomId);
+  };
+  window.addEventListener('storage', hear, { signal });
+}
 
 /** Throws when the record is damaged. */
 export function readRotatedRoomAccess(

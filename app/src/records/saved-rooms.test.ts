@@ -4,7 +4,13 @@ import { deriveInvitationId } from '../../../lib/room/invitations/invitation-key
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
 import { SealedRecordError } from '../../../lib/storage/seal.ts';
-import { invitationOwner, keepAdmission, keptAdmission, writeInvitationOwner } from './kept-admissions.ts';
+import {
+  invitationOwner,
+  keepAdmission,
+  keepAdmissionInWindow,
+  keptAdmission,
+  writeInvitationOwner,
+} from './kept-admissions.ts';
 import { personInMemory } from './records-fixture.ts';
 import { listRoomRecords, loadSavedRoom } from './saved-room.ts';
 import {
@@ -117,7 +123,8 @@ test('forgetting a room leaves none of its secrets, and touches no other room', 
   const admission = { roomSecret: SECRET, ends: T + 100 };
   open();
   keepAdmission(store, invitationId, admission, T);
-  expect(keptAdmission(store, invitationId)).toEqual(admission);
+  keepAdmissionInWindow(store, invitationId, admission);
+  expect(keptAdmission(store, invitationId, T)).toEqual(admission);
   writeInvitationOwner(store, invitation, { ...admission, inviterSk }, T);
   writeInvitationOwner(store, other.invitation, { roomSecret: inviterSk, inviterSk: other.inviterSk }, T);
 

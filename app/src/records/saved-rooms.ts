@@ -139,7 +139,7 @@ function dropAdmissionOf(store: PersonStore, link: string): void {
 }
 
 /** Null also for a link that this version cannot read. */
-function invitationOf(link: string): RoomInvitation | null {
+export function invitationOf(link: string): RoomInvitation | null {
   try {
     return parseRoomLink(link).invitation ?? null;
   } catch {

@@ -15,6 +15,8 @@ export type KeptRecord = {
   readonly mayBeReplaced?: true;
   /** Earlier versions kept it in one place for all personas. */
   readonly wasShared?: true;
+  /** Ends with the window, and no other window sees it. */
+  readonly inWindow?: true;
   readonly why: string;
 };
 
@@ -23,7 +25,7 @@ export type KeptRecord = {
  * record is about. What has no row cannot be written.
  *
  * The sign-in library (`obrin:login.`), the boards page (`plosket`) and the second copy (`quendle-copy.`) keep records of their
- * own beside these. What a window keeps for itself ends with it, and needs no row.
+ * own beside these. What a window keeps for itself beside a person's records ends with it, and needs no row.
  */
 export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   'quendle.textSize': { of: 'device', mayBeReplaced: true, why: 'a choice for everybody here' },
@@ -71,6 +73,12 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   'quendle.board-context.v1.': { of: 'person', why: 'the chat to which a board belongs' },
   'quendle.invitation-owner.v1.': { of: 'person', why: 'serves and ends an invitation, which stands in its name' },
   'quendle.admission-kept.v1.': { of: 'person', why: 'the room to which an invitation led' },
+  'quendle.admission.v1.': {
+    of: 'person',
+    inWindow: true,
+    mayBeReplaced: true,
+    why: 'the same, so that nobody is asked twice while the window is open',
+  },
   'quendle.rotated-room.v1.': { of: 'person', why: 'access by the hand of a room’s owner; for good, who that is' },
 
   'quendle.room.': {

@@ -30,7 +30,7 @@ const LONGEST_WAIT_MS = 15_000;
  */
 export async function requestPersistentRoomAdmission(
   invitation: RoomInvitation,
-  { transport, clock }: { readonly transport: Transport; readonly clock: Clock },
+  { transport, clock }: { readonly transport: Pick<Transport, 'subscribe'>; readonly clock: Clock },
 ): Promise<GroupAdmission> {
   if (!invitation.persistent) throw new Error('a persistent group invitation is required');
   const filter = {

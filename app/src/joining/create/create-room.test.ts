@@ -8,6 +8,7 @@ import { listRoomRecords } from '../../records/saved-room.ts';
 import { RelayConnections } from '../../relays/relay-connections.ts';
 import { createKnownAdmissions } from '../link/known-admission.ts';
 import { createLoadLink } from '../link/load-link.ts';
+import { createLookupRelays } from '../link/lookup-relays.ts';
 import { createRoomFlow } from './create-room.ts';
 
 const RELAYS = ['wss://a.example/', 'wss://b.example/'];
@@ -27,7 +28,7 @@ function setUp() {
     const loadLink = createLoadLink({
       store,
       clock,
-      defaultRelays: RELAYS,
+      lookup: createLookupRelays(relays, RELAYS),
       openPool,
       say: () => {},
       known: createKnownAdmissions({

@@ -7,6 +7,7 @@ const atDoor: DoorState = {
   startedHere: false,
   way: 'name',
   byNameAlone: false,
+  pairingRanOut: false,
   name: null,
   asked: true,
   nameMissing: false,
@@ -42,12 +43,23 @@ test('who was asked at the door keeps the form while they join, and who was not 
   });
 });
 
+test('nobody becomes somebody else unasked, and they read why', () => {
+  const model = doorModel({ ...atDoor, way: 'otherDevice', pairingRanOut: true });
+  expect(model).toMatchObject({
+    lead: 'This device’s pass for this room has run out. Ask your other device for a new one.',
+    form: { button: 'Sign in with Nostr', name: null, instead: 'byNameAlone' },
+  });
+});
+
 test('a link that did not open says why, and what can be done', () => {
-  const phase = { at: 'failed', problem: 'the group invitation is not available on its relays' } as const;
+  const problem = 'the group invitation is not available on its relays';
+  const phase = { at: 'failed', problem, isFinal: false } as const;
   expect(doorModel({ ...atDoor, phase })).toMatchObject({
     title: 'Saturday workshop did not open',
     problem: 'The group invitation is not available on its relays.',
     retry: 'Try again',
     stop: 'Go back to your rooms',
   });
+  const final = doorModel({ ...atDoor, phase: { at: 'failed', problem: 'It has ended.', isFinal: true } });
+  expect(final).toMatchObject({ lead: 'It has ended.', problem: null, retry: null, stop: 'Go back to your rooms' });
 });

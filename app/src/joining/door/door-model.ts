@@ -7,6 +7,8 @@ export type DoorState = {
   readonly startedHere: boolean;
   readonly way: WayIn;
   readonly byNameAlone: boolean;
+  /** Their other device has to add this one anew. */
+  readonly pairingRanOut: boolean;
   /** What the person is called in rooms, when they have said so before. */
   readonly name: string | null;
   /** False when the person goes straight in, as the one they were before. */
@@ -34,16 +36,18 @@ export type DoorForm = {
   readonly instead: 'signIn' | 'byNameAlone' | null;
 };
 
+const PAIRING_RAN_OUT = 'This device’s pass for this room has run out. Ask your other device for a new one.';
+
 export function doorModel(state: DoorState): DoorModel {
-  const { phase, title, startedHere, asked, slow } = state;
+  const { phase, title, asked, slow } = state;
   if (phase.at === 'failed') {
+    const failed = { title: `${atBeginning(title)} did not open`, form: null, stop: 'Go back to your rooms' };
+    if (phase.isFinal) return { ...failed, lead: phase.problem, problem: null, retry: null };
     return {
-      title: `${atBeginning(title)} did not open`,
+      ...failed,
       lead: 'Check your connection and try again. If that does not help, ask for a new link.',
       problem: asSentence(phase.problem),
-      form: null,
       retry: 'Try again',
-      stop: 'Go back to your rooms',
     };
   }
 
@@ -52,15 +56,19 @@ export function doorModel(state: DoorState): DoorModel {
   const note = phase.at === 'joining' ? phase.note : 'Connecting to the room…';
   if (waiting && !asked) return { title: `Opening ${title}`, lead: note, problem: null, form: null, retry: null, stop };
 
-  const welcome = startedHere ? 'Your room is ready.' : 'You have been invited to this room.';
   return {
     title: atBeginning(title),
-    lead: waiting ? note : welcome,
+    lead: waiting ? note : welcome(state),
     problem: waiting ? null : phase.problem,
     form: doorForm(state, waiting),
     retry: null,
     stop,
   };
+}
+
+function welcome({ pairingRanOut, startedHere }: DoorState): string {
+  if (pairingRanOut) return PAIRING_RAN_OUT;
+  return startedHere ? 'Your room is ready.' : 'You have been invited to this room.';
 }
 
 function doorForm({ way, byNameAlone, name, nameMissing }: DoorState, busy: boolean): DoorForm {
@@ -84,11 +92,13 @@ const OTHER_WAY: Readonly<Record<WayIn, DoorForm['instead']>> = {
   signedIn: null,
   reconnect: 'byNameAlone',
   extension: 'byNameAlone',
+  otherDevice: 'byNameAlone',
 };
 
 function buttonText(way: WayIn, name: string | null): string {
   if (way === 'name') return 'Join';
   if (way === 'extension') return 'Continue with your Nostr extension';
+  if (way === 'otherDevice') return 'Sign in with Nostr';
   return way === 'signedIn' && name ? `Continue as ${name}` : 'Continue with your Nostr account';
 }
 

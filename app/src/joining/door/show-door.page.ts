@@ -10,7 +10,15 @@ function openDoor(person: Partial<ReturnType<DoorNeeds['visitor']>> = {}) {
   const element = document.body.appendChild(document.createElement('section'));
   element.hidden = true;
   const clock = createFakeClock();
-  const visitor = { signedIn: false, remembered: false, hasPass: false, extension: false, name: null, ...person };
+  const visitor = {
+    signedIn: false,
+    remembered: false,
+    hasPass: false,
+    pairingRanOut: false,
+    extension: false,
+    name: null,
+    ...person,
+  };
   const needs = {
     join: vi.fn<DoorNeeds['join']>(async () => {}),
     confirmInRoom: vi.fn<DoorNeeds['confirmInRoom']>(async () => true),

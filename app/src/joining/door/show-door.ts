@@ -82,8 +82,9 @@ function visitRoom(needs: DoorNeeds, room: RoomContext): Visit {
 
     asked ||= phase.at === 'door';
     const visitor = person();
-    const { name } = visitor;
-    const state = { phase, title, startedHere: access?.startedHere ?? false, way: wayIn(visitor), name };
+    const { name, pairingRanOut } = visitor;
+    const way = wayIn(visitor);
+    const state = { phase, title, startedHere: access?.startedHere ?? false, way, pairingRanOut, name };
     const model = doorModel({ ...state, byNameAlone, asked, nameMissing, slow });
     drawDoor(element, { roomId: access?.roomId ?? null, title }, model, actions);
     if (phase.at === 'door' && mayFocus) focusDoor(element);
@@ -124,7 +125,7 @@ function visitRoom(needs: DoorNeeds, room: RoomContext): Visit {
         const name = sanitiseDisplayName(typed);
         nameMissing = typed !== null && !name;
         if (nameMissing) return drawAndGoOn();
-        if (wayNow() === 'reconnect' || wayNow() === 'extension') {
+        if (wayNow() !== 'name' && wayNow() !== 'signedIn') {
           if (!(await attempt.step(needs.signIn()))) return;
           // now the door asks for it
           if (!person().name) return drawAndGoOn();

@@ -6,12 +6,14 @@ export type Visitor = Omit<PersonAtDoor, 'name'> & {
   readonly byNameAlone: boolean;
 };
 
-/** As whom the person goes in when they press the door's button. The last two have to sign in first. */
-export type WayIn = 'name' | 'signedIn' | 'reconnect' | 'extension';
+/** As whom the person goes in when they press the door's button. The last three have to sign in first. */
+export type WayIn = 'name' | 'signedIn' | 'reconnect' | 'extension' | 'otherDevice';
 
-export function wayIn({ signedIn, remembered, hasPass, extension, byNameAlone }: Visitor): WayIn {
+export function wayIn({ signedIn, remembered, hasPass, pairingRanOut, extension, byNameAlone }: Visitor): WayIn {
   if (byNameAlone) return 'name';
   if (signedIn || (remembered && hasPass)) return 'signedIn';
   if (remembered) return 'reconnect';
-  return extension ? 'extension' : 'name';
+  if (extension) return 'extension';
+  // by a name they would be somebody else than before
+  return pairingRanOut ? 'otherDevice' : 'name';
 }

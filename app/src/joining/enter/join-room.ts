@@ -10,6 +10,7 @@ import type { RoomArchives } from '../../archive/archive-streams.ts';
 import type { RoomAccess, RoomContext } from '../../open/room-context.ts';
 import {
   forgetOwnCredentials,
+  forgetPairedCredential,
   keepOwnCredential,
   ownCredential,
   ownSealKeys,
@@ -50,7 +51,7 @@ export function createJoinFlow(needs: JoinNeeds) {
         const identify = () => whoGoesIn(needs, access.roomId, byNameAlone);
         const who = identify() ?? (await attempt.step(needs.signerRestored).then(identify));
         if (who) await enter(attempt, room, access, who);
-        else room.show({ at: 'door', problem: NOT_CONNECTED });
+        else room.show({ at: 'door', problem: needs.account.remembered && NOT_CONNECTED });
       });
     } catch (error) {
       console.error('join failed:', error);
@@ -87,6 +88,7 @@ export function createJoinFlow(needs: JoinNeeds) {
     attempt.opened(() => session.leave());
     await attempt.step(session.join());
 
+    if (who.identity) forgetPairedCredential(store, roomId);
     markRoomJoined(store, roomId, nowSeconds(clock), session.participant);
     room.onClose(() => wipe(deviceSk));
     room.onClose(() => transport.close());

@@ -1,16 +1,22 @@
 import { type Attempt, runAttempt } from '../../../../lib/flow/attempt.ts';
+import type { Clock } from '../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import { createRoomContext, type RoomAccess, type RoomContext } from '../../open/room-context.ts';
 import type { RoomStage } from '../../open/room-stage.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import type { PairThisDevice } from '../asking/pair-this-device.ts';
+import { keepAccessWhileOpen } from '../link/keep-access.ts';
+import { UselessLinkError } from '../link/load-link.ts';
 import { type Pairing, takePairing } from '../link/pairing-link.ts';
 import type { JoinHow } from './join-room.ts';
 
 export type OpenNeeds = {
   readonly stage: Pick<RoomStage, 'show' | 'bringBack'>;
   readonly store: PersonStore;
+  readonly clock: Clock;
+  /** Gives the link by which this device knows the room already, or the same one back. */
+  knownLink(link: string): string;
   loadLink(attempt: Attempt, link: string): Promise<RoomAccess>;
   /** For links that say that this is another device of somebody who is in the room. */
   readonly pairThisDevice: PairThisDevice;
@@ -23,7 +29,8 @@ export type OpenNeeds = {
  * Opens a link, also one of the room list, in place of what is on screen. A room that is still connecting gives way at once.
  * Whoever was in the room before goes straight in; others choose at the door.
  */
-export function createOpenFlow({ stage, store, loadLink, pairThisDevice, join, wayBackIn }: OpenNeeds) {
+export function createOpenFlow(needs: OpenNeeds) {
+  const { stage, store, loadLink, pairThisDevice, join, wayBackIn } = needs;
   /** What remains to be done in rooms that were opened with such a link. */
   const pairings = new WeakMap<RoomContext, Pairing>();
 
@@ -39,7 +46,10 @@ export function createOpenFlow({ stage, store, loadLink, pairThisDevice, join, w
       await runAttempt(room, async (attempt) => {
         // when only the pairing failed, nobody has to let this device in a second time
         const access = room.access ?? (await loadLink(attempt, room.link));
-        if (!room.access) room.load(access);
+        if (!room.access) {
+          room.load(access);
+          room.onClose(keepAccessWhileOpen(needs, access));
+        }
         const pairing = pairings.get(room);
         if (!pairing) return enterOrAsk(room, access);
         await pairThisDevice(attempt, access, pairing);
@@ -48,7 +58,7 @@ export function createOpenFlow({ stage, store, loadLink, pairThisDevice, join, w
       });
     } catch (error) {
       console.error('room link failed:', error);
-      room.show({ at: 'failed', problem: messageOf(error) });
+      room.show({ at: 'failed', problem: messageOf(error), isFinal: error instanceof UselessLinkError });
     }
   }
 
@@ -63,7 +73,8 @@ export function createOpenFlow({ stage, store, loadLink, pairThisDevice, join, w
   return {
     /** Gives the room, unless it was open already. */
     async open(address: string, title: string): Promise<RoomContext | null> {
-      const { link, pairing } = takePairing(address);
+      const { link: sent, pairing } = takePairing(address);
+      const link = needs.knownLink(sent);
       if (!pairing && stage.bringBack(link)) return null;
       const room = show(link, title);
       if (pairing) pairings.set(room, pairing);

@@ -31,9 +31,9 @@ function createLink() {
     publish: (relay: 'first' | 'further') =>
       publishGroupInvitation(room, { transport: relays[relay].connect(), clock }),
     publishOn: (transport: Transport) => publishGroupInvitation(room, { transport, clock }),
-    fetch(defaultRelays = [FIRST, FURTHER], transport = relays.first.connect()) {
-      const link = { invitation: room.invitation, relays: ['wss://first.example'], transport };
-      const needs = { openPool, defaultRelays, clock, say };
+    fetch(others = [FURTHER], transport = relays.first.connect()) {
+      const link = { invitation: room.invitation, relays: [FIRST], transport };
+      const needs = { openPool, lookup: { after: () => others }, clock, say };
       return runAttempt(owner, (attempt) => fetchGroupInvitation(attempt, link, needs));
     },
   };
@@ -54,7 +54,7 @@ test('looks further when the relays of the link have lost the invitation, or do 
     await publish('further');
     const found = fetch(undefined, answers ? undefined : silent);
     await clock.pass(answers ? 0 : 15_000);
-    expect(await found).toMatchObject({ admission: { secret }, furtherRelays: [FURTHER] });
+    expect(await found).toMatchObject({ admission: { secret }, furtherRelays: ['wss://memory.example/'] });
     expect(openPool).toHaveBeenCalledExactlyOnceWith([FURTHER]);
     expect(say).toHaveBeenCalledExactlyOnceWith('Looking further for this room’s invitation…');
     expect(close).toHaveBeenCalledOnce();
@@ -64,7 +64,7 @@ test('looks further when the relays of the link have lost the invitation, or do 
 test('says that nobody has the invitation, and bothers no other relay once the person went elsewhere', async () => {
   const lost = 'the group invitation is not available on its relays';
   const { fetch, openPool, overtake } = createLink();
-  await expect(fetch([FIRST])).rejects.toThrow(lost);
+  await expect(fetch([])).rejects.toThrow(lost);
   expect(openPool).not.toHaveBeenCalled();
   await expect(fetch()).rejects.toThrow(lost);
   expect(openPool).toHaveBeenCalledOnce();

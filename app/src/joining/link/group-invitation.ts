@@ -1,6 +1,6 @@
 import type { Attempt } from '../../../../lib/flow/attempt.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
-import { normalizeRelayUrl } from '../../../../lib/nostr/relay-url.ts';
+import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import {
   type GroupAdmission,
@@ -8,10 +8,11 @@ import {
   requestPersistentRoomAdmission,
 } from '../../../../lib/room/invitations/group-admission.ts';
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import type { LookupRelays } from './lookup-relays.ts';
 
 type GroupLink = {
   readonly invitation: RoomInvitation;
-  /** Those that the link names. */
+  /** Those that the link names, or else the person's own. */
   readonly relays: readonly string[];
   /** Speaks to them, and stays open. */
   readonly transport: Transport;
@@ -19,8 +20,7 @@ type GroupLink = {
 
 type Needs = {
   readonly openPool: (relays: readonly string[]) => Transport;
-  /** Where to look when the link's relays have lost the invitation. */
-  readonly defaultRelays: readonly string[];
+  readonly lookup: Pick<LookupRelays, 'after'>;
   readonly clock: Clock;
   /** Tells the person what they are waiting for. */
   readonly say: (progress: string) => void;
@@ -28,7 +28,7 @@ type Needs = {
 
 export type FoundInvitation = {
   readonly admission: GroupAdmission;
-  /** Relays beyond the link's own that had to be asked. */
+  /** Relays beyond the link's own that had it. */
   readonly furtherRelays: readonly string[];
 };
 
@@ -36,23 +36,30 @@ export type FoundInvitation = {
 export async function fetchGroupInvitation(
   attempt: Attempt,
   { invitation, relays, transport }: GroupLink,
-  { openPool, defaultRelays, clock, say }: Needs,
+  { openPool, lookup, clock, say }: Needs,
 ): Promise<FoundInvitation> {
-  const ask = (pool: Transport) =>
+  const ask = (pool: Pick<Transport, 'subscribe'>) =>
     attempt.step(() => requestPersistentRoomAdmission(invitation, { transport: pool, clock }));
   try {
     return { admission: await ask(transport), furtherRelays: [] };
   } catch (error) {
     if (!(error instanceof InvitationNotFoundError)) throw error;
-    const asked = new Set(relays.map(normalizeRelayUrl));
-    const furtherRelays = defaultRelays.filter((relay) => !asked.has(normalizeRelayUrl(relay)));
-    if (furtherRelays.length === 0) throw error;
+    const further = lookup.after(relays);
+    if (further.length === 0) throw error;
 
-    console.info(`Room link: its relays do not have the invitation; asking ${furtherRelays.length} more.`);
+    console.info(`Room link: its relays do not have the invitation; asking ${further.length} more.`);
     say('Looking further for this room’s invitation…');
-    const pool = openPool(furtherRelays);
+    const pool = openPool(further);
+    const holders = new Set<string>();
+    const subscribe: Transport['subscribe'] = (filters, onEvent, onStoredEnd) => {
+      const take = (event: NostrEvent, source?: string) => {
+        if (source) holders.add(source);
+        onEvent(event);
+      };
+      return pool.subscribe(filters, take, onStoredEnd);
+    };
     try {
-      return { admission: await ask(pool), furtherRelays };
+      return { admission: await ask({ subscribe }), furtherRelays: [...holders] };
     } finally {
       pool.close();
     }

@@ -7,11 +7,9 @@ import type { ApprovedRooms } from '../../records/approved-rooms.ts';
 import { invitationOwner, type KeptAdmission, keptAdmission } from '../../records/kept-admissions.ts';
 import type { RotatedRoomAccess } from '../../records/rotated-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
-import { delegatedAdmission } from './delegated-admission.ts';
 
 /** What an invitation opens, and the rights that come with it. */
-export type Admission = KeptAdmission &
-  Pick<RoomAccess, 'delegate' | 'reached' | 'approved'> & { readonly inviterSk?: Uint8Array | undefined };
+export type Admission = KeptAdmission & Pick<RoomAccess, 'approved'> & { readonly inviterSk?: Uint8Array | undefined };
 
 export type KnownAdmissionNeeds = {
   readonly store: PersonStore;
@@ -33,9 +31,9 @@ export const createKnownAdmissions =
     }
     const owned = invitationOwner(store, invitation, now);
     if (owned) return owned;
-    if (invitation.persistent) return keptAdmission(store, deriveInvitationId(invitation));
-    const delegated = delegatedAdmission(store, invitation, now);
-    return delegated && admittedByDelegate(delegated);
+    const kept = keptAdmission(store, deriveInvitationId(invitation), now);
+    // the same invitation written as another kind of link is none that this device was let in by
+    return kept && invitation.persistent === !kept.delegate ? kept : null;
   };
 
 export const admittedByDelegate = ({ secret, delegate, epoch }: DelegatedAdmission): Admission => ({

@@ -3,28 +3,26 @@ import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { requestDelegatedAdmission } from '../../../../lib/room/invitations/admission-asker.ts';
-import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import { parseRoomLink, type RoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import { KEY_REPLACED } from '../../records/approved-rooms.ts';
-import { keepAdmission } from '../../records/kept-admissions.ts';
 import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
 import { endSavedRoom, rememberRoom } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import type { AskOwner } from '../asking/ask-owner.ts';
 import type { AskToJoin, PersonalLink } from '../asking/ask-to-join.ts';
-import { keepDelegatedAdmission } from './delegated-admission.ts';
 import { fetchGroupInvitation } from './group-invitation.ts';
+import { keepAccess } from './keep-access.ts';
 import { type Admission, admittedByDelegate, type createKnownAdmissions } from './known-admission.ts';
+import type { LookupRelays } from './lookup-relays.ts';
 
 export type LoadLinkNeeds = {
   readonly store: PersonStore;
   readonly clock: Clock;
   /** What this device has kept of an invitation, or null. */
   readonly known: ReturnType<typeof createKnownAdmissions>;
-  /** The servers of the program, where invitations are looked for when the link's own relays have lost them. */
-  readonly defaultRelays: readonly string[];
+  readonly lookup: LookupRelays;
   openPool(relays: readonly string[]): Transport;
   /** For links that open nothing by themselves. */
   readonly askToJoin: AskToJoin;
@@ -33,6 +31,13 @@ export type LoadLinkNeeds = {
   /** Tells the person what they are waiting for. */
   say(progress: string): void;
 };
+
+/** It makes no difference whether anybody answers. */
+export class UselessLinkError extends Error {
+  override readonly name = 'UselessLinkError';
+}
+
+const QUIET = 'This is a quiet room. This version of Quendle cannot open it yet.';
 
 type Loaded = Admission & { readonly asked?: boolean; readonly relays?: readonly string[] };
 
@@ -48,7 +53,7 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     if (!invitation) return { roomSecret: link.secret };
     const known = needs.known(invitation);
     if (known) return known;
-    const relays = link.relays.length ? link.relays : needs.defaultRelays;
+    const relays = link.relays.length ? link.relays : needs.lookup.own();
     const personal = { invitation, relays, title: link.name ?? 'this room' };
     if (invitation.persistent) return askRelays(attempt, personal);
     const { ownerApprovedRoom } = invitation;
@@ -64,35 +69,34 @@ export function createLoadLink(needs: LoadLinkNeeds) {
       const found = await fetchGroupInvitation(attempt, { invitation, relays, transport }, needs);
       const { secret, endsAt, destruct, relays: signed } = found.admission;
       const admission = { roomSecret: secret, ends: endsAt ?? undefined, destruct: destruct || undefined };
-      keepAdmission(store, deriveInvitationId(invitation), admission, nowSeconds(clock));
-      // the room is where its invitation was found, unless that says otherwise
-      return { ...admission, relays: signed ?? (found.furtherRelays.length ? found.furtherRelays : relays) };
+      // the room is where its link and its invitation were found, unless that says otherwise
+      return { ...admission, relays: signed ?? [...relays, ...found.furtherRelays] };
     } finally {
       transport.close();
     }
   }
 
   async function askSomebody(attempt: Attempt, link: PersonalLink): Promise<Admission> {
-    const admission = await needs.askToJoin(attempt, link, requestDelegatedAdmission);
-    keepDelegatedAdmission(store, link.invitation, admission, nowSeconds(clock));
-    return admittedByDelegate(admission);
+    return admittedByDelegate(await needs.askToJoin(attempt, link, requestDelegatedAdmission));
   }
 
   return async (attempt: Attempt, address: string): Promise<RoomAccess> => {
     const written = parseRoomLink(address);
+    // opened as any other, it would show the relays what its people hide from them
+    if (written.policy?.quiet) throw new UselessLinkError(QUIET);
     const link = { ...written, relays: cleanRelayUrls(written.relays) };
     const admission = await admissionOf(attempt, link, address);
     const { roomSecret, ends, destruct, inviterSk, asked = false, approved: approval, relays } = admission;
     const { roomId } = deriveRoom(roomSecret);
-    if (!approval && hasRotatedRoom(store, roomId)) throw new Error(KEY_REPLACED);
+    if (!approval && hasRotatedRoom(store, roomId)) throw new UselessLinkError(KEY_REPLACED);
     const endsAt = ends ?? null;
     const now = nowSeconds(clock);
     const saved = rememberRoom(store, { roomId, link: address, openedAt: now, endsAt, destruct: destruct ?? false });
     if (endsAt !== null && endsAt <= now) {
       endSavedRoom(store, roomId, endsAt);
-      throw new Error(`This conference room ended on ${formatEnd(endsAt)}.`);
+      throw new UselessLinkError(`This conference room ended on ${formatEnd(endsAt)}.`);
     }
-    return {
+    const access: RoomAccess = {
       roomId,
       secret: roomSecret,
       invitation: link.invitation,
@@ -109,6 +113,8 @@ export function createLoadLink(needs: LoadLinkNeeds) {
       destruct: destruct ?? false,
       startedHere: inviterSk !== undefined,
     };
+    keepAccess(needs, access);
+    return access;
   };
 }
 

@@ -4,6 +4,7 @@ import { formatTimeOfDay } from '../../conversation/log/message-time.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
 import { keptVisitor } from '../../records/participant-key.ts';
+import { onRotatedRoom } from '../../records/rotated-rooms.ts';
 import { loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import { followAccount } from '../of-account/follow-account.ts';
 import { followOpenRoomAppearance } from '../room-appearance.ts';
@@ -116,6 +117,10 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     readSoon();
   });
   window.addEventListener('online', savedRooms.wake, { signal: person.signal });
+  onRotatedRoom(window, person.signal, (roomId) => {
+    watches.endReplaced(roomId);
+    readSoon();
+  });
   person.onClose(() => {
     stopFormats();
     stopListening();

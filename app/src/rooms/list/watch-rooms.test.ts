@@ -23,7 +23,8 @@ test('rooms are opened bit by bit, swept by one timer, and closed when they are 
       if (roomId === '1') return null;
       if (roomId === '2') throw new Error('no such link');
       open.add(roomId);
-      return { watch: { sweep }, close: () => open.delete(roomId) } as unknown as SavedRoomWatch;
+      const isReplaced = () => roomId === '3';
+      return { watch: { sweep }, isReplaced, close: () => open.delete(roomId) } as unknown as SavedRoomWatch;
     },
   });
 
@@ -46,6 +47,9 @@ test('rooms are opened bit by bit, swept by one timer, and closed when they are 
   watches.watch(rooms.slice(1, 11));
   await clock.pass(100);
   expect([...open]).toEqual(['3', '4', '5', '6', '7', '8', '9', '10']);
+
+  for (const roomId of ['1', '3', '4']) watches.endReplaced(roomId);
+  expect([...open]).toEqual(['4', '5', '6', '7', '8', '9', '10']);
 
   watches.close();
   later.mockClear();

@@ -11,6 +11,8 @@ export type WatchRoomsNeeds = {
 export interface RoomWatches {
   /** Watches these rooms and no others. */
   watch(rooms: readonly SavedRoom[]): void;
+  /** Ends the watch over this room if it goes by a key that was replaced. The next `watch` tries the room anew. */
+  endReplaced(roomId: string): void;
   /** Ends them all. */
   close(): void;
 }
@@ -59,5 +61,14 @@ export function watchRooms({ clock, open }: WatchRoomsNeeds): RoomWatches {
     else if (watches.size === 0) stopTimer();
   }
 
-  return { watch, close: () => watch([]) };
+  return {
+    watch,
+    endReplaced(roomId) {
+      const watched = watches.get(roomId);
+      if (watched && !watched.isReplaced()) return;
+      watches.delete(roomId);
+      watched?.close();
+    },
+    close: () => watch([]),
+  };
 }

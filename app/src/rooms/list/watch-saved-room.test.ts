@@ -87,6 +87,16 @@ test('what a watch learns is there on the next visit, and people hear that their
   watched?.close();
 });
 
+test('a watch is over when another window has replaced the key by which it goes', async () => {
+  const { store, watch, open } = await setUp();
+  open();
+  const watched = watch();
+  expect(watched?.isReplaced()).toBe(false);
+  store.set(`quendle.rotated-room.v1.${roomId}`, 'the owner');
+  expect([watched?.isReplaced(), watch()]).toEqual([true, null]);
+  watched?.close();
+});
+
 test('a room to which somebody would have to open the door is left alone', async () => {
   const { pool, watch } = await setUp();
   expect([watch(), pool.mock.calls]).toEqual([null, []]);

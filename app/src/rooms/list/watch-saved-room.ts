@@ -9,7 +9,7 @@ import { createKeptKeys } from '../../joining/enter/kept-keys.ts';
 import { createKnownAdmissions } from '../../joining/link/known-admission.ts';
 import { createApprovedRooms } from '../../records/approved-rooms.ts';
 import { keptDeviceKey, ownCredential, ownSealKeys, pairedCredential } from '../../records/device-records.ts';
-import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
+import { hasRotatedRoom, isAccessReplaced } from '../../records/rotated-rooms.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { DeviceStore, PersonStore } from '../../records/stores.ts';
 import type { RelayConnections } from '../../relays/relay-connections.ts';
@@ -36,7 +36,13 @@ export type SavedRoomWatchNeeds = {
   resaved(): void;
 };
 
-export type SavedRoomWatch = { readonly watch: RoomWatch; readonly participant: string; close(): void };
+export type SavedRoomWatch = {
+  readonly watch: RoomWatch;
+  readonly participant: string;
+  /** It goes by a key that another window has replaced. */
+  isReplaced(): boolean;
+  close(): void;
+};
 
 /**
  * Looks into a saved room, and keeps what it learns for the next visit. Null when somebody would have to be asked for the way
@@ -82,6 +88,7 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
   return {
     watch,
     participant,
+    isReplaced: () => isAccessReplaced(store, roomId, admission.approved?.participant),
     close() {
       stopConfirming?.();
       watch.close();

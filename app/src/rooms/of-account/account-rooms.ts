@@ -62,13 +62,14 @@ export function createAccountRooms({ storage, records, pubkey, clock, archives }
       writeSavedRoom(records, room);
     },
     put(roomId, room, secret) {
-      const keptIn = loadSavedRoom(records, roomId)?.joinedAs === pubkey ? records : own;
+      const here = loadSavedRoom(records, roomId);
+      const keptIn = here?.joinedAs === pubkey ? records : own;
       const openedAt = Math.max(room.openedAt, loadSavedRoom(keptIn, roomId)?.openedAt ?? 0);
       const { link, name = null, chatLabel = '', endsAt = null, destruct = false, startsAt } = room;
       const opened = { roomId, link, openedAt, name, chatLabel, endsAt, destruct };
       rememberRoom(keptIn, startsAt === undefined ? opened : { ...opened, startsAt });
       const invitation = groupInvitationOf(room.link);
-      if (!invitation || secret === null || secretBy(invitation) !== null) return;
+      if (!invitation || here?.keep === false || secret === null || secretBy(invitation) !== null) return;
       const admission = { roomSecret: fromHex(secret), ends: room.endsAt, destruct: room.destruct };
       keepAdmission(records, deriveInvitationId(invitation), admission, nowSeconds(clock));
     },
@@ -89,8 +90,9 @@ export function createAccountRooms({ storage, records, pubkey, clock, archives }
   };
 
   function secretBy(invitation: RoomInvitation): string | null {
+    const now = nowSeconds(clock);
     const admission =
-      invitationOwner(records, invitation, nowSeconds(clock)) ?? keptAdmission(records, deriveInvitationId(invitation));
+      invitationOwner(records, invitation, now) ?? keptAdmission(records, deriveInvitationId(invitation), now);
     return admission && toHex(admission.roomSecret);
   }
 }

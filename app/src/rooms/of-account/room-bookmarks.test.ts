@@ -11,7 +11,7 @@ import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { keepAdmission, keptAdmission } from '../../records/kept-admissions.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
-import { markRoomJoined, markRoomRead, rememberRoom } from '../../records/saved-rooms.ts';
+import { markRoomJoined, markRoomRead, rememberRoom, setRoomKept } from '../../records/saved-rooms.ts';
 import { createPersonStore } from '../../records/stores.ts';
 import { createAccountRooms } from './account-rooms.ts';
 import { createRoomBookmarks } from './room-bookmarks.ts';
@@ -71,7 +71,7 @@ test('a room follows its person to another device, with the way in, and is forgo
   await clock.pass(0);
   expect(laptop.titles()).toEqual(['Choir']);
   expect(laptop.said.at(-1)).toBe('Up to date: 1 room on your account.');
-  expect(toHex(keptAdmission(laptop.records, deriveInvitationId(invitation))?.roomSecret ?? new Uint8Array())).toBe(
+  expect(toHex(keptAdmission(laptop.records, deriveInvitationId(invitation), 0)?.roomSecret ?? new Uint8Array())).toBe(
     toHex(secret),
   );
 
@@ -85,14 +85,20 @@ test('a room follows its person to another device, with the way in, and is forgo
   await clock.pass(0);
   expect(loadSavedRoom(laptop.records, roomId)).toMatchObject({ name: 'Big choir', readAt: 500 });
 
+  setRoomKept(laptop.records, roomId, false);
+  phone.bookmarks.save({ ...room, name: 'Choir again' });
+  await clock.pass(0);
+  expect(loadSavedRoom(laptop.records, roomId)?.name).toBe('Choir again');
+  expect(keptAdmission(laptop.records, deriveInvitationId(invitation), 0), 'not kept here').toBeNull();
+
   // twice in a second: relays keep only one event of each second for sure
   laptop.bookmarks.remove(roomId);
   await clock.pass(0);
   expect([phone.titles(), laptop.titles()]).toEqual([[], []]);
   for (const device of [phone, laptop]) expect(device.forgetRoom).toHaveBeenCalledWith(roomId);
-  expect(keptAdmission(phone.records, deriveInvitationId(invitation))).toBeNull();
+  expect(keptAdmission(phone.records, deriveInvitationId(invitation), 0)).toBeNull();
   expect(new Set(relay.events.map((event) => tagValue(event, 'd'))).size).toBe(1);
-  expect(new Set(relay.events.map(({ created_at }) => created_at)).size).toBe(3);
+  expect(new Set(relay.events.map(({ created_at }) => created_at)).size).toBe(4);
   const tablet = start();
   await clock.pass(0);
   expect(tablet.titles()).toEqual([]);

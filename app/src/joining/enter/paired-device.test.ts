@@ -1,0 +1,79 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { newSecretKey, publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
+import { localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
+import { hostDevicePairing } from '../../../../lib/room/pairing/pairing-host.ts';
+import { newPairingCode } from '../../../../lib/room/pairing/pairing-wire.ts';
+import { deriveRoom } from '../../../../lib/room/room-keys.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import { hasPairingRunOut } from '../../account/who-goes-in.ts';
+import { encodeShareFragment } from '../../open/share-fragment.ts';
+import { openWindow } from '../ways-in-fixture.ts';
+
+const HOUR = 60 * 60 * 1000;
+
+/** Ann's desk, and her phone, which has no key of hers. */
+async function setUp() {
+  const clock = createFakeClock();
+  const relay = createMemoryRelay();
+  const [desk, phone] = [openWindow({ clock, relay }), openWindow({ clock, relay })];
+  await desk.ways.start('Choir', new AbortController().signal);
+  await clock.pass(0);
+  const access = desk.stage.shown?.access;
+  if (!access) throw new Error('The room did not open.');
+  const annSk = newSecretKey();
+
+  return {
+    clock,
+    phone,
+    ann: publicKeyOf(annSk),
+    roomId: access.roomId,
+    /** Opens the desk's pairing link on the phone. */
+    async pairs() {
+      const code = newPairingCode();
+      const host = hostDevicePairing({
+        ...{ ...deriveRoom(access.secret), transport: relay.connect(), clock, code, deviceSk: newSecretKey() },
+        ...{ identity: localIdentity(annSk), approve: async () => true },
+      });
+      onTestFinished(host.close);
+      const pairing = { pairingCode: code, pairingPerson: publicKeyOf(annSk) };
+      phone.ways.open(`https://rooms.example/j/#${encodeShareFragment(access, pairing)}`);
+      await clock.pass(3000);
+    },
+    async comesBack() {
+      phone.stage.show(null);
+      await clock.pass(3000);
+      phone.ways.openSaved(access.roomId);
+      await clock.pass(3000);
+      return phone.stage.shown?.phase.at;
+    },
+    /** As whom the phone is in the room. */
+    participant: () => phone.stage.shown?.joined?.session.participant,
+  };
+}
+
+test('a paired device comes back as the same person, or as nobody until somebody chooses', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const { clock, phone, ann, roomId, pairs, comesBack, participant } = await setUp();
+  const ranOut = () => hasPairingRunOut({ store: phone.records, clock }, roomId);
+  await pairs();
+  expect([participant(), ranOut()]).toEqual([ann, false]);
+  expect([await comesBack(), participant()]).toEqual(['joined', ann]);
+
+  await clock.sleep(13 * HOUR);
+  expect([await comesBack(), ranOut()]).toEqual(['door', true]);
+  const atDoor = phone.stage.shown;
+  if (!atDoor) throw new Error('The room is not on screen.');
+  await phone.ways.join(atDoor, { byNameAlone: false });
+  expect(atDoor.phase).toEqual({ at: 'door', problem: null });
+
+  await pairs();
+  expect([participant(), ranOut()]).toEqual([ann, false]);
+
+  await clock.sleep(13 * HOUR);
+  expect(await comesBack()).toBe('door');
+  if (phone.stage.shown) await phone.ways.join(phone.stage.shown, { byNameAlone: true });
+  const visitor = participant();
+  expect(visitor).not.toBe(ann);
+  expect([await comesBack(), participant(), ranOut()]).toEqual(['joined', visitor, false]);
+});

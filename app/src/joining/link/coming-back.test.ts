@@ -1,0 +1,126 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { newSecretKey, publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { extendDelegation } from '../../../../lib/room/invitations/delegation.ts';
+import type { DelegatedAdmission } from '../../../../lib/room/invitations/grant.ts';
+import { createRoomInvitation, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
+import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
+import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
+import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import { forgetSavedRoom, setRoomKept } from '../../records/saved-rooms.ts';
+import type { AskToJoin } from '../asking/ask-to-join.ts';
+import { openWindow } from '../ways-in-fixture.ts';
+
+const HOUR = 60 * 60 * 1000;
+const [ANN, BEN] = ['a'.repeat(64), 'b'.repeat(64)] as const;
+
+beforeEach(() => void vi.spyOn(console, 'error').mockReturnValue());
+
+const linkOf = (invitation: RoomInvitation) =>
+  encodeRoomLink('https://rooms.example/j/', { invitation, relays: ['wss://a.example'], iceUrls: [] });
+
+/** A room into which somebody has to let everybody who comes with its link. */
+function createRoom(authority?: string) {
+  const { invitation, inviterSk } = createRoomInvitation();
+  const secret = generateRoomSecret();
+  const { roomId } = deriveRoom(secret);
+  return {
+    roomId,
+    inviter: invitation.inviter,
+    link: linkOf({ ...invitation, ...(authority !== undefined && { authority }) }),
+    letsIn(now: number): DelegatedAdmission {
+      const delegateSk = newSecretKey();
+      const terms = { invitation: deriveInvitationId(invitation), room: roomId, delegate: publicKeyOf(delegateSk) };
+      return { secret, epoch: 0, delegate: { delegateSk, chain: extendDelegation([], terms, inviterSk, now) } };
+    },
+  };
+}
+
+function setUp() {
+  const clock = createFakeClock();
+  const relay = createMemoryRelay();
+  const device = createMemoryStore();
+
+  function start(persona = ANN, tab = createMemoryStore()) {
+    const askToJoin = vi.fn<() => Promise<DelegatedAdmission>>();
+    const window = openWindow({ clock, relay }, { device, tab, persona, askToJoin: askToJoin as unknown as AskToJoin });
+    return {
+      ...window,
+      /** Gives the room that opens, and whether somebody has to let the person in; `room` does when it is given. */
+      async opens(link: string, room?: ReturnType<typeof createRoom>) {
+        window.stage.show(null);
+        askToJoin.mockReset();
+        if (room) askToJoin.mockResolvedValue(room.letsIn(nowSeconds(clock)));
+        else askToJoin.mockRejectedValue(new Error('Nobody answers.'));
+        window.ways.open(link);
+        await clock.pass(3000);
+        return { roomId: window.stage.shown?.access?.roomId, asks: askToJoin.mock.calls.length > 0 };
+      },
+    };
+  }
+  return { clock, relay, device, start };
+}
+
+test.each([
+  ['nobody chose', undefined, { halfADay: false, aDay: true }],
+  ['the person keeps the room', true, { halfADay: false, aDay: false }],
+  ['the person does not keep it', false, { halfADay: true, aDay: true }],
+] as const)('who has to be let in again later, when %s', async (_, keep, asks) => {
+  const { clock, start } = setUp();
+  const choir = createRoom();
+  const morning = start();
+  expect(await morning.opens(choir.link, choir)).toEqual({ roomId: choir.roomId, asks: true });
+  if (keep !== undefined) setRoomKept(morning.records, choir.roomId, keep);
+
+  await clock.sleep(11 * HOUR);
+  expect((await start().opens(choir.link)).asks).toBe(asks.halfADay);
+  await clock.sleep(11 * HOUR);
+  expect((await start().opens(choir.link)).asks).toBe(asks.aDay);
+  // the window was open all the while
+  expect(await morning.opens(choir.link)).toEqual({ roomId: choir.roomId, asks: false });
+});
+
+test('another persona in the window has to be let in, and so has whoever forgot the room', async () => {
+  const { clock, device, start } = setUp();
+  const choir = createRoom();
+  const tab = createMemoryStore();
+  const [ann, ben] = [start(ANN, tab), start(BEN, tab)];
+  await ann.opens(choir.link, choir);
+  await clock.sleep(13 * HOUR);
+  expect([(await ben.opens(choir.link)).asks, (await ann.opens(choir.link)).asks]).toEqual([true, false]);
+  expect(device.keys().join()).not.toContain('quendle.admission.v1.');
+  forgetSavedRoom(ann.records, choir.roomId);
+  expect((await ann.opens(choir.link)).asks).toBe(true);
+});
+
+test('a fresh link to the room asks nobody, and naming its keeper makes no other room pass for it', async () => {
+  const { start } = setUp();
+  const choir = createRoom();
+  const ann = start();
+  const trap = createRoom(choir.inviter);
+  expect(await ann.opens(trap.link, trap)).toEqual({ roomId: trap.roomId, asks: true });
+  expect(await ann.opens(choir.link, choir)).toEqual({ roomId: choir.roomId, asks: true });
+  expect(await ann.opens(createRoom(choir.inviter).link)).toEqual({ roomId: choir.roomId, asks: false });
+  expect(ann.stage.shown?.link, 'it is the room of the list').toBe(choir.link);
+});
+
+test('a quiet room is refused before anybody hears of it', async () => {
+  const { relay, device, start } = setUp();
+  const connect = vi.spyOn(relay, 'connect');
+  const ann = start();
+  const policy = { tier: 'open', members: [ANN], quiet: true } as const;
+  const invitations = [true, false].map((isGroup) => createRoomInvitation(isGroup).invitation);
+  for (const way of [...invitations.map((invitation) => ({ invitation })), { secret: generateRoomSecret() }]) {
+    const parts = { ...way, policy, relays: ['wss://a.example'], iceUrls: [] };
+    expect((await ann.opens(encodeRoomLink('https://rooms.example/j/', parts))).asks).toBe(false);
+    expect(ann.stage.shown?.phase).toEqual({
+      at: 'failed',
+      problem: 'This is a quiet room. This version of Quendle cannot open it yet.',
+      isFinal: true,
+    });
+  }
+  expect([connect.mock.calls, device.keys()]).toEqual([[], []]);
+});

@@ -1,0 +1,29 @@
+import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
+import { unlessSealed } from '../../records/records.ts';
+import { listRoomRecords, type SavedRoom } from '../../records/saved-room.ts';
+import { invitationOf } from '../../records/saved-rooms.ts';
+import type { PersonStore } from '../../records/stores.ts';
+import type { createKnownAdmissions } from './known-admission.ts';
+
+type Needs = { readonly store: PersonStore; readonly known: ReturnType<typeof createKnownAdmissions> };
+
+/**
+ * Somebody may be sent a fresh link to a room in which they are, where a member would have to let them in once more. Gives the
+ * link by which this device knows the room, or the same one back.
+ */
+export const createKnownLinks =
+  ({ store, known }: Needs) =>
+  (link: string): string => {
+    const invitation = invitationOf(link);
+    // a group link asks nobody, and what a room's owner approved is found by the room itself
+    if (!invitation || invitation.persistent || invitation.ownerApprovedRoom !== undefined) return link;
+    const opens = (each: typeof invitation) => unlessSealed(() => known(each) !== null, false);
+    if (opens(invitation)) return link;
+    const authority = invitationAuthority(invitation);
+    // whoever invites can name any authority: only the inviter of a room has proved to be who the link says
+    const isSame = (room: SavedRoom) => {
+      const by = room.endedAt === undefined ? invitationOf(room.link) : null;
+      return by !== null && (by.inviter === authority || by.inviter === invitation.inviter) && opens(by);
+    };
+    return listRoomRecords(store).find(isSame)?.link ?? link;
+  };

@@ -1,0 +1,60 @@
+import { NO_ARCHIVE } from '../../../lib/chat/archive-port.ts';
+import { createLife } from '../../../lib/flow/life.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import type { FakeClock } from '../../../testing/fake-clock.ts';
+import type { MemoryRelay } from '../../../testing/memory-relay.ts';
+import { createAccountContext } from '../account/account-context.ts';
+import type { Person } from '../account/person.ts';
+import { createAccountMemory } from '../account/remembered-account.ts';
+import type { Page } from '../open/page.ts';
+import { createRoomStage } from '../open/room-stage.ts';
+import { createDeviceStore, createPersonStore, createSharedStore } from '../records/stores.ts';
+import { withWindowRecords } from '../records/window-records.ts';
+import { RelayConnections } from '../relays/relay-connections.ts';
+import type { AskToJoin } from './asking/ask-to-join.ts';
+import { createWaysIn } from './ways-in.ts';
+
+const RELAY = 'wss://memory.example/';
+const nobodyAnswers: AskToJoin = () => Promise.reject(new Error('Nobody answers.'));
+
+type World = { readonly clock: FakeClock; readonly relay: MemoryRelay };
+type Options = {
+  /** What all windows of the device keep. */
+  readonly device?: KeyValueStore;
+  /** What this one does. */
+  readonly tab?: KeyValueStore;
+  /** Whose records these are; without it, those that everybody here shares. */
+  readonly persona?: string;
+  readonly askToJoin?: AskToJoin;
+};
+
+/** For tests: a window of the program without its screens, in which nobody is signed in. */
+export function openWindow({ clock, relay }: World, options: Options = {}) {
+  const { device = createMemoryStore(), tab = createMemoryStore(), persona, askToJoin = nobodyAnswers } = options;
+  const storage = withWindowRecords(device, tab);
+  const settings = createDeviceStore(storage);
+  const openSocket = () => {
+    throw new Error('This window has no sockets.');
+  };
+  const relays = new RelayConnections(settings, [RELAY], { clock, openSocket, random: () => 0.5 });
+  const said: string[] = [];
+  const window = new EventTarget();
+  const stage = createRoomStage();
+  const page = {
+    ...{ window, stage, clock, defaultRelays: [RELAY], linkBase: 'https://rooms.example/j/' },
+    relays: Object.assign(relays, { pool: () => relay.connect() }),
+    archives: { of: () => NO_ARCHIVE, forgetEpochs: async () => {} },
+    lock: (_name: string, work: () => Promise<unknown>) => work(),
+    showStatus: ({ text }: { readonly text: string }) => void said.push(text),
+  };
+  const person = {
+    ...createLife(),
+    account: createAccountContext(createAccountMemory(settings, tab)),
+    records: persona === undefined ? createSharedStore(storage) : createPersonStore(storage, persona),
+    signerRestored: Promise.resolve(),
+    name: () => 'Ann',
+  };
+  const ways = createWaysIn(person as unknown as Person, page as unknown as Page, askToJoin);
+  return { ways, stage, said, window, records: person.records };
+}
