@@ -1,26 +1,27 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { type Ada, walkScreens } from './screens.ts';
+import { type Ada, standsStill, walkScreens } from './screens.ts';
 
 // npm run screens: pictures of every screen, as people with other windows, themes and eyes see it.
 
 const FOLDER = resolve(import.meta.dirname, '../../dist/screens');
 
 const VIEWS = [
-  { name: 'light', theme: 'light', width: 900, height: 640, text: 'standard' },
-  { name: 'dark', theme: 'dark', width: 900, height: 640, text: 'standard' },
-  { name: 'wide', theme: 'light', width: 1600, height: 1000, text: 'standard' },
-  { name: 'narrow', theme: 'dark', width: 400, height: 800, text: 'standard' },
-  { name: 'largest text', theme: 'light', width: 900, height: 640, text: 'huge' },
+  { name: 'light', theme: 'light', width: 900, height: 640, text: '100%' },
+  { name: 'dark', theme: 'dark', width: 900, height: 640, text: '100%' },
+  { name: 'wide', theme: 'light', width: 1600, height: 1000, text: '100%' },
+  { name: 'narrow', theme: 'dark', width: 400, height: 800, text: '100%' },
+  { name: 'largest text', theme: 'light', width: 900, height: 640, text: '150%' },
 ] as const;
 
 async function takeIn(ada: Ada, { theme, width, height, text }: (typeof VIEWS)[number], file: string): Promise<void> {
   const { send } = ada.shell.page();
   await send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value: theme }] });
   await send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false });
-  await ada.evaluate(`document.documentElement.dataset.textSize = '${text}'; new Promise(requestAnimationFrame)`);
+  await ada.evaluate(`document.documentElement.style.fontSize = '${text}'; new Promise(requestAnimationFrame)`);
+  await standsStill(ada);
   await ada.takesPicture(file);
-  await ada.evaluate(`document.documentElement.dataset.textSize = 'standard'`);
+  await ada.evaluate(`document.documentElement.style.fontSize = ''`);
   await send('Emulation.clearDeviceMetricsOverride');
 }
 

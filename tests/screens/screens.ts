@@ -91,6 +91,10 @@ const SAID_BY_JONAS = [
 ];
 const SAID_BY_ADA = ['I do', 'Can I bring the children? They want to see the hedgehog.'];
 
+/** A screen that is still coming, or changing its colours, can't be judged. */
+export const standsStill = ({ evaluate }: Ada) =>
+  evaluate('Promise.allSettled(document.getAnimations().map(({ finished }) => finished)).then(() => null)');
+
 /** Goes through all screens as a person would, and calls `visit` on each. */
 export async function walkScreens(visit: (name: string, ada: Ada) => Promise<void>): Promise<void> {
   const relay = await startPublicRelay();

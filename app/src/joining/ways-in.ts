@@ -74,7 +74,7 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin): 
   const createRoom = createRoomFlow({ store, clock, relays, base: linkBase });
 
   return {
-    open: (link, title = 'this room') => void open(link, title),
+    open: (link, title = roomTitle({})) => void open(link, title),
     openSaved(roomId) {
       const room = loadSavedRoom(store, roomId);
       if (room) void open(room.link, roomTitle(room));
@@ -84,7 +84,7 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin): 
     replaceKey: createKeyReplacement({ stage, approved, clock, linkBase, open }),
     async start(name, signal) {
       const { access, link } = await createRoom(name, signal);
-      void enterNew(link, access, roomTitle({ name: access.name ?? undefined }));
+      void enterNew(link, access, roomTitle(access));
     },
   };
 }

@@ -131,7 +131,7 @@ export function forgetSavedRoom(store: PersonStore, roomId: string): void {
   forgetRoomRecords(store, roomId);
 }
 
-export const roomTitle = ({ name }: Pick<SavedRoom, 'name'>): string => name ?? 'Untitled room';
+export const roomTitle = ({ name }: { readonly name?: string | null | undefined }): string => name ?? 'Untitled room';
 
 function dropAdmissionOf(store: PersonStore, link: string): void {
   const invitation = invitationOf(link);

@@ -50,5 +50,10 @@ export function decodeInvitationRetirementNotice(
   return { ended, destruct: ended && notice.destruct === true };
 }
 
+/** The link opens nothing any more, whoever answers. */
+export class RetiredInvitationError extends Error {
+  override readonly name = 'RetiredInvitationError';
+}
+
 export const retirementError = ({ ended }: InvitationRetirement): Error =>
-  new Error(ended ? ROOM_ENDED_MESSAGE : 'this room invitation has been retired');
+  new RetiredInvitationError(ended ? ROOM_ENDED_MESSAGE : 'this room invitation has been retired');

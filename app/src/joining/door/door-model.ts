@@ -26,6 +26,8 @@ export type DoorModel = {
   readonly form: DoorForm | null;
   readonly retry: string | null;
   readonly stop: string | null;
+  /** Nothing is left to do here but to go back. */
+  readonly isFinal?: true;
 };
 
 export type DoorForm = {
@@ -41,8 +43,8 @@ const PAIRING_RAN_OUT = 'This device’s pass for this room has run out. Ask you
 export function doorModel(state: DoorState): DoorModel {
   const { phase, title, asked, slow } = state;
   if (phase.at === 'failed') {
-    const failed = { title: `${atBeginning(title)} did not open`, form: null, stop: 'Go back to your rooms' };
-    if (phase.isFinal) return { ...failed, lead: phase.problem, problem: null, retry: null };
+    const failed = { title: `${title} did not open`, form: null, stop: 'Go back to your rooms' };
+    if (phase.isFinal) return { ...failed, lead: asSentence(phase.problem), problem: null, retry: null, isFinal: true };
     return {
       ...failed,
       lead: 'Check your connection and try again. If that does not help, ask for a new link.',
@@ -57,7 +59,7 @@ export function doorModel(state: DoorState): DoorModel {
   if (waiting && !asked) return { title: `Opening ${title}`, lead: note, problem: null, form: null, retry: null, stop };
 
   return {
-    title: atBeginning(title),
+    title,
     lead: waiting ? note : welcome(state),
     problem: waiting ? null : phase.problem,
     form: doorForm(state, waiting),
@@ -101,9 +103,6 @@ function buttonText(way: WayIn, name: string | null): string {
   if (way === 'otherDevice') return 'Sign in with Nostr';
   return way === 'signedIn' && name ? `Continue as ${name}` : 'Continue with your Nostr account';
 }
-
-/** A room whose name nobody knows yet is called “this room”. */
-const atBeginning = (title: string): string => title.replace(/^this room$/, 'This room');
 
 /** Errors from deeper down begin small and end without a full stop. */
 const asSentence = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1).replace(/[^.!?]$/, '$&.');

@@ -23,7 +23,7 @@ export function hideDoor(element: HTMLElement): void {
 }
 
 export function drawDoor(element: HTMLElement, room: DoorRoom, model: DoorModel, actions: DoorActions): void {
-  const { title, lead, problem, form, retry, stop } = model;
+  const { title, lead, problem, form, retry, stop, isFinal } = model;
   element.hidden = false;
   render(
     <>
@@ -32,7 +32,7 @@ export function drawDoor(element: HTMLElement, room: DoorRoom, model: DoorModel,
           <Icon name="back" />
         </button>
       </nav>
-      <div class={form || retry ? 'door-card' : 'door-card opening'}>
+      <div class={form || retry || isFinal ? 'door-card' : 'door-card opening'}>
         <RoomAvatar id="arrivalAvatar" {...room} />
         <h1 id="arrivalTitle" dir="auto">
           {title}
@@ -46,7 +46,7 @@ export function drawDoor(element: HTMLElement, room: DoorRoom, model: DoorModel,
           </button>
         )}
         {stop && (
-          <button id="stopOpening" type="button" onClick={actions.stop}>
+          <button id="stopOpening" class={isFinal && 'primary'} type="button" onClick={actions.stop}>
             {stop}
           </button>
         )}

@@ -1,6 +1,7 @@
 import { type Attempt, runAttempt } from '../../../../lib/flow/attempt.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
+import { RetiredInvitationError } from '../../../../lib/room/invitations/retirement.ts';
 import { createRoomContext, type RoomAccess, type RoomContext } from '../../open/room-context.ts';
 import type { RoomStage } from '../../open/room-stage.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
@@ -10,6 +11,10 @@ import { keepAccessWhileOpen } from '../link/keep-access.ts';
 import { UselessLinkError } from '../link/load-link.ts';
 import { type Pairing, takePairing } from '../link/pairing-link.ts';
 import type { JoinHow } from './join-room.ts';
+
+/** Trying again, or waiting, changes nothing. */
+const isFinal = (error: unknown): boolean =>
+  error instanceof UselessLinkError || error instanceof RetiredInvitationError;
 
 export type OpenNeeds = {
   readonly stage: Pick<RoomStage, 'show' | 'bringBack'>;
@@ -58,7 +63,7 @@ export function createOpenFlow(needs: OpenNeeds) {
       });
     } catch (error) {
       console.error('room link failed:', error);
-      room.show({ at: 'failed', problem: messageOf(error), isFinal: error instanceof UselessLinkError });
+      room.show({ at: 'failed', problem: messageOf(error), isFinal: isFinal(error) });
     }
   }
 

@@ -8,7 +8,7 @@ import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import { KEY_REPLACED } from '../../records/approved-rooms.ts';
 import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
-import { endSavedRoom, rememberRoom } from '../../records/saved-rooms.ts';
+import { endSavedRoom, rememberRoom, roomTitle } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import type { AskOwner } from '../asking/ask-owner.ts';
 import type { AskToJoin, PersonalLink } from '../asking/ask-to-join.ts';
@@ -54,7 +54,7 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     const known = needs.known(invitation);
     if (known) return known;
     const relays = link.relays.length ? link.relays : needs.lookup.own();
-    const personal = { invitation, relays, title: link.name ?? 'this room' };
+    const personal = { invitation, relays, title: roomTitle(link) };
     if (invitation.persistent) return askRelays(attempt, personal);
     const { ownerApprovedRoom } = invitation;
     const admission = await (ownerApprovedRoom === undefined
