@@ -5,6 +5,8 @@ export type FakeClock = Clock & {
   pass(milliseconds: number): Promise<void>;
   /** The computer sleeps: what fell due meanwhile runs once, afterwards. */
   sleep(milliseconds: number): Promise<void>;
+  /** Somebody corrects the time of day. */
+  setBack(milliseconds: number): void;
 };
 
 type Timer = { readonly at: number; readonly run: () => void };
@@ -15,6 +17,7 @@ const settleAll = () => new Promise<void>((resolve) => setTimeout(resolve));
 /** Begins at 2026-01-01, 00:00 UTC. Tests of long times may hand in a quicker way to let promises settle. */
 export function createFakeClock(startMs = 1_767_225_600_000, settle = settleAll): FakeClock {
   let now = startMs;
+  let behind = 0;
   const timers = new Set<Timer>();
   const nextUntil = (end: number) =>
     [...timers]
@@ -22,7 +25,8 @@ export function createFakeClock(startMs = 1_767_225_600_000, settle = settleAll)
       .reduce<Timer | null>((first, each) => (first && first.at <= each.at ? first : each), null);
 
   const clock: FakeClock = {
-    nowMs: () => now,
+    nowMs: () => now - behind,
+    steadyMs: () => now,
     later(run, milliseconds) {
       const timer = { at: now + Math.max(0, milliseconds), run };
       timers.add(timer);
@@ -42,6 +46,9 @@ export function createFakeClock(startMs = 1_767_225_600_000, settle = settleAll)
     sleep(milliseconds) {
       now += milliseconds;
       return clock.pass(0);
+    },
+    setBack(milliseconds) {
+      behind += milliseconds;
     },
   };
   return clock;

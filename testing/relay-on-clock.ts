@@ -9,6 +9,7 @@ import { ScriptedSocket } from './scripted-socket.ts';
 const DIAL_MS = 100;
 /** One way. */
 const WAY_MS = 40;
+const HANG_UP_MS = 50;
 
 /** The local relay without a network, on the clock of the test. */
 export function createRelayOnClock(clock: Clock, limits?: RelayLimits) {
@@ -16,12 +17,19 @@ export function createRelayOnClock(clock: Clock, limits?: RelayLimits) {
   const store = new EventStore(now);
   const lines = new Map<ScriptedSocket, RelayClient>();
   const notices: string[] = [];
+  let dials = 0;
+  let hangsUp = false;
   const spread = (event: Event) => {
     for (const client of lines.values()) client.deliver(event);
   };
 
+  function end(socket: ScriptedSocket): void {
+    if (lines.delete(socket)) socket.cut();
+  }
+
   /** `frames` counts those of the address from which the line comes. */
   function openSocket(url: string, frames = new FrameCount(now())): ScriptedSocket {
+    dials += 1;
     const socket = new ScriptedSocket(url);
     const [send, close] = [socket.send.bind(socket), socket.close.bind(socket)];
     const whileOpen = (run: () => void) => void clock.later(() => lines.has(socket) && run(), WAY_MS);
@@ -29,6 +37,7 @@ export function createRelayOnClock(clock: Clock, limits?: RelayLimits) {
       if (frame[0] === 'NOTICE') notices.push(String(frame[1]));
       const text = JSON.stringify(frame);
       whileOpen(() => socket.sayText(text));
+      if (hangsUp) clock.later(() => end(socket), WAY_MS + HANG_UP_MS);
     };
     const client = new RelayClient({ store, auth: false, limits, frames, now, send: say, spread, host: '' });
     socket.send = (text) => {
@@ -58,10 +67,15 @@ export function createRelayOnClock(clock: Clock, limits?: RelayLimits) {
     notices: notices as readonly string[],
     /** All lines are lost at once. */
     cut() {
-      for (const socket of [...lines.keys()]) {
-        lines.delete(socket);
-        socket.cut();
-      }
+      for (const socket of [...lines.keys()]) end(socket);
+    },
+    /** From now on it ends each line soon after an answer, or no longer does. */
+    hangUp(isOn: boolean) {
+      hangsUp = isOn;
+    },
+    /** So many lines have been dialled. */
+    get dials() {
+      return dials;
     },
   };
 }

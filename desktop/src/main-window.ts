@@ -1,7 +1,9 @@
+import { systemClock } from '../../lib/flow/clock.ts';
 import { aboutBox } from './about-box.ts';
 import type { CallState } from './call-state.ts';
 import type { CloseGuard } from './close-guard.ts';
 import { buildContextMenuTemplate } from './context-menu.ts';
+import { createLocalNetworkQuestion } from './local-network-question.ts';
 import { allowedPermissions, HOME, isAppUrl, isExternalUrl, windowOpenAction } from './origin-policy.ts';
 import type { PageFiles } from './page-files.ts';
 import type { ChildOptions, MainRules, MainWindow, Question, Shell } from './shell/shell.ts';
@@ -33,12 +35,6 @@ export type MainWindowNeeds = {
   gone(): void;
 };
 
-const LOCAL_NETWORK: Question = {
-  message: 'Allow connections on your local network?',
-  detail: 'This lets Quendle connect to relays and services on this network.',
-  buttons: ['Not now', 'Allow'],
-};
-
 export function createMainWindow(needs: MainWindowNeeds): MainWindowKeeper {
   const { shell, memory, guard, call } = needs;
   let main: MainWindow | undefined;
@@ -51,14 +47,12 @@ export function createMainWindow(needs: MainWindowNeeds): MainWindowKeeper {
     if ((await ask(question)) === 1) await shell.openOutside(url);
   }
 
-  const localNetwork = async () => (await ask(LOCAL_NETWORK)) === 1;
-
   const rules: MainRules = {
     answer: needs.files.answerPageRequest,
     shows: isAppUrl,
     call: needs.channels,
     permissions: allowedPermissions,
-    localNetwork,
+    localNetwork: createLocalNetworkQuestion({ clock: systemClock, ask }),
     capture: async () => true,
     child: (url) => (windowOpenAction(url) === 'own-window' ? OWN_WINDOW : null),
     opened() {},

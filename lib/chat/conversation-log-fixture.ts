@@ -37,7 +37,7 @@ export const openLog = ({ relay, clock }: LogRoom, options: Partial<Conversation
 export const texts = (log: ConversationLog) => log.messages().map(({ text }) => text);
 
 /** Of a device that is so many seconds ahead of the others. */
-export const clockAhead = ({ nowMs, later }: Clock, seconds: number): Clock => ({
-  nowMs: () => nowMs() + seconds * 1000,
-  later,
+export const clockAhead = (clock: Clock, seconds: number): Clock => ({
+  ...clock,
+  nowMs: () => clock.nowMs() + seconds * 1000,
 });

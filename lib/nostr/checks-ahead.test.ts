@@ -23,7 +23,7 @@ function setUp(answer: (worker: CheckWorker, events: readonly NostrEvent[]) => v
   };
   const checks = new ChecksAhead({ clock, openWorker, mostWorkers: 2 });
   let now = 0;
-  const inSlices = createSlices({ nowMs: () => now, later: clock.later });
+  const inSlices = createSlices({ steadyMs: () => now });
   const right: number[] = [];
   const done = new Promise<void>((resolve) => {
     for (let index = 0; index < 400; index++) {

@@ -90,7 +90,7 @@ export class PoolPublisher {
     const link = this.#writable().includes(url) ? this.#needs.link(url) : undefined;
     if (!link) throw new Error('not a writable relay of this pool');
     if (link.backoff.writeHeld(url)) throw new RelayFailure('held');
-    const client = link.client ?? (await link.reach(this.#needs.clock.nowMs() + CONNECT_MS));
+    const client = link.client ?? (await link.reach(this.#needs.clock.steadyMs() + CONNECT_MS));
     await client.publish(event);
   }
 

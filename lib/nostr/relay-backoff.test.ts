@@ -4,7 +4,7 @@ import { type DialLease, RelayBackoff } from './relay-backoff.ts';
 const A = 'wss://a.example/';
 
 function setUp() {
-  const clock = { now: 1_000_000, nowMs: () => clock.now, later: () => () => {} };
+  const clock = { now: 1_000_000, nowMs: () => 0, steadyMs: () => clock.now, later: () => () => {} };
   return { clock, backoff: new RelayBackoff(clock) };
 }
 
@@ -23,6 +23,23 @@ test('a relay that goes on failing is left alone for longer and longer', () => {
   backoff.answered(A);
   backoff.failedDial(A);
   expect(backoff.retryAt(A)).toBe(clock.now + 1000);
+});
+
+test('a relay that goes on hanging up is dialled less and less often, until a line lasts', () => {
+  const { clock, backoff } = setUp();
+  /** Of a line that is dialled as soon as it may be. Gives how long after that the relay may be dialled again. */
+  const pauseAfter = (lasted: number) => {
+    clock.now = Math.max(clock.now + 1, backoff.retryAt(A));
+    const dialledAt = clock.now;
+    clock.now += lasted;
+    backoff.lineLost(A, dialledAt);
+    backoff.lineLost(A, dialledAt); // another pool had one as well
+    return Math.max(clock.now, backoff.retryAt(A)) - dialledAt;
+  };
+  expect([1, 2, 3, 4, 5].map(() => pauseAfter(200))).toEqual([200, 15_000, 30_000, 60_000, 60_000]);
+  expect([15_000, 200, 200].map(pauseAfter)).toEqual([15_000, 200, 15_000]);
+  backoff.forgetFailures(A);
+  expect([backoff.open(A), pauseAfter(200)]).toEqual([true, 200]);
 });
 
 test('one at a time dials a relay that has failed', () => {

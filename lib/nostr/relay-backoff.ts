@@ -7,16 +7,33 @@ export type DialLease = { readonly url: string };
 
 type DialRecord = {
   failures: number;
-  /** Milliseconds since 1970, before which nobody dials. */
+  /** Nobody dials before. */
   after: number;
   /** Until then the owner's dial keeps the others waiting. */
   lease: number;
   owner: DialLease | null;
 };
 
+/** Lines in a row that the relay ended soon after they had been dialled. */
+type ShortLines = {
+  readonly count: number;
+  /** When the last one was lost. */
+  readonly endedAt: number;
+  /** Nobody dials before. */
+  readonly after: number;
+};
+
 const FIRST_DIAL_PAUSE_MS = 1_000;
 const LONGEST_DIAL_PAUSE_MS = 8_000;
 const LEASE_MS = 30_000;
+
+/** A line that ends sooner did not last. */
+const LASTING_MS = 15_000;
+/** From one dial to the next. */
+const FIRST_SHORT_LINE_PAUSE_MS = 15_000;
+const LONGEST_SHORT_LINE_PAUSE_MS = 60_000;
+/** Nothing was cut short for so long after the next dial was due: the row is over. */
+const SHORT_LINES_COUNT_MS = 30_000;
 
 /** Short, because a relay that has too many questions to answer holds back writes as well. */
 const FIRST_HOLD_MS = 5_000;
@@ -35,9 +52,10 @@ export class RelayBackoff {
   readonly #dials = new Map<string, DialRecord>();
   /** The record that a lease was given for: a relay that has answered since is no longer that lease's business. */
   readonly #leases = new WeakMap<DialLease, DialRecord>();
+  readonly #shortLines = new Map<string, ShortLines>();
   readonly #writes: Holds;
   readonly #reads: Holds;
-  /** Of relays that have asked for a pause lately. */
+  /** Of relays that have lately asked for a pause, or hung up again and again. */
   readonly #turns = new Map<string, RelayTurns>();
   readonly #writable = createListeners<[url: string]>('relay backoff');
 
@@ -51,9 +69,9 @@ export class RelayBackoff {
   reserve(url: string): DialLease | null {
     if (!this.open(url)) return null;
     const lease = { url };
-    const record = this.#dials.get(url);
+    const record = this.#hangsUp(url) ? this.#recordOf(url) : this.#dials.get(url);
     if (record) {
-      record.lease = this.#clock.nowMs() + LEASE_MS;
+      record.lease = this.#clock.steadyMs() + LEASE_MS;
       record.owner = lease;
       this.#leases.set(lease, record);
     }
@@ -71,12 +89,11 @@ export class RelayBackoff {
 
   open(url: string): boolean {
     const record = this.#dials.get(url);
-    const now = this.#clock.nowMs();
-    return !record || (now >= record.after && now >= record.lease);
+    return this.#clock.steadyMs() >= Math.max(this.retryAt(url), record?.lease ?? 0);
   }
 
   retryAt(url: string): number {
-    return this.#dials.get(url)?.after ?? 0;
+    return Math.max(this.#dials.get(url)?.after ?? 0, this.#shortLines.get(url)?.after ?? 0);
   }
 
   failing(url: string): boolean {
@@ -104,10 +121,35 @@ export class RelayBackoff {
     this.#dials.delete(url);
   }
 
+  /**
+   * The relay has ended a connection that it had let be made. That happens once in a while. When it goes on like that, it is
+   * dialled less and less often, and asked little at first: it may have been too much for it.
+   */
+  lineLost(url: string, dialledAt: number): void {
+    const now = this.#clock.steadyMs();
+    const last = this.#shortLinesTo(url);
+    if (last && dialledAt <= last.endedAt) return; // lost with it, or left over from then: that is no new sign
+    if (now - dialledAt >= LASTING_MS) {
+      this.#shortLines.delete(url);
+      return;
+    }
+    const count = (last?.count ?? 0) + 1;
+    const pause = backoffDelay(count - 1, FIRST_SHORT_LINE_PAUSE_MS, LONGEST_SHORT_LINE_PAUSE_MS);
+    const after = count > 1 ? dialledAt + pause : now;
+    this.#shortLines.set(url, { count, endedAt: now, after });
+    if (count > 1) this.#turnsOf(url).startOver();
+  }
+
+  /** What failed on another network says nothing about the relay on this one. Pauses that it asked for remain. */
+  forgetFailures(url: string): void {
+    this.answered(url);
+    this.#shortLines.delete(url);
+  }
+
   throttled(url: string): void {
     if (this.writeHeld(url)) return;
     this.#writes.strike(url);
-    this.#clock.later(() => this.#writable.tell(url), this.writeHeldUntil(url) - this.#clock.nowMs());
+    this.#clock.later(() => this.#writable.tell(url), this.writeHeldUntil(url) - this.#clock.steadyMs());
   }
 
   /** Told each relay that takes events again after a pause. */
@@ -116,7 +158,7 @@ export class RelayBackoff {
   }
 
   writeHeld(url: string): boolean {
-    return this.writeHeldUntil(url) > this.#clock.nowMs();
+    return this.writeHeldUntil(url) > this.#clock.steadyMs();
   }
 
   writeHeldUntil(url: string): number {
@@ -126,15 +168,13 @@ export class RelayBackoff {
   readRateLimited(url: string): void {
     if (this.readHeld(url)) return;
     this.#reads.strike(url);
-    const turns = this.#turns.get(url) ?? new RelayTurns(this.#clock);
-    this.#turns.set(url, turns);
-    turns.pauseUntil(this.readHeldUntil(url));
+    this.#turnsOf(url).pauseUntil(this.readHeldUntil(url));
   }
 
   /** In which order the relay is asked now. */
   turnsAt(url: string): Turns {
     const turns = this.#turns.get(url);
-    if (turns?.isOver) this.#turns.delete(url);
+    if (turns?.isOver && !this.#hangsUp(url)) this.#turns.delete(url);
     return this.#turns.get(url) ?? AT_ONCE;
   }
 
@@ -148,7 +188,7 @@ export class RelayBackoff {
   }
 
   readHeld(url: string): boolean {
-    return this.readHeldUntil(url) > this.#clock.nowMs();
+    return this.readHeldUntil(url) > this.#clock.steadyMs();
   }
 
   readHeldUntil(url: string): number {
@@ -165,6 +205,7 @@ export class RelayBackoff {
 
   clear(): void {
     this.#dials.clear();
+    this.#shortLines.clear();
     this.#writes.clear();
     this.#reads.clear();
     for (const turns of this.#turns.values()) turns.pauseUntil(0);
@@ -173,10 +214,25 @@ export class RelayBackoff {
   /** What is reported while the relay is left in peace anyway belongs to the failure before. */
   #count(url: string): void {
     const record = this.#recordOf(url);
-    const now = this.#clock.nowMs();
+    const now = this.#clock.steadyMs();
     if (now < record.after) return;
     record.failures += 1;
     record.after = now + backoffDelay(record.failures, FIRST_DIAL_PAUSE_MS, LONGEST_DIAL_PAUSE_MS);
+  }
+
+  #shortLinesTo(url: string): ShortLines | undefined {
+    const lines = this.#shortLines.get(url);
+    return lines && this.#clock.steadyMs() < lines.after + SHORT_LINES_COUNT_MS ? lines : undefined;
+  }
+
+  #hangsUp(url: string): boolean {
+    return (this.#shortLinesTo(url)?.count ?? 0) > 1;
+  }
+
+  #turnsOf(url: string): RelayTurns {
+    const turns = this.#turns.get(url) ?? new RelayTurns(this.#clock);
+    this.#turns.set(url, turns);
+    return turns;
   }
 
   #recordOf(url: string): DialRecord {
@@ -193,15 +249,15 @@ function endLease(record: DialRecord): void {
 
 /** Pauses that relays asked for. They grow while one soon follows the other. */
 class Holds {
-  readonly #clock: Pick<Clock, 'nowMs'>;
+  readonly #clock: Pick<Clock, 'steadyMs'>;
   readonly #held = new Map<string, { readonly strikes: number; readonly until: number }>();
 
-  constructor(clock: Pick<Clock, 'nowMs'>) {
+  constructor(clock: Pick<Clock, 'steadyMs'>) {
     this.#clock = clock;
   }
 
   strike(url: string): void {
-    const now = this.#clock.nowMs();
+    const now = this.#clock.steadyMs();
     const { strikes, until } = this.#held.get(url) ?? { strikes: 0, until: 0 };
     const next = now - until < LONGEST_HOLD_MS ? strikes + 1 : 1;
     this.#held.set(url, { strikes: next, until: now + backoffDelay(next, FIRST_HOLD_MS, LONGEST_HOLD_MS) });

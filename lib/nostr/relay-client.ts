@@ -83,8 +83,9 @@ export const MOST_FILTERS = 10;
 export class RelayClient {
   /** Whether the relay did anything useful on this connection. */
   answered = false;
-  /** Milliseconds since 1970. */
+  /** On the clock that never goes back, as `dialledAt`; 0 before the first frame. */
   heardAt = 0;
+  readonly dialledAt: number;
 
   readonly #needs: RelayClientNeeds;
   readonly #requests = new Map<string, Request>();
@@ -96,6 +97,7 @@ export class RelayClient {
 
   constructor(needs: RelayClientNeeds) {
     this.#needs = needs;
+    this.dialledAt = needs.clock.steadyMs();
     this.#stopDialling = needs.clock.later(
       () => this.#end(new RelayFailure('connect-timeout')),
       needs.connectMs ?? CONNECT_MS,
@@ -189,7 +191,7 @@ export class RelayClient {
   }
 
   #receive(data: unknown): void {
-    this.heardAt = this.#needs.clock.nowMs();
+    this.heardAt = this.#needs.clock.steadyMs();
     const [type, about, ...rest] = readFrame(data) ?? [];
     if (typeof about !== 'string') return;
     if (type === 'NOTICE') this.#needs.onWords?.(type, about);

@@ -112,9 +112,9 @@ export class RelayLink {
     return this.#needs.approvalMs ?? 0;
   }
 
-  /** When the relay last said anything, or let a connection be made. */
+  /** When the relay last said anything, or was dialled. */
   get heardAt(): number {
-    return Math.max(this.#client?.heardAt ?? 0, this.record.lastConnectedAt ?? 0);
+    return Math.max(this.#client?.heardAt ?? 0, this.#client?.dialledAt ?? 0);
   }
 
   note(change: RelayRecord): void {
@@ -150,7 +150,7 @@ export class RelayLink {
           reject(failure);
         },
       };
-      const stopWaiting = clock.later(() => waiter.gone(this.#lastFailure), untilMs - clock.nowMs());
+      const stopWaiting = clock.later(() => waiter.gone(this.#lastFailure), untilMs - clock.steadyMs());
       this.#waiting.add(waiter);
       if (this.#barred || this.#closed) return waiter.gone(this.#lastFailure);
       this.#failures = 0;
@@ -251,6 +251,8 @@ export class RelayLink {
       this.backoff.failedDial(this.url, this.#lease ?? undefined);
       this.#lease = null;
     }
+    // shared lines tell it themselves: they are older than those who use them
+    if (failure.kind === 'closed' && !this.shared) this.backoff.lineLost(this.url, client.dialledAt);
     if (failure.kind.startsWith('connect')) this.note({ lastError: 'Connection failed' });
     this.#redialLater();
     this.#change('disconnected');
@@ -265,12 +267,12 @@ export class RelayLink {
 
   #pause(): number {
     const { clock, random, reconnectJitterMs = RECONNECT_JITTER_MS } = this.#needs;
-    const peace = this.backoff.retryAt(this.url) - clock.nowMs();
+    const peace = this.backoff.retryAt(this.url) - clock.steadyMs();
     if (this.#waiting.size > 0) {
       return Math.max(peace, this.#failures > 1 ? LATER_URGENT_PAUSE_MS : FIRST_URGENT_PAUSE_MS);
     }
     const growing = this.#failures && backoffDelay(this.#failures, FIRST_PAUSE_MS, LONGEST_PAUSE_MS);
-    const held = this.backoff.readHeldUntil(this.url) - clock.nowMs(); // there is nothing to dial for before
+    const held = this.backoff.readHeldUntil(this.url) - clock.steadyMs(); // there is nothing to dial for before
     return Math.max(peace, held, growing, Math.floor(random() * reconnectJitterMs));
   }
 

@@ -40,6 +40,7 @@ test('after a drop the relay is asked for what was missed, and nothing comes twi
   expect(heard).toEqual(['before', 'during', 'written offline long ago']);
   expect(ends).toBe(1);
 
+  await clock.pass(15_000);
   latest().cut();
   await clock.pass(2_500);
   latest().open();

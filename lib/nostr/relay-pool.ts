@@ -132,8 +132,7 @@ export class RelayPool implements Transport {
   /** For a network that changed under the sockets. */
   reconnect(): void {
     this.#mustBeOpen();
-    // what failed on the old network says nothing about the relay on the new one
-    for (const url of this.#urls()) this.#needs.backoff.answered(url);
+    for (const url of this.#urls()) this.#needs.backoff.forgetFailures(url);
     this.setRelays(this.#relays);
   }
 
@@ -152,7 +151,7 @@ export class RelayPool implements Transport {
    */
   async probe(timeoutMs = PROBE_MS): Promise<void> {
     const { clock, probeQuietMs = PROBE_QUIET_MS } = this.#needs;
-    const quietSince = clock.nowMs() - probeQuietMs;
+    const quietSince = clock.steadyMs() - probeQuietMs;
     const quiet = [...this.#links.values()].filter((link) => !link.shared && link.heardAt <= quietSince);
     await Promise.all(quiet.map((link) => this.#probe(link, timeoutMs)));
   }
@@ -173,10 +172,10 @@ export class RelayPool implements Transport {
     if (!link) throw new Error('not a readable relay of this pool');
     const nothing = { events: [], complete: false };
     if (link.backoff.readHeld(key)) return nothing;
-    const until = this.#needs.clock.nowMs() + timeoutMs;
+    const until = this.#needs.clock.steadyMs() + timeoutMs;
     const client = link.client ?? (await link.reach(until).catch(() => null));
     if (!client) return nothing;
-    const left = until - this.#needs.clock.nowMs();
+    const left = until - this.#needs.clock.steadyMs();
     const turns = link.backoff.turnsAt(key);
     const { events, end } = await askOnce(client, filters, left, this.#oneTime, { mostEvents, turns });
     return { events, complete: end === 'complete' };
@@ -292,7 +291,7 @@ export class RelayPool implements Transport {
   async #probe(link: RelayLink, timeoutMs: number): Promise<void> {
     const { client, backoff, url } = link;
     if (!client || backoff.readHeld(url)) return;
-    const startedAt = this.#needs.clock.nowMs();
+    const startedAt = this.#needs.clock.steadyMs();
     const noEvent = { ids: [toHex(randomBytes(32))], limit: 1 };
     const { end } = await askOnce(client, [noEvent], timeoutMs, this.#oneTime);
     if (end !== 'silent' || !link.silentSince(startedAt)) return;

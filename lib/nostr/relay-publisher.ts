@@ -59,7 +59,7 @@ export type Publication = {
 
 /** Sends the event to all relays at once, during the call where they are connected. */
 export function publishToRelays(event: NostrEvent, urls: readonly string[], needs: PublisherNeeds): Publication {
-  const startedAt = needs.clock.nowMs();
+  const startedAt = needs.clock.steadyMs();
   const pending = new Set(urls);
   const unanswered = new Set<string>();
   const attempts = urls.map((url) =>
@@ -101,21 +101,21 @@ async function publishTo(url: string, event: NostrEvent, startedAt: number, need
   for (let pause = FIRST_PAUSE_MS; ; pause = LATER_PAUSE_MS) {
     const relay = link(url);
     if (!relay) throw closedByUs();
-    const attemptAt = clock.nowMs();
+    const attemptAt = clock.steadyMs();
     try {
       if (relay.backoff.writeHeld(url)) throw new RelayFailure('held');
       const client = relay.client ?? (await relay.reach(Math.max(until, attemptAt + relay.approvalMs)));
       await client.publish(event);
-      const now = clock.nowMs();
-      relay.note({ lastPublishedAt: now, publishLatencyMs: now - startedAt, lastError: undefined });
+      const publishLatencyMs = clock.steadyMs() - startedAt;
+      relay.note({ lastPublishedAt: clock.nowMs(), publishLatencyMs, lastError: undefined });
       onTaken(url);
       return;
     } catch (failure) {
       if (isUnanswered(failure)) unanswered.add(url);
       if (!relay.barred) noteFailure(relay, failure);
-      if (relay.barred || !mayPass(failure) || clock.nowMs() >= until) throw failure;
+      if (relay.barred || !mayPass(failure) || clock.steadyMs() >= until) throw failure;
       relay.endSilent(attemptAt, failure);
-      await relay.rest(Math.min(attemptAt + pause, until) - clock.nowMs());
+      await relay.rest(Math.min(attemptAt + pause, until) - clock.steadyMs());
     }
   }
 }

@@ -7,7 +7,7 @@ import type { Clock } from '../flow/clock.ts';
 const URGENCIES = ['awaited', 'shown', 'keys', 'room', 'past'] as const;
 export type Urgency = (typeof URGENCIES)[number];
 
-/** One after the other: so many rooms would bring the next pause if their number doubled. */
+/** One after the other, where the relay asked for the pause: so many rooms would bring the next if their number doubled. */
 const SPREAD = new Set<Urgency>(['room', 'past']);
 const SPREAD_MS = 1_000;
 
@@ -35,8 +35,8 @@ const MESSAGES_FIRST_MS = 2_000;
 const CONTENT_MS = 60_000;
 
 /**
- * The way back after a relay has asked for a pause. One question goes out; with each answer there may be one more at a time, so
- * 1, 2, 4 of them. A further refusal begins the next pause, and the others have sent nothing.
+ * The way back after a relay has asked for a pause, or hung up again and again. One question goes out; with each answer there
+ * may be one more at a time, so 1, 2, 4 of them. A further refusal begins the next pause, and the others have sent nothing.
  */
 export class RelayTurns implements Turns {
   readonly #clock: Clock;
@@ -46,6 +46,7 @@ export class RelayTurns implements Turns {
   readonly #messages = new Set<string>();
   #startsAt = 0;
   #most = 1;
+  #spreads = false;
   #spreadFrom = 0;
   #stopTimer = () => {};
 
@@ -53,16 +54,22 @@ export class RelayTurns implements Turns {
     this.#clock = clock;
   }
 
-  /** Milliseconds since 1970. */
+  /** The relay has asked for it. */
   pauseUntil(startsAt: number): void {
     this.#startsAt = startsAt;
+    this.#spreads = true;
+    this.startOver();
+  }
+
+  /** Begins with a single question again. */
+  startOver(): void {
     this.#most = 1;
     for (const question of [...this.#asked.keys()]) this.#forget(question);
     this.#goOn();
   }
 
   get isOver(): boolean {
-    return this.#waiting.size === 0 && this.#clock.nowMs() >= this.#startsAt + CONTENT_MS;
+    return this.#waiting.size === 0 && this.#clock.steadyMs() >= this.#startsAt + CONTENT_MS;
   }
 
   take(question: Question): void {
@@ -92,7 +99,7 @@ export class RelayTurns implements Turns {
     while (this.#asked.size < this.#most) {
       const next = this.#next();
       if (!next) return;
-      const wait = this.#opensAt(next.urgency()) - this.#clock.nowMs();
+      const wait = this.#opensAt(next.urgency()) - this.#clock.steadyMs();
       if (wait > 0) {
         this.#stopTimer();
         this.#stopTimer = this.#clock.later(() => this.#goOn(), wait);
@@ -110,11 +117,11 @@ export class RelayTurns implements Turns {
 
   #opensAt(urgency: Urgency): number {
     const start = this.#startsAt + (this.#messages.size > 0 ? MESSAGES_FIRST_MS : 0);
-    return SPREAD.has(urgency) ? Math.max(start, this.#spreadFrom) : start;
+    return this.#spreads && SPREAD.has(urgency) ? Math.max(start, this.#spreadFrom) : start;
   }
 
   #ask(question: Question): void {
-    const now = this.#clock.nowMs();
+    const now = this.#clock.steadyMs();
     if (SPREAD.has(question.urgency())) this.#spreadFrom = now + SPREAD_MS;
     this.#messages.clear();
     this.#waiting.delete(question);

@@ -271,6 +271,16 @@ test('whoever loses one of its connections loses all, and leaves the others tidy
   expect(sockets.lastHeard(RELAY)).toBe(0);
 });
 
+test('a lost connection is not dialled anew for those who have not heard of it yet', () => {
+  const { opened, socket, openLane } = setUp();
+  const [ann, bob] = [openLane(), openLane()];
+  socket(0).open();
+  ann.lane.onclose = () => bob.send('REQ', 'its turn has come', CHAT);
+  socket(0).cut();
+  expect(bob.told).toEqual([['open'], ['close', 1006, 'relay connection closed', false]]);
+  expect(opened).toHaveLength(1);
+});
+
 test('nobody joins a dial that leads nowhere, or a connection of the network before', async () => {
   const { clock, opened, socket, sockets, openLane } = setUp();
   const first = openLane();

@@ -9,8 +9,8 @@ import { SharedRelaySocket } from './sockets/shared-relay-socket.ts';
 export type SharedSocketNeeds = {
   readonly openSocket: OpenSocket;
   readonly clock: Clock;
-  /** Relays that have asked for a pause get it. */
-  readonly backoff?: Pick<RelayBackoff, 'readHeldUntil'>;
+  /** Relays that have asked for a pause get it, and hear less of a page on which they hang up. */
+  readonly backoff?: Pick<RelayBackoff, 'readHeldUntil' | 'lineLost'>;
 };
 
 /** Of the quiet connections to one relay, in one round. */
@@ -43,7 +43,7 @@ export class SocketMultiplexer implements SharedSockets {
   /** Ends the connections that are dead without knowing it: looks at some, and when one of them is, at all. */
   probe(): void {
     for (const [url, sockets] of this.#sockets) {
-      if (this.#pausedUntil(url) > this.#needs.clock.nowMs()) continue;
+      if (this.#pausedUntil(url) > this.#needs.clock.steadyMs()) continue;
       const quiet = sockets.filter(({ isQuiet }) => isQuiet).sort((one, other) => one.heardAt - other.heardAt);
       const probeOthers = () => {
         for (const socket of this.#socketsTo(url)) if (socket.isQuiet) socket.probe();
@@ -80,6 +80,7 @@ export class SocketMultiplexer implements SharedSockets {
       url,
       mostTaken: this.#mostTaken(url),
       pausedUntil: () => this.#pausedUntil(key),
+      onLost: (dialledAt) => this.#needs.backoff?.lineLost(key, dialledAt),
       onClosed: () => {
         const others = this.#socketsTo(url).filter((each) => each !== socket);
         if (others.length > 0) this.#sockets.set(key, others);

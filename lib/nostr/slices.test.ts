@@ -3,7 +3,7 @@ import { createSlices } from './slices.ts';
 
 test('much work leaves room for the page and keeps its order', async () => {
   let now = 0;
-  const inSlices = createSlices({ nowMs: () => now, later: () => () => {} });
+  const inSlices = createSlices({ steadyMs: () => now });
   const done: number[] = [];
   const piece = (index: number) => () => {
     now += 1; // a signature check

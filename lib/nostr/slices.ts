@@ -16,7 +16,7 @@ type Piece = { readonly work: () => void; state: 'waiting' | 'held' | 'begun' };
 const SLICE_MS = 8;
 
 /** Much work is done in slices between which the page can answer. */
-export function createSlices(clock: Clock): InSlices {
+export function createSlices(clock: Pick<Clock, 'steadyMs'>): InSlices {
   let pieces: Piece[] = [];
   let at = 0;
   let sliceEnd = 0;
@@ -26,7 +26,7 @@ export function createSlices(clock: Clock): InSlices {
 
   function begin(): void {
     running = true;
-    sliceEnd = clock.nowMs() + SLICE_MS;
+    sliceEnd = clock.steadyMs() + SLICE_MS;
     nextTask(next);
   }
 
@@ -40,7 +40,7 @@ export function createSlices(clock: Clock): InSlices {
       return;
     }
     begin(); // before the work: one piece that throws does not stop the others
-    while (canGoOn() && clock.nowMs() < sliceEnd) {
+    while (canGoOn() && clock.steadyMs() < sliceEnd) {
       const piece = pieces[at++] as Piece;
       piece.state = 'begun';
       piece.work();
@@ -49,7 +49,7 @@ export function createSlices(clock: Clock): InSlices {
 
   return (work, meanwhile) => {
     if (!running) begin();
-    if (at === pieces.length && clock.nowMs() < sliceEnd) {
+    if (at === pieces.length && clock.steadyMs() < sliceEnd) {
       work();
       return;
     }

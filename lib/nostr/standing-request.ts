@@ -60,9 +60,9 @@ export class StandingRequest {
   /** Requests that the relay ended or never answered, since it last answered one. */
   #failures = 0;
   #rest = NO_REST;
-  /** When the last answered request began, in whole seconds. */
-  #caughtUp = 0;
-  /** Before then it is enough to ask for what is new. Milliseconds. */
+  /** When the last answered request began. */
+  #caughtUpAt = 0;
+  /** Before then it is enough to ask for what is new. */
   #wholeDue = Number.NEGATIVE_INFINITY;
 
   constructor(needs: StandingRequestNeeds) {
@@ -78,7 +78,7 @@ export class StandingRequest {
   ask(link: RelayLink, unansweredFrom?: number): void {
     if (!link.client || this.#refusedForGood) return; // the next connection brings the question along
     const { clock, urgency } = this.#needs;
-    const now = clock.nowMs();
+    const now = clock.steadyMs();
     const rest = this.#rest.isPointless() ? 0 : this.#rest.until - now;
     if (rest > 0) {
       this.#later(() => this.ask(link), Math.min(rest, LOOK_MS));
@@ -90,7 +90,7 @@ export class StandingRequest {
     const question = {
       urgency,
       // whoever waited for their turn begins anew: that was no silence of the relay
-      ask: () => this.#send(link, clock.nowMs() === now ? unansweredFrom : undefined),
+      ask: () => this.#send(link, clock.steadyMs() === now ? unansweredFrom : undefined),
     };
     this.#endTurn = (answered) => turns.end(question, answered);
     turns.take(question);
@@ -113,36 +113,38 @@ export class StandingRequest {
       return;
     }
     const { clock, filters, onEvent, onAnswered } = this.#needs;
-    const startedAt = clock.nowMs();
+    const startedAt = clock.steadyMs();
     const first = unansweredFrom ?? startedAt;
-    const narrowed = startedAt < this.#wholeDue && narrowFilters(filters, this.#caughtUp - OVERLAP_SECONDS);
+    // by the time of day as it is now: somebody may have corrected it since
+    const caughtUp = Math.floor((clock.nowMs() - (startedAt - this.#caughtUpAt)) / 1000);
+    const narrowed = startedAt < this.#wholeDue && narrowFilters(filters, caughtUp - OVERLAP_SECONDS);
     const endPrevious = this.#endRequest;
     let heardAt = startedAt;
     const watch = () => {
       const patience = heardAt === startedAt ? SILENCE_MS : GIVE_UP_MS;
-      const left = heardAt + patience - clock.nowMs();
+      const left = heardAt + patience - clock.steadyMs();
       if (left > 0) this.#later(watch, left);
-      else if (clock.nowMs() - first < GIVE_UP_MS) this.ask(link, first);
+      else if (clock.steadyMs() - first < GIVE_UP_MS) this.ask(link, first);
       else this.#unanswered(link, first);
     };
     this.#later(watch, SILENCE_MS);
 
     this.#endRequest = client.request(narrowed || filters, {
       onEvent: (event) => {
-        heardAt = clock.nowMs();
+        heardAt = clock.steadyMs();
         onEvent(event);
       },
       onStoredEnd: () => {
-        const took = clock.nowMs() - startedAt;
+        const took = clock.steadyMs() - startedAt;
         this.#stopTimer();
         this.#endTurn(true);
         this.#failures = 0;
         if (took < CONFIRMED_MS) this.evidence = 'confirmed';
         if (took < PROMPT_MS) {
-          this.#caughtUp = Math.floor(startedAt / 1000);
+          this.#caughtUpAt = startedAt;
           if (!narrowed) this.#wholeDue = startedAt + WHOLE_AFTER_MS + this.#needs.random() * WHOLE_SPREAD_MS;
         }
-        if (narrowed) this.#later(() => this.ask(link), this.#wholeDue - clock.nowMs());
+        if (narrowed) this.#later(() => this.ask(link), this.#wholeDue - clock.steadyMs());
         onAnswered();
       },
       onClosed: (reason) => {
@@ -174,7 +176,7 @@ export class StandingRequest {
   #restWhile(hasReason: () => boolean): void {
     const { clock, random } = this.#needs;
     this.#failures += 1;
-    const until = clock.nowMs() + resubscribeDelay(this.#failures, random());
+    const until = clock.steadyMs() + resubscribeDelay(this.#failures, random());
     this.#rest = { until, isPointless: () => !hasReason() };
   }
 

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { A, B, CHAT, scriptedPool } from '../../testing/scripted-pool.ts';
+import { nowSeconds } from '../flow/clock.ts';
 
 const CHATS = [{ kinds: [CHAT] }];
 const PAUSED = 'Writes paused: the relay asked this device to slow down';
@@ -130,6 +131,43 @@ test('a relay is asked once for what it holds', async () => {
   expect(await ask(undefined)).toEqual({ events, complete: false });
   expect(latest().all('CLOSE')).toHaveLength(4);
   expect(await ask(undefined, 'CLOSED', 'error: no')).toEqual({ events, complete: false });
+});
+
+test('a relay that answers and hangs up is soon dialled by one pool alone, and seldom', async () => {
+  const { clock, pool, another, sockets } = scriptedPool();
+  for (const each of [pool, another(), another()]) each.subscribe(CHATS, () => {});
+  const dialsInAMinute = async () => {
+    const before = sockets.length;
+    for (let time = 0; time < 600; time++) {
+      for (const socket of sockets.filter(({ readyState }) => readyState === 0)) {
+        socket.open();
+        socket.say('EOSE', socket.request);
+        socket.cut();
+      }
+      await clock.pass(100);
+    }
+    return sockets.length - before;
+  };
+  // the first ones have been dialled; three more, then after 15 and 30 seconds
+  expect([await dialsInAMinute(), await dialsInAMinute(), await dialsInAMinute()]).toEqual([5, 1, 1]);
+  pool.reconnect();
+  expect(sockets.at(-1)?.readyState).toBe(0);
+});
+
+test('a corrected time of day neither keeps a relay waiting nor hides what was missed', async () => {
+  const { clock, pool, sockets, latest } = scriptedPool();
+  pool.subscribe([{ kinds: [CHAT], since: 1 }], () => {});
+  latest().open();
+  latest().say('EOSE', latest().request);
+  await clock.pass(60_000);
+  latest().cut();
+  await clock.pass(2_500);
+  latest().cut();
+  clock.setBack(7_200_000);
+  await clock.pass(2_500);
+  expect(sockets).toHaveLength(3);
+  latest().open();
+  expect(latest().all('REQ')[0]?.[2].since).toBe(nowSeconds(clock) - 65 - 900);
 });
 
 test('two pools do not dial a failing relay side by side', async () => {

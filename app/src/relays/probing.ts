@@ -32,10 +32,10 @@ export function createProbeRounds({ clock, random }: ProbeNeeds, probe: () => Pr
   let lastAt = Number.NEGATIVE_INFINITY;
 
   return () => {
-    const wait = Math.max(0, lastAt + BETWEEN_ROUNDS_MS - clock.nowMs()) + Math.floor(random() * ROUND_SPREAD_MS);
+    const wait = Math.max(0, lastAt + BETWEEN_ROUNDS_MS - clock.steadyMs()) + Math.floor(random() * ROUND_SPREAD_MS);
     pending ??= new Promise((resolve) => {
       clock.later(() => {
-        lastAt = clock.nowMs();
+        lastAt = clock.steadyMs();
         pending = null;
         resolve(probe());
       }, wait);

@@ -1,8 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { EARLIER_RELAYS } from '../../../lib/config/endpoints.ts';
+import { signEvent } from '../../../lib/nostr/event.ts';
 import type { RelaySocket } from '../../../lib/nostr/relay-client.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { type ScriptedSocket, scriptedSockets } from '../../../testing/scripted-socket.ts';
+import { createAccountNetwork } from '../account/network/account-network.ts';
+import { deviceInMemory } from '../records/records-fixture.ts';
 import { createDeviceStore } from '../records/stores.ts';
 import type { RelayHint } from './relay-choices.ts';
 import { type PublicNetwork, RelayConnections, type RelayConnectionsNeeds } from './relay-connections.ts';
@@ -200,7 +203,7 @@ test('without permission for public relays none is opened, and what was open say
     if (!allowed) throw new Error('Enable Nostr');
     return open(() => allowed);
   };
-  const relays = openWith({ openSocket, network: { generation: 1, publicTransport } });
+  const relays = openWith({ openSocket, network: { generation: 1, publicTransport, listen: () => () => {} } });
   for (const scope of ['profiles', 'lookup']) {
     allowed = true;
     const view = relays.pool(scope);
@@ -213,6 +216,28 @@ test('without permission for public relays none is opened, and what was open say
     expect(socket.sent).toHaveLength(1);
   }
   expect(() => relays.pool('profiles')).toThrow('Enable Nostr');
+});
+
+test('a message on its way keeps no connection once public relays are no longer allowed', async () => {
+  const { openWith, clock } = setUp();
+  const { opened, openSocket } = scriptedSockets();
+  const network = createAccountNetwork({ store: deviceInMemory(), load: fetch });
+  const relays = openWith({ openSocket, network });
+  const event = signEvent({ kind: 1, created_at: 1, tags: [], content: '' }, new Uint8Array(32).fill(1));
+  const sent = ['profiles', `room:${ROOM}`].map((scope) => {
+    const view = relays.pool(scope);
+    const published = view.publish(event);
+    view.close(); // what it published still goes out
+    return published;
+  });
+  opened[0]?.open();
+  await clock.pass(0);
+  expect(opened.map(({ readyState }) => readyState)).toEqual([1, 0]);
+  network.choose('private-invitations');
+  expect(opened.map(({ readyState }) => readyState)).toEqual([3, 3]);
+  for (const each of sent) await expect(each).rejects.toThrow('no relay could be reached');
+  await clock.pass(60_000);
+  expect(opened).toHaveLength(2);
 });
 
 test('a room may go another way than over public relays', () => {

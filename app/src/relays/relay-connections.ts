@@ -23,6 +23,8 @@ export type PublicNetwork = {
   readonly generation: number;
   /** Refuses, or gives a view that ends with the permission. `isCurrent` tells whether it still holds. */
   publicTransport(open: (isCurrent: () => boolean) => PoolView): PoolView;
+  /** Told of each change, after which nothing that was permitted before still is. */
+  listen(listener: () => void): () => void;
 };
 
 export type RelayConnectionsNeeds = Omit<RelayNeeds, 'onVerdict'> & {
@@ -72,6 +74,8 @@ export class RelayConnections {
     this.circle = new CircleMarks(store, (url) => needs.isVerifiedBox?.(url) === true);
     this.grants = new IdentityGrants({ choices: this.choices, onChange: (scope) => this.#applyGrants(scope) });
     this.#sharedSockets = new SocketMultiplexer(this.#needs);
+    // before anybody who may open something anew: they need this object for it
+    needs.network?.listen(() => this.#closeAll());
     this.probeAll = createProbeRounds(this.#probeNeeds(), () => this.#probe([...this.#pools.values()]));
   }
 
@@ -182,6 +186,13 @@ export class RelayConnections {
     if (this.#pools.size > 0) return;
     this.#stopProbing?.();
     this.#stopProbing = null;
+  }
+
+  /** Also what is still on its way through closed views. */
+  #closeAll(): void {
+    for (const { pool } of this.#pools.values()) pool.close();
+    this.#pools.clear();
+    this.#sharedSockets.closeAll();
   }
 
   /** A pool whose relays stay the same keeps its connections. */

@@ -35,7 +35,7 @@ export class RelayLane extends OwnSocket implements Carried {
 
   send(frame: string): void {
     if (this.readyState === CONNECTING) throw new Error('Shared relay socket is still connecting');
-    if (this.readyState === CLOSED) return;
+    if (this.readyState === CLOSED || this.#isLost) return;
     const [type, about, ...filters] = readFrame(frame) ?? [];
     if (type === 'REQ') {
       if (typeof about === 'string') this.#request(about, filters);
@@ -87,6 +87,11 @@ export class RelayLane extends OwnSocket implements Carried {
     const filters = this.#routes.get(id)?.filters;
     this.forget(id);
     if (filters) this.#request(id, filters);
+  }
+
+  /** Its connections tell one lane after the other that they are lost. */
+  get #isLost(): boolean {
+    return [...this.#carriers].some(({ state }) => state === 'closed');
   }
 
   #request(id: string, filters: readonly unknown[]): void {

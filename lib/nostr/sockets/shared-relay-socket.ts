@@ -20,8 +20,10 @@ export type SharedRelaySocketNeeds = {
   readonly clock: Clock;
   /** What other connections to the relay have shown. */
   readonly mostTaken: number;
-  /** Milliseconds since 1970. Before then the relay does not listen. */
+  /** Before then the relay does not listen. */
   pausedUntil(): number;
+  /** Told before `onClosed` when it was the relay, or the way to it, that ended an open connection. */
+  onLost(dialledAt: number): void;
   onClosed(): void;
 };
 
@@ -49,7 +51,7 @@ const NOTICE = /^\s*\[\s*"NOTICE"/;
 /** One real connection, on which the subscriptions of many lanes live under ids of its own. */
 export class SharedRelaySocket {
   state: 'connecting' | 'open' | 'closed' = 'connecting';
-  /** Milliseconds since 1970; 0 before the first frame. */
+  /** 0 before the first frame. */
   heardAt = 0;
   /** So many subscriptions the relay takes on this connection, as far as it has said. */
   mostTaken: number;
@@ -64,12 +66,13 @@ export class SharedRelaySocket {
   #queue: string[] = [];
   #socket: RelaySocket | null = null;
   #lastId = 0;
-  #openedAt = 0;
+  readonly #dialledAt: number;
   #stopLinger = () => {};
   readonly #stopDialling: () => void;
 
   constructor(needs: SharedRelaySocketNeeds) {
     this.#needs = needs;
+    this.#dialledAt = needs.clock.steadyMs();
     this.mostTaken = needs.mostTaken;
     if (Number.isFinite(needs.mostTaken)) this.mostCarried = needs.mostTaken; // remembered for those that come after
     this.#stopDialling = needs.clock.later(() => this.close('connection failed'), LONGEST_DIAL_MS);
@@ -107,7 +110,7 @@ export class SharedRelaySocket {
   drop(wireId: string): void {
     const { clock, pausedUntil } = this.#needs;
     if (!this.#subscriptions.has(wireId)) return;
-    const pause = pausedUntil() - clock.nowMs();
+    const pause = pausedUntil() - clock.steadyMs();
     if (pause > 0) {
       clock.later(() => this.drop(wireId), pause + AFTER_PAUSE_MS);
       return;
@@ -118,7 +121,7 @@ export class SharedRelaySocket {
 
   /** The relay's answer on this event goes to the lane. */
   awaitOk(eventId: string, lane: Carried): void {
-    const now = this.#needs.clock.nowMs();
+    const now = this.#needs.clock.steadyMs();
     if (this.#pending.size > MOST_PENDING) {
       for (const [id, { at }] of this.#pending) if (now - at > LONGEST_PENDING_MS) this.#pending.delete(id);
     }
@@ -128,17 +131,17 @@ export class SharedRelaySocket {
 
   /** Whether nothing has come for a while, and the relay could answer at once. */
   get isQuiet(): boolean {
-    const now = this.#needs.clock.nowMs();
+    const now = this.#needs.clock.steadyMs();
     // an answer would have to wait until a large event has gone out
     const isPublishing = [...this.#pending.values()].some(({ at }) => now - at < LONGEST_PENDING_MS);
-    const quietFor = now - Math.max(this.heardAt, this.#openedAt);
+    const quietFor = now - Math.max(this.heardAt, this.#dialledAt);
     return this.state === 'open' && !isPublishing && quietFor >= PROBE_QUIET_MS;
   }
 
   /** A connection can be dead without knowing it: the relay must answer now. */
   probe(onDead = () => {}): void {
     const { clock } = this.#needs;
-    const askedAt = clock.nowMs();
+    const askedAt = clock.steadyMs();
     this.write(JSON.stringify(['REQ', 'probe', { ids: [toHex(randomBytes(32))], limit: 1 }]));
     clock.later(() => {
       if (this.heardAt >= askedAt) {
@@ -177,18 +180,22 @@ export class SharedRelaySocket {
   #listen(socket: RelaySocket): void {
     socket.onopen = () => {
       this.state = 'open';
-      this.#openedAt = this.#needs.clock.nowMs();
       this.#stopDialling();
       for (const frame of this.#queue) socket.send(frame);
       this.#queue = [];
       for (const lane of [...this.#members]) lane.carrierOpened();
     };
     socket.onmessage = ({ data }) => {
-      this.heardAt = this.#needs.clock.nowMs();
+      this.heardAt = this.#needs.clock.steadyMs();
       if (typeof data === 'string') this.#receive(data);
     };
-    socket.onerror = () => this.close('connection failed');
-    socket.onclose = () => this.close('relay connection closed');
+    socket.onerror = () => this.#lost('connection failed');
+    socket.onclose = () => this.#lost('relay connection closed');
+  }
+
+  #lost(reason: string): void {
+    if (this.state === 'open') this.#needs.onLost(this.#dialledAt);
+    this.close(reason);
   }
 
   #receive(frame: string): void {

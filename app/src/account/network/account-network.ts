@@ -22,7 +22,6 @@ export interface AccountNetwork extends PublicNetwork {
   refresh(): void;
   /** Throws the sentence that is shown. */
   choose(mode: NetworkMode): void;
-  listen(listener: () => void): () => void;
   /** Gives a test that holds as long as the account may use public relays without a break. */
   current(): () => boolean;
   /** Throws the sentence that is shown. */

@@ -65,6 +65,7 @@ export function createAnnsDevice(world: World) {
       const whileAlive = (work: () => void) => void (isAlive && work());
       const clock: Clock = {
         nowMs: world.clock.nowMs,
+        steadyMs: world.clock.steadyMs,
         later: (run, milliseconds) => world.clock.later(() => whileAlive(run), milliseconds),
       };
       const store: KeyValueStore = {

@@ -118,6 +118,7 @@ test('once relays have answered, nothing in a watch wakes up by itself', async (
   const waiting = new Set<() => void>();
   const clock: Clock = {
     nowMs: world.clock.nowMs,
+    steadyMs: world.clock.steadyMs,
     later(run, milliseconds) {
       waiting.add(run);
       const stop = world.clock.later(() => waiting.delete(run) && run(), milliseconds);

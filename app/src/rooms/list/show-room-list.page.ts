@@ -19,7 +19,7 @@ test('The list is one stop for Tab, and the arrow keys walk its rooms', async ()
   let rooms = [room('Attic', 3), room('Boats', 2), room('Choir', 1)];
   const open = vi.fn();
   const sync = { status: null as Status | null, lost: 0, retry: vi.fn() };
-  const clock = { nowMs: Date.now, later: () => () => {} };
+  const clock = { nowMs: Date.now, steadyMs: Date.now, later: () => () => {} };
   const draw = createRoomListScreen({ element, clock, timeOfDay: () => null, summary: () => null, open, sync });
   const show = (shownLink: string | null) => draw(rooms, shownLink);
   show('link of Boats');
@@ -62,7 +62,7 @@ test('A row reads out what is new in its room, and shows texts of others as they
   );
   const draw = createRoomListScreen({
     element: document.getElementById('rooms') as HTMLElement,
-    clock: { nowMs: () => 5000, later: () => () => {} },
+    clock: { nowMs: () => 5000, steadyMs: () => 5000, later: () => () => {} },
     timeOfDay: () => '08:31 AM',
     summary: ({ roomId }) =>
       roomId === attic.roomId ? { name: 'Loft', logo, unread: 120, here: 'Ann and Ben are here', latest } : null,
