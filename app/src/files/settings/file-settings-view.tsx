@@ -1,4 +1,5 @@
 import { draft } from '../../../../lib/ui/draft.ts';
+import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import type { FileSettings, WhereFilesGo } from './file-settings-model.ts';
 
 export type FileSettingsActions = {
@@ -32,8 +33,7 @@ export function FileSettingsView({ selected, publicServer, ownServer, check, act
     actions.useOwn((field as HTMLInputElement).value);
   };
   return (
-    <div class="sheet-body">
-      <h2 id="fileSettingsTitle">Where files go</h2>
+    <SheetPage id="fileSettingsTitle" title="Where files go" close={actions.close}>
       <fieldset class="file-choices" aria-labelledby="fileSettingsTitle">
         {choice('public', 'A public server', publicServer ?? 'This app has no public server set.')}
         {choice('own', 'My own server', 'A Blossom server, by its address.')}
@@ -63,11 +63,6 @@ export function FileSettingsView({ selected, publicServer, ownServer, check, act
           </div>
         </form>
       )}
-      <div class="sheet-buttons">
-        <button type="button" onClick={actions.close}>
-          Close
-        </button>
-      </div>
-    </div>
+    </SheetPage>
   );
 }
