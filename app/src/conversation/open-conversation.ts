@@ -5,6 +5,7 @@ import type { Status } from '../shell/status-line.ts';
 import type { DraftStore } from './composer/draft-store.ts';
 import type { Conversation } from './conversation.ts';
 import type { ConversationDelivery } from './delivery/follow-delivery.ts';
+import type { News } from './news.ts';
 import type { RoomNotes } from './notes/room-notes.ts';
 import type { Outbox } from './outbox/outbox.ts';
 import type { Renew } from './outbox/pending-message.ts';
@@ -20,6 +21,8 @@ export type OpenConversationNeeds = {
   readonly outbox: Outbox;
   readonly delivery: ConversationDelivery;
   readonly notes: RoomNotes;
+  /** Null where nobody notes how far people read. */
+  readonly news: (() => News) | null;
   readonly draft: MessageDraft;
   /** Keeps the text of the draft on this device. */
   readonly draftStore: DraftStore;
@@ -35,7 +38,7 @@ export type OpenConversationNeeds = {
 /** A conversation with everything that a person can do in it, whether it is on screen or not. */
 export type OpenConversation = Pick<
   OpenConversationNeeds,
-  'conversation' | 'outbox' | 'delivery' | 'notes' | 'draftStore' | 'files' | 'receive' | 'say'
+  'conversation' | 'outbox' | 'delivery' | 'notes' | 'news' | 'draftStore' | 'files' | 'receive' | 'say'
 > & {
   /** What the Send button does. */
   submit(): Promise<void>;
@@ -47,12 +50,12 @@ export type OpenConversation = Pick<
 };
 
 export function openConversation(needs: OpenConversationNeeds): OpenConversation {
-  const { conversation, outbox, delivery, notes, draft, draftStore, files, receive, confirm, say } = needs;
+  const { conversation, outbox, delivery, notes, news, draft, draftStore, files, receive, confirm, say } = needs;
   const renew = messageRenewer({ conversation, say });
   const queueMessage = createMessageQueue({ conversation, outbox, renew });
   const writing = { conversation, draft, queueMessage, say };
   return {
-    ...{ conversation, outbox, delivery, notes, draftStore, files, receive, say, renew },
+    ...{ conversation, outbox, delivery, notes, news, draftStore, files, receive, say, renew },
     submit: createSendFlow({ ...writing, files, sendDelay: needs.sendDelay }),
     editPending: createEditPending({ conversation, draft, outbox, confirm, say }),
     actions: conversation.log.readOnly ? null : createMessageActions({ ...writing, confirm }),

@@ -1,8 +1,10 @@
 import { render } from 'preact';
+import { Icon } from '../../../../lib/ui/icons.tsx';
 import type { AttachFlow } from '../../files/attach/attach-files.ts';
 import type { FileTray } from '../../files/attach/file-tray.ts';
 import { FILE_NOTICE_ID, fileNotice } from '../../files/attach/tray-model.ts';
 import { AttachButton, TrayView } from '../../files/attach/tray-view.tsx';
+import { ButtonWords } from '../button-words.tsx';
 import type { DraftSubject } from '../send/message-draft.ts';
 import { replySnippet } from '../text/message-words.ts';
 import type { LengthNote } from './length-note.ts';
@@ -81,8 +83,13 @@ export function drawComposer(
           {note.text}
         </p>
       )}
-      <button class="primary" type="submit" aria-describedby={notice ? FILE_NOTICE_ID : undefined}>
-        Send
+      <button
+        class="icon-button send"
+        type="submit"
+        aria-label="Send"
+        aria-describedby={notice ? FILE_NOTICE_ID : undefined}
+      >
+        <Icon name="up" />
       </button>
     </>,
     form,
@@ -98,8 +105,8 @@ function Subject({ subject, stop }: { readonly subject: DraftSubject; stop(): vo
         <strong>{isEdit ? 'Editing your message' : `Replying to ${author}`}</strong>{' '}
         <span dir="auto">{replySnippet(shown)}</span>
       </p>
-      <button type="button" aria-label={isEdit ? 'Stop editing' : 'Stop replying'} onClick={stop}>
-        Cancel
+      <button class="link-button" type="button" onClick={stop}>
+        <ButtonWords shown="Cancel" spoken={isEdit ? 'Stop editing' : 'Stop replying'} />
       </button>
     </>
   );

@@ -62,15 +62,15 @@ function DeliveredTick({ audience, tabIndex }: DeliveredProps) {
       <button class="delivery delivered" type="button" aria-label={label} tabIndex={tabIndex}>
         <Icon name="checks" />
       </button>
-      <div class="reaction-details delivery-details" {...details}>
+      <div class="reaction-details" {...details}>
         <div>
-          <h3>{label}</h3>
+          <h2>{label}</h2>
           <Names confirmations={people} />
-          {agents.length > 0 && <h3>Agents</h3>}
+          {agents.length > 0 && <h2>Agents</h2>}
           <Names confirmations={agents} />
           {waiting && waiting.length > 0 && (
             <>
-              <h3>Not confirmed yet</h3>
+              <h2>Not confirmed yet</h2>
               <ul>
                 {waiting.map((name) => (
                   <li>{name}</li>

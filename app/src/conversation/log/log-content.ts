@@ -21,7 +21,7 @@ export type LogContentNeeds = {
   readonly notes: Pick<RoomNotes, 'all'>;
 };
 
-export type LogContent = Pick<LogPicture, 'rows' | 'notes' | 'delivery' | 'hints' | 'nowMs'>;
+export type LogContent = Pick<LogPicture, 'rows' | 'before' | 'notes' | 'delivery' | 'hints' | 'nowMs'>;
 
 /** Works out what the log of a conversation says, and only for what is drawn of it. */
 export function createLogContent({ conversation, delivery, notes }: LogContentNeeds, clock: Clock) {
@@ -52,6 +52,7 @@ export function createLogContent({ conversation, delivery, notes }: LogContentNe
       const present = new Set(peopleThere().map((person) => person.participant));
       return {
         rows,
+        before: stretch.before?.original.sentAt,
         notes: notesWithin(stretch, notes.all()),
         delivery: deliveryMarks(rows, own.in(messages), delivery, now),
         hints: receiptHints(stretch.entries, view, { ...now, agents: [...agents.values()], present }),

@@ -1,3 +1,4 @@
+import { type ConversationEntry, entriesSince } from '../../../../lib/chat/conversation-view.ts';
 import { type ChatMessage, compareMessages } from '../../../../lib/chat/message.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { LogSubject } from './show-log.ts';
@@ -66,10 +67,21 @@ export function createSpokenConversation(messages: readonly ChatMessage[] = []) 
     onChange: () => () => {},
   };
   const notes: LogSubject['notes'] = { all: () => [], onChange: () => () => {} };
+  let readAt = Number.POSITIVE_INFINITY;
+  const news: LogSubject['news'] = () => {
+    const until = readAt;
+    const isUnread = ({ original }: ConversationEntry) => original.participant !== MAX && original.sentAt > until;
+    return { hasRead: true, first: (all) => entriesSince(all, until).find(isUnread) ?? null };
+  };
   return {
     conversation,
     delivery,
     notes,
+    news,
+    /** Max has read everything that was said up to this second, and nothing after it. */
+    read(second: number) {
+      readAt = second;
+    },
     connect(connected: boolean) {
       connection.connected = connected;
       hear();

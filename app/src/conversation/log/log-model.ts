@@ -10,7 +10,7 @@ import { groupReactions } from '../../../../lib/chat/reactions.ts';
 import { unsaidArtwork } from '../text/artwork.ts';
 import { replySnippet } from '../text/message-words.ts';
 import { continuesGroup } from './group-rule.ts';
-import { formatExactTime, isSameDay } from './message-time.ts';
+import { formatClock } from './message-time.ts';
 import type { PersonLabel } from './person-label.ts';
 
 /** One message as it stands in the log. */
@@ -30,6 +30,7 @@ export type MessageRow = {
   readonly edits: number;
   /** Whole seconds. */
   readonly sentAt: number;
+  /** Of the day. */
   readonly time: string;
   /** What it answers. */
   readonly quote: Quote | null;
@@ -101,10 +102,8 @@ function rowOf(entry: ConversationEntry, source: RowSource): MessageRow {
   const { before, quoted, reader } = known?.source ?? {};
   if (known && before === source.before && quoted === source.quoted && reader === source.reader) return known.row;
 
-  // names change more often than days, and words for a time take the engine longer than all the rest
-  const isSameTime = reader && isSameDay(new Date(reader.nowMs), new Date(source.reader.nowMs));
-  const time = isSameTime ? known?.row.time : undefined;
-  const row = makeRow(entry, source, time ?? formatExactTime(entry.original.sentAt, source.reader.nowMs));
+  // names change, and words for a time take the engine longer than all the rest
+  const row = makeRow(entry, source, known?.row.time ?? formatClock(entry.original.sentAt));
   made.set(entry, { source, row });
   return row;
 }

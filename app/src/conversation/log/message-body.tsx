@@ -28,10 +28,10 @@ export function MessageBody({ row, isOpen, toggle, copy }: BodyProps) {
       </div>
       {folded && (
         <p class="fold">
-          <button type="button" aria-expanded={isOpen} onClick={toggle}>
+          <button class="link-button" type="button" aria-expanded={isOpen} onClick={toggle}>
             {isOpen ? 'Collapse' : 'Read more'}
           </button>
-          <button type="button" onClick={copy}>
+          <button class="link-button" type="button" onClick={copy}>
             Copy
           </button>
         </p>

@@ -2,6 +2,7 @@ import { Component } from 'preact';
 import { QUICK_REACTIONS } from '../../../../lib/chat/reactions.ts';
 import type { IconName } from '../../../../lib/ui/icon-drawings.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
+import { ButtonWords } from '../button-words.tsx';
 import type { MessageActions } from '../send/message-actions.ts';
 import type { MessageRow } from './log-model.ts';
 
@@ -28,7 +29,7 @@ type ControlsProps = {
   open(request: PanelRequest): void;
 };
 
-/** Beside a message, while the pointer or the focus is on it. */
+/** On a message, while the pointer or the focus is on it. */
 export function Controls({ name, hasFocus, isOpen, open }: ControlsProps) {
   const control = (isForReaction: boolean, tip: string, label: string, icon: IconName) => (
     <button
@@ -49,10 +50,10 @@ export function Controls({ name, hasFocus, isOpen, open }: ControlsProps) {
     </button>
   );
   return (
-    <div class="message-controls">
+    <>
       {control(true, 'Add a reaction', 'React to', 'smile')}
       {control(false, 'Reply, react and more', 'Actions for', 'more')}
-    </div>
+    </>
   );
 }
 
@@ -69,9 +70,9 @@ export class MessagePanel extends Component<PanelProps> {
     const { pointer, isForReaction } = request;
     const { key, name, mine, reactions } = row;
     const pressed = new Set(reactions.filter((mark) => mark.mine).map(({ emoji }) => emoji));
-    const item = (shown: string, label: string, run: () => void, danger = false) => (
-      <button type="button" aria-label={label} class={danger ? 'danger' : undefined} onClick={() => this.#run(run)}>
-        {shown}
+    const item = (shown: string, spoken: string, run: () => void, danger = false) => (
+      <button type="button" class={danger ? 'danger' : undefined} onClick={() => this.#run(run)}>
+        <ButtonWords shown={shown} spoken={spoken} />
       </button>
     );
     return (

@@ -1,14 +1,16 @@
 import { Component } from 'preact';
+import { avatarColourIndex } from '../../../../lib/ui/room-avatar.tsx';
+import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
 import { AttachmentBlock } from '../../files/received/attachment-block.tsx';
 import type { ReceiveFile } from '../../files/received/received-files.ts';
 import type { MessageActions } from '../send/message-actions.ts';
 import { type DeliveryMark, messageIdOf } from './delivery-marks.ts';
 import { type DeliveryActions, DeliveryTick } from './delivery-marks-view.tsx';
+import type { GroupPlace } from './log-lines.ts';
 import type { MessageRow } from './log-model.ts';
 import { MessageBody } from './message-body.tsx';
 import { Controls, MessagePanel, type PanelRequest } from './message-panel.tsx';
 import { formatFullTime } from './message-time.ts';
-import { hueOf } from './person-label.ts';
 import { QuoteBlock } from './quote-block.tsx';
 import { Reactions } from './reactions-view.tsx';
 
@@ -27,7 +29,7 @@ export type RowActions = {
 };
 
 /** How the log stands at this message. */
-export type RowLook = {
+export type RowLook = GroupPlace & {
   readonly isOpen: boolean;
   /** Somebody was just led here. */
   readonly isTarget: boolean;
@@ -58,10 +60,25 @@ export class Message extends Component<MessageProps, MessageState> {
   }
 
   override render({ row, look, actions }: MessageProps, { isHovered, hasFocus, panel }: MessageState) {
-    const { key, continuation, name, retracted, text, artwork, edits, sentAt, time, reactions } = row;
+    const { key, name, retracted, text, artwork, edits, sentAt, reactions } = row;
     const message = retracted ? null : actions.message;
     const copy = () => actions.copy(text);
     const open = (request: PanelRequest) => this.setState({ panel: request });
+    const meta = (
+      <>
+        <time dateTime={new Date(sentAt * 1000).toISOString()} title={formatFullTime(sentAt)}>
+          {row.time}
+        </time>
+        {look.delivery && (
+          <DeliveryTick
+            mark={look.delivery}
+            isReachable={hasFocus}
+            explain={actions.delivery.explain}
+            sendAgain={() => actions.delivery.sendAgain(messageIdOf(row))}
+          />
+        )}
+      </>
+    );
     return (
       <article
         class={classOf(row, look)}
@@ -85,9 +102,7 @@ export class Message extends Component<MessageProps, MessageState> {
           this.setState({ hasFocus: currentTarget.contains(relatedTarget as Node | null) })
         }
       >
-        <p class={continuation ? 'for-ears' : 'sender'} style={{ '--hue': hueOf(row.participant) }} dir="auto">
-          {name}
-        </p>
+        <Sender row={row} continues={look.continues} />
         <div class="bubble" title={retracted ? RETRACTED : undefined}>
           {row.quote && <QuoteBlock quote={row.quote} jumpTo={actions.jumpTo} />}
           {retracted ? (
@@ -99,22 +114,17 @@ export class Message extends Component<MessageProps, MessageState> {
           {row.attachments.map((attachment) => (
             <AttachmentBlock key={attachment.sha256} {...{ attachment, sender: name }} receive={actions.receive} />
           ))}
-          <p class="meta">
-            {edits > 0 && !retracted && <span title={editedTitle(edits)}>edited</span>}
-            <time dateTime={new Date(sentAt * 1000).toISOString()} title={formatFullTime(sentAt)}>
-              {time}
-            </time>
-            {look.delivery && (
-              <DeliveryTick
-                mark={look.delivery}
-                isReachable={hasFocus}
-                explain={actions.delivery.explain}
-                sendAgain={() => actions.delivery.sendAgain(messageIdOf(row))}
-              />
-            )}
-          </p>
-          {message && (isHovered || hasFocus || panel) && (
-            <Controls {...{ name, hasFocus, open }} isOpen={panel !== null} />
+          {look.hasMeta && (
+            <p class="meta">
+              {edits > 0 && !retracted && <span title={editedTitle(edits)}>edited</span>}
+              {meta}
+            </p>
+          )}
+          {(message || !look.hasMeta) && (isHovered || hasFocus || panel) && (
+            <div class="message-controls">
+              {!look.hasMeta && meta}
+              {message && <Controls {...{ name, hasFocus, open }} isOpen={panel !== null} />}
+            </div>
           )}
         </div>
         {reactions.length > 0 && (
@@ -135,8 +145,34 @@ export class Message extends Component<MessageProps, MessageState> {
   }
 }
 
-function classOf({ mine, continuation, retracted, ownNames }: MessageRow, { isTarget }: RowLook): string {
-  const names = { continuation, retracted, target: isTarget, 'mentions-me': ownNames !== null };
+/** Who wrote it. Own messages stand on their own side, which says the same to the eyes. */
+export function Sender({ row, continues }: { readonly row: MessageRow } & Pick<GroupPlace, 'continues'>) {
+  const { participant, name, mine } = row;
+  if (mine || continues) {
+    return (
+      <p class="for-ears" dir="auto">
+        {name}
+      </p>
+    );
+  }
+  return (
+    <>
+      <PersonAvatar pubkey={participant} name={name} picture={null} />
+      <p class="sender" data-colour={avatarColourIndex(participant)} dir="auto">
+        {name}
+      </p>
+    </>
+  );
+}
+
+export function classOf(
+  { mine, retracted, ownNames }: MessageRow,
+  { continues, goesOn, isTarget }: Pick<RowLook, 'continues' | 'goesOn' | 'isTarget'>,
+): string {
+  const names = {
+    ...{ retracted, continuation: continues, 'goes-on': goesOn },
+    ...{ target: isTarget, 'mentions-me': ownNames !== null },
+  };
   const classes = Object.entries(names).flatMap(([name, holds]) => (holds ? [name] : []));
   return ['msg', mine ? 'mine' : 'theirs', ...classes].join(' ');
 }

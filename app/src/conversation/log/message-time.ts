@@ -6,6 +6,8 @@ const FORMS = {
   clock: { hour: '2-digit', minute: '2-digit' },
   weekday: { weekday: 'short' },
   month: { month: 'short' },
+  wholeWeekday: { weekday: 'long' },
+  wholeMonth: { month: 'long' },
   full: { dateStyle: 'full', timeStyle: 'short' },
 } as const;
 
@@ -29,10 +31,7 @@ export function formatMessageTime(seconds: number, nowMs: number): string {
   }
   const now = new Date(nowMs);
   if (isSameDay(then, now)) return inWords('clock', then);
-  // by the calendar: when clocks change, 24 hours ago may be two days ago
-  if (isSameDay(then, new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1))) {
-    return `yesterday ${inWords('clock', then)}`;
-  }
+  if (isDayBefore(then, now)) return `yesterday ${inWords('clock', then)}`;
   if (nowMs - then.getTime() < WEEK_MS) return `${inWords('weekday', then)} ${inWords('clock', then)}`;
   return dayOf(then, now);
 }
@@ -45,13 +44,26 @@ export function formatExactTime(seconds: number, nowMs: number): string {
   return isSameDay(then, now) ? clock : `${dayOf(then, now)} · ${clock}`;
 }
 
-/** Such as "08:31 AM". */
-export const formatTimeOfDay = (at: Date): string => inWords('clock', at);
+export const formatClock = (seconds: number): string => inWords('clock', new Date(seconds * 1000));
+
+/** For a line above everything that was said on a day. */
+export function formatDay(seconds: number, nowMs: number): string {
+  const then = new Date(seconds * 1000);
+  const now = new Date(nowMs);
+  if (isSameDay(then, now)) return 'Today';
+  if (isDayBefore(then, now)) return 'Yesterday';
+  const day = `${inWords('wholeWeekday', then)} ${then.getDate()} ${inWords('wholeMonth', then)}`;
+  return then.getFullYear() === now.getFullYear() ? day : `${day} ${then.getFullYear()}`;
+}
 
 export const formatFullTime = (seconds: number): string => inWords('full', new Date(seconds * 1000));
 
 export const isSameDay = (a: Date, b: Date): boolean =>
   a.getDate() === b.getDate() && a.getMonth() === b.getMonth() && a.getFullYear() === b.getFullYear();
+
+/** By the calendar: when clocks change, 24 hours ago may be two days ago. */
+const isDayBefore = (then: Date, now: Date) =>
+  isSameDay(then, new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1));
 
 function dayOf(then: Date, now: Date): string {
   const day = `${then.getDate()} ${inWords('month', then)}`;

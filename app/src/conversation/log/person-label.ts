@@ -21,6 +21,3 @@ export function labelPeople(people: readonly NamedPerson[]): PersonLabel {
     return isShared ? `${name} (${shortNpub(participant)})` : name;
   };
 }
-
-/** The colour of a name: steady for a person, and even over the circle of colours. */
-export const hueOf = (participant: string): number => Number.parseInt(participant.slice(0, 4), 16) % 360;

@@ -33,7 +33,7 @@ function Reaction({ mark, react }: Pick<ReactionsProps, 'react'> & { readonly ma
       </button>
       <div class="reaction-details" {...details}>
         <div>
-          <h3>{emoji} Reactions</h3>
+          <h2>{emoji} Reactions</h2>
           <ul>
             {people.map(({ name, sentAt, received }) => (
               <li>

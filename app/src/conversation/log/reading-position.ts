@@ -1,27 +1,37 @@
+import { isEndInSight, topIn } from './in-sight.ts';
+
 /** Where somebody reads in a log whose lines come and go above and below. */
 export interface ReadingPosition {
-  /** Whether the newest lines are in sight. The log then follows them. */
+  /** Whether the newest lines are in sight. */
   readonly isAtLatest: boolean;
-  /** The first line in sight, unless the log follows the newest. */
-  readonly line: Element | undefined;
+  /** Whether the log goes along with the newest lines, as far as it may. */
+  readonly isFollowing: boolean;
+  /** The first message or note in sight, unless the log follows. */
+  readonly line: Element | null;
   /** Changes the log without moving what is being read. */
   keep(change: () => void): void;
   /** Changes what is being read itself. Its beginning stays where it is, also at the end of the log. */
   unfold(change: () => void): void;
-  toLatest(): void;
+  follow(): void;
   close(): void;
 }
 
-type Line = { readonly element: Element; readonly top: number };
+export type ReadingPositionNeeds = {
+  readonly viewport: HTMLElement;
+  readonly log: HTMLElement;
+  /** What must not leave the sight while the log follows the newest lines. */
+  held(): Element | undefined;
+  onMove(): void;
+};
 
-const NEAR_THE_END_PX = 48;
+type Place = { readonly element: Element; readonly top: number };
 
-export function createReadingPosition(viewport: HTMLElement, log: HTMLElement, onMove: () => void): ReadingPosition {
-  let isAtLatest = true;
-  let line: Line | undefined;
+export function createReadingPosition({ viewport, log, held, onMove }: ReadingPositionNeeds): ReadingPosition {
+  let isFollowing = true;
+  let place: Place | undefined;
   let knownTop = viewport.scrollTop;
 
-  const topOf = (element: Element) => element.getBoundingClientRect().top - viewport.getBoundingClientRect().top;
+  const topOf = (element: Element) => topIn(viewport, element);
 
   /** An element that is not shown has no place, and forgets where it was scrolled to. */
   const isShown = () => viewport.clientHeight > 0;
@@ -34,11 +44,11 @@ export function createReadingPosition(viewport: HTMLElement, log: HTMLElement, o
   }
 
   function settle(): void {
-    isAtLatest = viewport.scrollHeight - viewport.clientHeight - knownTop <= NEAR_THE_END_PX;
-    line = isAtLatest ? undefined : firstInSight();
+    isFollowing = isEndInSight(viewport);
+    place = isFollowing ? undefined : placeOf(firstInSight());
   }
 
-  function firstInSight(): Line | undefined {
+  function firstInSight(): Element | undefined {
     const lines = log.children;
     let [from, to] = [0, lines.length - 1];
     while (from < to) {
@@ -47,14 +57,24 @@ export function createReadingPosition(viewport: HTMLElement, log: HTMLElement, o
       if (element && topOf(element) + element.clientHeight <= 0) from = middle + 1;
       else to = middle;
     }
-    const element = lines[from];
+    // the line of a day moves away when older messages of that day come in
+    while (lines[from] && !lines[from]?.hasAttribute('data-at')) from++;
+    return lines[from];
+  }
+
+  /** A message may lose the name and the space above its words when its group grows upwards. */
+  function placeOf(line: Element | undefined): Place | undefined {
+    const element = line?.querySelector('.bubble') ?? line;
     return element && { element, top: topOf(element) };
   }
 
   function restore(): void {
     if (!isShown()) return;
-    if (isAtLatest) viewport.scrollTop = viewport.scrollHeight;
-    else if (line?.element.isConnected) viewport.scrollTop += topOf(line.element) - line.top;
+    if (isFollowing) {
+      viewport.scrollTop = viewport.scrollHeight;
+      const first = held();
+      if (first) viewport.scrollTop += Math.min(0, topOf(first));
+    } else if (place?.element.isConnected) viewport.scrollTop += topOf(place.element) - place.top;
     knownTop = viewport.scrollTop;
   }
 
@@ -73,11 +93,15 @@ export function createReadingPosition(viewport: HTMLElement, log: HTMLElement, o
   return {
     get isAtLatest() {
       remember();
-      return isAtLatest;
+      return isFollowing && isEndInSight(viewport);
+    },
+    get isFollowing() {
+      remember();
+      return isFollowing;
     },
     get line() {
       remember();
-      return line?.element;
+      return place?.element.closest('[data-at]') ?? null;
     },
     keep(change) {
       // the event that tells of scrolling comes later than the scrolling
@@ -86,14 +110,14 @@ export function createReadingPosition(viewport: HTMLElement, log: HTMLElement, o
       restore();
     },
     unfold(change) {
-      isAtLatest = false;
-      line = firstInSight();
+      isFollowing = false;
+      place = placeOf(firstInSight());
       change();
       restore();
       settle();
     },
-    toLatest() {
-      isAtLatest = true;
+    follow() {
+      isFollowing = true;
       restore();
     },
     close() {

@@ -1,19 +1,12 @@
-import { render, type VNode } from 'preact';
+import { render } from 'preact';
 import type { ReceiptHints } from '../delivery/receipt-hints.ts';
 import type { RoomNote } from '../notes/room-notes.ts';
-import type { DeliveryMarks } from './delivery-marks.ts';
-import type { MessageRow } from './log-model.ts';
+import { type LogLine, type LogLinesNeeds, logLines } from './log-lines.ts';
 import { Message, type RowActions } from './message-row.tsx';
-import { formatExactTime } from './message-time.ts';
+import { formatClock, formatFullTime } from './message-time.ts';
 
-export type LogPicture = {
-  /** None when nothing has been said. */
-  readonly rows: readonly MessageRow[];
-  /** Those of the same time, oldest first. */
-  readonly notes: readonly RoomNote[];
-  readonly delivery: DeliveryMarks;
+export type LogPicture = LogLinesNeeds & {
   readonly hints: ReceiptHints;
-  readonly nowMs: number;
   /** Long messages that are shown whole. */
   readonly open: ReadonlySet<string>;
   /** The message to which somebody was just led. */
@@ -31,7 +24,8 @@ export function renderLog(log: HTMLElement, picture: LogPicture, actions: LogAct
   render(
     <>
       {rows.length === 0 && (isWaiting ? <Waiting /> : <EmptyRoom invite={actions.invite} />)}
-      {linesOf(picture, actions)}
+      {/* one list, so that a line stays the same element when others come in above it */}
+      {logLines(picture).map((line) => lineOf(line, picture, actions))}
       {hasUnseen && (
         <button class="new-messages" type="button" onClick={actions.toLatest}>
           New messages
@@ -42,47 +36,49 @@ export function renderLog(log: HTMLElement, picture: LogPicture, actions: LogAct
   );
 }
 
-/** One list, so that a line stays the same element when others come in above it. */
-function linesOf(picture: LogPicture, actions: RowActions): readonly VNode[] {
-  const { rows, delivery, hints, open, target, nowMs } = picture;
-  const notes = [...picture.notes];
-  const takeNotes = (until: number) => {
-    const count = notes.findIndex(({ at }) => at > until);
-    return notes.splice(0, count < 0 ? notes.length : count).map((note) => <Note key={note.id} {...{ note, nowMs }} />);
+function lineOf(line: LogLine, { rows, delivery, hints, open, target }: LogPicture, actions: RowActions) {
+  if (line.is === 'day') return <DayLine key={`day ${line.begin}`} text={line.text} />;
+  if (line.is === 'unread') {
+    return (
+      <p key="unread" class="log-line unread">
+        New messages
+      </p>
+    );
+  }
+  if (line.is === 'note') return <Note key={line.note.id} note={line.note} />;
+  const { row, group } = line;
+  const look = {
+    ...group,
+    isOpen: open.has(row.key),
+    isTarget: target === row.key,
+    isEntrance: row === rows.at(-1),
+    delivery: delivery.get(row.key) ?? null,
+    hint: hints.get(row.key) ?? null,
   };
-  const newest = rows.at(-1);
-  const lines = rows.flatMap((row) => {
-    const notesBefore = takeNotes(row.sentAt);
-    const look = {
-      isOpen: open.has(row.key),
-      isTarget: target === row.key,
-      isEntrance: row === newest,
-      delivery: delivery.get(row.key) ?? null,
-      hint: hints.get(row.key) ?? null,
-    };
-    // whoever goes on after a note is named again
-    const named = notesBefore.length > 0 ? { ...row, continuation: false } : row;
-    return [...notesBefore, <Message key={row.key} row={named} look={look} actions={actions} />];
-  });
-  return [...lines, ...takeNotes(Number.POSITIVE_INFINITY)];
+  return <Message key={row.key} row={row} look={look} actions={actions} />;
 }
 
-const Note = ({ note: { at, text }, nowMs }: { readonly note: RoomNote; readonly nowMs: number }) => (
+export const DayLine = ({ text }: { readonly text: string }) => <p class="log-line">{text}</p>;
+
+const Note = ({ note: { at, text } }: { readonly note: RoomNote }) => (
   <p class="log-note" data-at={at}>
-    {text} <time dateTime={new Date(at * 1000).toISOString()}>{formatExactTime(at, nowMs)}</time>
+    {text}{' '}
+    <time dateTime={new Date(at * 1000).toISOString()} title={formatFullTime(at)}>
+      {formatClock(at)}
+    </time>
   </p>
 );
 
 export const clearLog = (log: HTMLElement) => render(null, log);
 
 const Waiting = () => (
-  <div class="empty-room waiting">
+  <div class="empty empty-room">
     <p>What has been said here appears as soon as a relay answers. You can write already.</p>
   </div>
 );
 
 const EmptyRoom = ({ invite }: Pick<LogActions, 'invite'>) => (
-  <div class="empty-room">
+  <div class="empty empty-room">
     <h2>Nothing has been said here yet</h2>
     <p>Write the first message, or bring somebody in. Anyone with the link can join.</p>
     <button type="button" onClick={invite}>

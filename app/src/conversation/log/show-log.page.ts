@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { messageKey, refOf } from '../../../../lib/chat/message.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import '../../../../testing/page-styles.ts';
 import { ANN, createSpokenConversation, MAX, said } from './log-fixture.ts';
 import { type ConversationActions, createLogScreen } from './show-log.ts';
 
@@ -16,17 +17,20 @@ const NOTHING = {
 
 beforeEach(() => document.body.replaceChildren());
 
-/** A conversation on screen, in a window as high as a few of its messages. */
-async function openLog(count: number, actions: ConversationActions = NOTHING) {
-  const clock = createFakeClock();
+/** A conversation on screen, in a window as high as a few of its messages, of which the last `unread` are new. */
+async function openLog(count: number, actions: ConversationActions = NOTHING, unread = 0) {
+  const clock = createFakeClock(new Date(2026, 0, 1, 12).getTime());
   const start = nowSeconds(clock) - 1000;
   const room = createSpokenConversation(
     Array.from({ length: count }, (_, index) => said(ANN, `Message ${index}`, start + index)),
   );
+  if (unread > 0) room.read(start + count - unread - 1);
   const viewport = document.createElement('div');
   viewport.tabIndex = 0;
-  viewport.style.cssText = 'height: 300px; overflow-y: auto';
+  viewport.className = 'chat-viewport';
+  viewport.style.height = '300px';
   const log = document.createElement('div');
+  log.className = 'chat-log';
   const arrivals = document.createElement('p');
   viewport.append(log);
   document.body.append(viewport, arrivals);
@@ -88,7 +92,7 @@ test('follows the newest message, and stays where the person reads further up', 
   expect(log.fromEnd()).toBeLessThanOrEqual(1);
 });
 
-test('older messages come in above the one that is being read', async () => {
+test('older messages come in above the one that is being read, also when they take over its name', async () => {
   const log = await openLog(100);
   log.keepOlder(Array.from({ length: 50 }, (_, index) => said(ANN, `Older ${index}`, log.start - 100 + index)));
   log.viewport.scrollTop = 0;
@@ -111,7 +115,8 @@ test('a long conversation passes by without a gap, and its end leads to the newe
     log.viewport.scrollTop += distance;
     const moved = log.viewport.scrollTop - from;
     await nextFrame();
-    expect(inSight.getBoundingClientRect().top).toBeCloseTo(top - moved, 0);
+    // the engine scrolls by whole pixels
+    expect(Math.abs(inSight.getBoundingClientRect().top - top + moved)).toBeLessThan(1);
     const numbers = drawn();
     expect(numbers).toEqual(numbers.map((_, index) => Number(numbers[0]) + index));
   };
@@ -144,6 +149,87 @@ test('one is led to a message far back, stays there while others write, and gets
   (newMessages.element() as HTMLElement).click();
   expect(log.texts().at(-1)).toBe('below');
   expect(log.fromEnd()).toBeLessThanOrEqual(1);
+});
+
+const unreadLine = () => document.querySelector('.log-line.unread');
+const topOfLine = () => unreadLine()?.getBoundingClientRect().top;
+const topOfLog = () => document.querySelector('.chat-viewport')?.getBoundingClientRect().top ?? Number.NaN;
+/** What stands below the line. */
+const firstNew = () => unreadLine()?.nextElementSibling?.querySelector('.words')?.textContent;
+
+test('one line shows where the new messages begin, for as long as the conversation is open', async () => {
+  const log = await openLog(5, NOTHING, 3);
+  expect(firstNew()).toBe('Message 2');
+  log.read(nowSeconds(log.clock));
+  const top = log.topOf('Message 2');
+  log.arrive(said(ANN, 'Message 5', nowSeconds(log.clock) + 1));
+  await log.clock.pass(40_000);
+  expect([firstNew(), document.querySelectorAll('.log-line.unread').length]).toEqual(['Message 2', 1]);
+  expect(log.topOf('Message 2')).toBeLessThanOrEqual(top);
+
+  log.read(nowSeconds(log.clock));
+  log.show(log, NOTHING);
+  expect(log.texts()).toContain('Message 5');
+  expect(unreadLine()).toBeNull();
+});
+
+test('a conversation opens where the new messages begin, also when the newest come first', async () => {
+  const log = await openLog(200, NOTHING, 50);
+  expect(firstNew()).toBe('Message 150');
+  expect(topOfLine()).toBeCloseTo(topOfLog(), 0);
+
+  log.arrive(...Array.from({ length: 20 }, (_, index) => said(ANN, `Late ${index}`, log.start + 149.5)));
+  await log.clock.pass(100);
+  expect(firstNew()).toBe('Late 0');
+  expect(topOfLine()).toBeCloseTo(topOfLog(), 0);
+
+  // whoever goes past them is not brought back
+  log.viewport.scrollTop = log.viewport.scrollHeight;
+  await nextFrame();
+  log.arrive(said(ANN, 'followed', log.start + 500));
+  await log.clock.pass(100);
+  expect(log.fromEnd()).toBeLessThanOrEqual(1);
+});
+
+test('while nobody looks, the log goes along only until the first new message would leave the sight', async () => {
+  const log = await openLog(100);
+  const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(false);
+  log.read(nowSeconds(log.clock));
+  await log.clock.pass(10_000);
+  const arrive = async (count: number) => {
+    for (let each = 0; each < count; each++) {
+      log.arrive(said(ANN, `New ${each}`, nowSeconds(log.clock) + 1));
+      await log.clock.pass(50);
+    }
+  };
+  await arrive(2);
+  expect([firstNew(), log.fromEnd() <= 1]).toEqual(['New 0', true]);
+  await arrive(20);
+  expect(topOfLine()).toBeCloseTo(topOfLog(), 0);
+  expect(log.fromEnd()).toBeGreaterThan(100);
+
+  hasFocus.mockReturnValue(true);
+  (newMessages.element() as HTMLElement).click();
+  expect(log.fromEnd()).toBeLessThanOrEqual(1);
+  hasFocus.mockRestore();
+});
+
+test('what can be done with a message fits into a narrow window', async () => {
+  await page.viewport(400, 600);
+  const message = { reply: vi.fn(), edit: vi.fn(), editLatest: vi.fn(), retract: vi.fn(), react: vi.fn() };
+  const log = await openLog(0, { ...NOTHING, message });
+  const texts = ['I do', 'x'.repeat(150), 'Who can come an hour earlier and help to carry the tables up?', '🎉'];
+  log.arrive(...[ANN, MAX].flatMap((who) => texts.map((text, at) => said(who, text, log.start + at))));
+  await log.clock.pass(100);
+  for (const bubble of log.log.querySelectorAll('.bubble')) {
+    await userEvent.hover(bubble);
+    await expect.poll(() => bubble.querySelector('.message-controls')).not.toBeNull();
+    expect(log.viewport.scrollWidth).toBe(log.viewport.clientWidth);
+    await userEvent.click(bubble.querySelector('.message-controls > button:last-child') as HTMLElement);
+    const menu = page.getByRole('dialog').element().getBoundingClientRect();
+    expect([menu.left >= 8, menu.right <= 392, menu.top >= 8, menu.bottom <= 592]).toEqual([true, true, true, true]);
+    await userEvent.keyboard('{Escape}');
+  }
 });
 
 test('what was selected stays selected when a message arrives', async () => {
@@ -278,11 +364,12 @@ test('a writer learns whether an agent got a message, and who came and left stan
   log.arrive(said(MAX, 'Anybody here?', now - 5), said(MAX, 'Bot, water the plants', now + 1));
   log.show({ ...log, conversation, notes }, NOTHING);
   await expect.element(page.getByText('Waiting for Bot to receive this…')).toBeVisible();
-  expect([...log.log.children].map(({ className }) => className)).toEqual(['msg mine', 'log-note', 'msg mine']);
+  const lines = [...log.log.children];
+  expect(lines.map(({ className }) => className)).toEqual(['log-line', 'msg mine', 'log-note', 'msg mine']);
 
-  (log.log.lastElementChild as HTMLElement).focus();
+  (lines[3] as HTMLElement).focus();
   await userEvent.keyboard('{ArrowUp}');
-  expect(document.activeElement).toBe(log.log.firstElementChild);
+  expect(document.activeElement).toBe(lines[1]);
   await log.clock.pass(60_000);
   await expect.element(page.getByText('No receipt from Bot yet.')).toBeVisible();
 });

@@ -4,11 +4,14 @@ import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { type Clock, every } from '../../../../lib/flow/clock.ts';
 import type { Conversation } from '../conversation.ts';
 import type { ConversationDelivery } from '../delivery/follow-delivery.ts';
+import type { News } from '../news.ts';
 import type { RoomNotes } from '../notes/room-notes.ts';
 import { createArrivals } from './arrivals.ts';
 import { canStay, moveStretch, NEWEST } from './drawn-stretch.ts';
+import { isInSight } from './in-sight.ts';
 import { createLogContent } from './log-content.ts';
 import type { RowActions } from './message-row.tsx';
+import { createNewMessages } from './new-messages.ts';
 import { loadOlderOnDemand } from './older-messages.ts';
 import { createReadingPosition } from './reading-position.ts';
 import { clearLog, renderLog } from './render-log.tsx';
@@ -30,6 +33,8 @@ export type LogSubject = {
   };
   readonly delivery: Pick<ConversationDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered' | 'onChange'>;
   readonly notes: Pick<RoomNotes, 'all' | 'onChange'>;
+  /** Null where nobody notes how far people read. */
+  readonly news: (() => News) | null;
 };
 
 /** What the person can do with a message there. */
@@ -56,10 +61,11 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
   const open = new Set<string>();
 
   return function showConversationLog(subject: LogSubject, messageActions: ConversationActions): ShownLog {
-    const { conversation, delivery, notes } = subject;
+    const { conversation, delivery, notes, news } = subject;
     const { log: chat, me, connection } = conversation;
     endShown();
     const content = createLogContent(subject, clock);
+    const fresh = createNewMessages({ viewport, log, news, clock });
     let isAnswered = false;
     let messages: readonly ChatMessage[] = [];
     let reader = content.readerOf(messages);
@@ -69,14 +75,18 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
     let target: string | null = null;
     let forgetTarget = () => {};
 
-    const position = createReadingPosition(viewport, log, () => {
-      const isUpToDate = hasUnseen && position.isAtLatest;
-      if (isUpToDate) hasUnseen = false;
-      if (isUpToDate || !canStay(stretch, readingAt())) paint();
+    const elementOf = (key: string) => [...log.children].find((row) => row.getAttribute('data-key') === key);
+    const position = createReadingPosition({
+      ...{ viewport, log, held: fresh.heldElement },
+      onMove() {
+        fresh.checkPassed();
+        const isUpToDate = hasUnseen && position.isAtLatest;
+        if (isUpToDate) hasUnseen = false;
+        if (isUpToDate || !canStay(stretch, readingAt())) paint();
+      },
     });
     const older = loadOlderOnDemand({ viewport, conversation: chat, clock });
     const announcer = createArrivals(arrivals, clock);
-    const elementOf = (key: string) => [...log.children].find((row) => row.getAttribute('data-key') === key);
     const actions = {
       ...messageActions,
       invite,
@@ -106,39 +116,51 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
         row?.scrollIntoView({ block: 'center', behavior: isCalm || isFar ? 'auto' : 'smooth' });
       },
       toLatest() {
-        toLatest();
+        // where the new messages begin, and from there to their end
+        const first = fresh.heldElement();
+        if (first && isInSight(viewport, first)) fresh.pass();
+        position.follow();
+        paint();
         // the button that was pressed goes away
         viewport.focus({ preventScroll: true });
       },
     };
     /** A stretch moves on before its end is in sight. Whoever gets there has jumped, and wants to see the newest. */
     const readingAt = () =>
-      position.isAtLatest ? NEWEST : Number(position.line?.getAttribute('data-at') ?? stretch.middle);
+      position.isFollowing
+        ? (fresh.held?.original.sentAt ?? NEWEST)
+        : Number(position.line?.getAttribute('data-at') ?? stretch.middle);
     const drawStretch = () => {
       const isWaiting = !isAnswered || !connection.connected;
       const said = content.of(messages, stretch, reader);
-      renderLog(log, { ...said, open, target, hasUnseen, isWaiting }, actions);
+      renderLog(log, { ...said, open, target, unread: fresh.line?.key ?? null, hasUnseen, isWaiting }, actions);
     };
     const paint = () => {
       stretch = moveStretch(messages, readingAt(), stretch.middle);
       position.keep(drawStretch);
     };
-    const toLatest = () => {
-      position.toLatest();
-      paint();
+    const toEnd = () => {
+      fresh.pass();
+      position.follow();
     };
 
     function draw(): void {
+      fresh.checkPassed();
       const last = newest;
       messages = chat.messages();
       reader = content.readerOf(messages);
       newest = newestOf(messages);
-      if (last && newest && newest.key !== last.key) {
-        // whoever writes wants to see it stand there
-        if (newest.original.participant === me) position.toLatest();
-        hasUnseen = !position.isAtLatest;
-      }
+      fresh.look(messages, newest, isAnswered);
+      const isOther = newest !== null && newest.key !== last?.key;
+      // whoever writes wants to see it stand there
+      if (isOther && last && newest?.original.participant === me) toEnd();
       paint();
+      // what came in is missed only if it cannot be seen now; a log that cannot follow has left some of it below
+      const isLeftBelow = !position.isAtLatest && (hasUnseen || isOther || position.isFollowing);
+      if (fresh.moveLine() || isLeftBelow !== hasUnseen) {
+        hasUnseen = isLeftBelow;
+        paint();
+      }
       announcer.announce(messages, reader);
       older.fill();
     }
@@ -173,7 +195,8 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
     };
     endShown = end;
     const focusLatest = () => {
-      toLatest();
+      toEnd();
+      paint();
       (log.querySelector('.msg[tabindex="0"]') as HTMLElement | null)?.focus();
     };
     return { jumpTo: actions.jumpTo, focusLatest, close: end };

@@ -17,7 +17,7 @@ export function drawOutbox(
             <div class="unsent-foot">
               <span class="unsent-status">{status}</span>
               {actions.map((action) => (
-                <button key={action} type="button" onClick={() => act(action, id)}>
+                <button key={action} class="link-button" type="button" onClick={() => act(action, id)}>
                   {ACTION_LABELS[action]}
                 </button>
               ))}

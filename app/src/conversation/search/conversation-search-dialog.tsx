@@ -1,6 +1,7 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
+import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { formatExactTime, formatFullTime } from '../log/message-time.ts';
 import type { PersonLabel } from '../log/person-label.ts';
 import {
@@ -52,6 +53,7 @@ const openSearch = (document: Document, room: SearchedConversation, clock: Clock
   openSheet(document, {
     id: 'chatSearch',
     label: 'chatSearchTitle',
+    focus: 'input',
     view(sheet) {
       const search = searchConversation(room.chat, sheet.redraw);
       sheet.onClose(search.close);
@@ -76,8 +78,7 @@ function Search({ room, search, nowMs, choose, close }: SearchProps) {
   const { hits, state } = search.picture;
   const label = room.labels();
   return (
-    <div class="search">
-      <h2 id="chatSearchTitle">Search in room</h2>
+    <SheetPage id="chatSearchTitle" title="Search in room" close={close}>
       <input
         type="search"
         aria-label={`Search in ${room.title}`}
@@ -102,11 +103,8 @@ function Search({ room, search, nowMs, choose, close }: SearchProps) {
             {state === 'failed' ? 'Try again' : 'Search further back'}
           </button>
         )}
-        <button type="button" onClick={close}>
-          Close
-        </button>
       </div>
-    </div>
+    </SheetPage>
   );
 }
 

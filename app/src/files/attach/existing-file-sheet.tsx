@@ -2,6 +2,7 @@ import { useState } from 'preact/hooks';
 import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
 import type { Owner } from '../../../../lib/flow/attempt.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
+import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 
 /** As the person typed it: the event that announced the file, and the file's key. */
 type FileQuery = { readonly text: string; readonly key: string };
@@ -16,6 +17,7 @@ export const askForExistingFile = (document: Document, room: Owner, find: FindFi
       id: 'existingFile',
       label: 'existingFileTitle',
       closedBy: 'closerequest',
+      focus: 'input',
       life: room,
       view(sheet) {
         const add = async (query: FileQuery) => {
@@ -52,21 +54,23 @@ function ExistingFile({ add, close }: FormProps) {
     </div>
   );
   return (
-    <form autocomplete="off" noValidate onSubmit={submit}>
-      <h2 id="existingFileTitle">Add a file that is on a server</h2>
-      {field('attachEvent', 'File event')}
-      {field('attachKey', 'Recovery key')}
-      <p id="existingFileStatus" class={status.isBusy || !status.text ? 'hint' : 'error'} role="status">
-        {status.text}
-      </p>
-      <div class="sheet-buttons">
-        <button type="button" onClick={close}>
-          Cancel
-        </button>
-        <button class="primary" type="submit" disabled={status.isBusy}>
+    <SheetPage
+      id="existingFileTitle"
+      title="Add a file that is on a server"
+      close={close}
+      buttons={
+        <button class="primary" type="submit" form="existingFileForm" disabled={status.isBusy}>
           Add
         </button>
-      </div>
-    </form>
+      }
+    >
+      <form id="existingFileForm" class="file-choices" autocomplete="off" noValidate onSubmit={submit}>
+        {field('attachEvent', 'File event')}
+        {field('attachKey', 'Recovery key')}
+        <p id="existingFileStatus" class={status.isBusy || !status.text ? 'hint' : 'error'} role="status">
+          {status.text}
+        </p>
+      </form>
+    </SheetPage>
   );
 }

@@ -1,4 +1,6 @@
 import { serverHost } from '../../../../lib/files/blossom-address.ts';
+import { type FileLabel, fileFamilyLabel } from '../../../../lib/files/file-labels.ts';
+import { fileExtension } from '../../../../lib/files/file-names.ts';
 import { formatFileSize } from '../file-size.ts';
 import { RETIRED_STORAGE_TEXT } from '../storage-plan.ts';
 import { type DestinationNotice, fileDestinationNotice, publicServerNotice } from '../where-files-go.ts';
@@ -29,6 +31,10 @@ export function fileNotice(
       return fileDestinationNotice(where);
   }
 }
+
+/** By what its name and the system say: nobody has looked into it yet. */
+export const familyOf = ({ name, source }: TrayFile): FileLabel =>
+  fileFamilyLabel({ ext: fileExtension(name), declaredType: source.type ?? '' });
 
 /** How it stands with a file, in a few words. */
 export function fileStateText(file: TrayFile): string {

@@ -1,8 +1,9 @@
 import { useRef } from 'preact/hooks';
 import { Icon } from '../../../../lib/ui/icons.tsx';
+import { FileHead } from '../file-head.tsx';
 import type { AttachFlow } from './attach-files.ts';
 import type { FileTray, TrayFile } from './file-tray.ts';
-import { FILE_NOTICE_ID, type FileNotice, fileStateText, removeLabel, trayProblems } from './tray-model.ts';
+import { FILE_NOTICE_ID, type FileNotice, familyOf, fileStateText, removeLabel, trayProblems } from './tray-model.ts';
 
 type TrayProps = {
   readonly tray: FileTray;
@@ -60,11 +61,8 @@ export function TrayView({ tray, notice, actions, done }: TrayProps) {
 function TrayRow({ file, remove }: { readonly file: TrayFile; remove(): void }) {
   const { name, state } = file;
   return (
-    <li class={`tray-file ${state}`}>
-      <span class="tray-name" dir="auto" title={name}>
-        {name}
-      </span>
-      <span class="tray-state">{fileStateText(file)}</span>
+    <li class={`file ${state}`}>
+      <FileHead name={name} family={familyOf(file)} line={fileStateText(file)} />
       {state === 'uploading' && (
         // without a value it moves by itself
         <progress aria-label={name} value={file.progress.done ?? undefined} />

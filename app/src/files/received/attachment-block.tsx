@@ -1,12 +1,16 @@
 import { Component } from 'preact';
 import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
-import { fileFamilyLabel } from '../../../../lib/files/file-labels.ts';
+import { type FileLabel, fileFamilyLabel } from '../../../../lib/files/file-labels.ts';
 import { sanitiseFileName } from '../../../../lib/files/file-names.ts';
+import { FileHead } from '../file-head.tsx';
 import { formatFileSize } from '../file-size.ts';
 import type { ReceivedFile, ReceivedFileState } from './received-file.ts';
 import type { ReceiveFile, SentFile } from './received-files.ts';
 
 type BlockProps = SentFile & { readonly receive: ReceiveFile };
+
+/** More actions would leave no room for it. */
+const BESIDE_THE_NAME = 2;
 
 /** One file of a message. */
 export class AttachmentBlock extends Component<BlockProps> {
@@ -19,22 +23,21 @@ export class AttachmentBlock extends Component<BlockProps> {
   override render({ attachment }: BlockProps) {
     const { file } = this.#shown;
     const { state } = file;
-    const { name, meta } = headOf(attachment, state);
+    const head = headOf(attachment, state);
+    const { name } = head;
+    const actions = actionsOf(file);
     return (
-      <section class={`attachment ${state.at}`} aria-label={name}>
-        <p class="attachment-name" dir="auto">
-          {name}
-        </p>
-        <p class="attachment-meta">{meta}</p>
-        <div class="attachment-actions">
-          {actionsOf(file).map(({ label, run }, index) => (
+      <section class="file attachment" aria-label={name}>
+        <FileHead {...head} />
+        <div class={actions.length > BESIDE_THE_NAME ? 'file-actions below' : 'file-actions'}>
+          {actions.map(({ label, run }, index) => (
             // the place keeps the focus while the action in it changes
             <button key={index} type="button" aria-label={`${label} ${name}`} onClick={run}>
               {label}
             </button>
           ))}
-          {state.at === 'opening' && <progress aria-label="Opening" value={state.done ?? undefined} />}
         </div>
+        {state.at === 'opening' && <progress aria-label="Opening" value={state.done ?? undefined} />}
         <div role="status">
           {notesOf(state).map((note) => (
             <p key={note} class="attachment-note">
@@ -58,12 +61,18 @@ const sentIn = ({ attachment, sender }: SentFile): SentFile => ({ attachment, se
 function headOf(attachment: AttachmentRef, state: ReceivedFileState) {
   if (state.at === 'open') {
     const { decision, source } = state.file;
-    return { name: decision.name, meta: `${decision.family} · ${formatFileSize(source.size)}` };
+    return headWith(decision.name, decision.family, source.size);
   }
   const { name, ext } = attachment.name ? sanitiseFileName(attachment.name) : { name: 'Encrypted file', ext: '' };
   const family = fileFamilyLabel({ ext, declaredType: attachment.type ?? '' });
-  return { name, meta: attachment.size ? `${family} · ${formatFileSize(attachment.size)}` : family };
+  return headWith(name, family, attachment.size);
 }
+
+const headWith = (name: string, family: FileLabel, size: number | undefined) => ({
+  name,
+  family,
+  line: size ? `${family} · ${formatFileSize(size)}` : family,
+});
 
 type Action = { readonly label: string; run(): unknown };
 

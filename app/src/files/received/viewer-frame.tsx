@@ -1,3 +1,5 @@
+import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
+
 type FrameProps = {
   readonly name: string;
   readonly address: string;
@@ -7,20 +9,12 @@ type FrameProps = {
 };
 
 export const ViewerFrame = ({ name, address, hand, close }: FrameProps) => (
-  <div class="sheet-body">
-    <h2 id="attachmentTitle" dir="auto">
-      {name}
-    </h2>
+  <SheetPage id="attachmentTitle" title={name} close={close}>
     <iframe
       title={name}
       src={address}
       sandbox="allow-scripts"
       onLoad={({ currentTarget: { contentWindow } }) => contentWindow && hand(contentWindow)}
     />
-    <div class="sheet-buttons">
-      <button type="button" onClick={close}>
-        Close
-      </button>
-    </div>
-  </div>
+  </SheetPage>
 );

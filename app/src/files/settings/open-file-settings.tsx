@@ -16,7 +16,9 @@ export type FileSettingsNeeds = {
 export const openFileSettings = (document: Document, needs: FileSettingsNeeds): Promise<void> =>
   new Promise((resolve) => {
     const view = (sheet: Sheet) => fileSettingsIn(sheet, needs);
-    openSheet(document, { id: 'fileSettings', label: 'fileSettingsTitle', view }).onClose(resolve);
+    openSheet(document, { id: 'fileSettings', label: 'fileSettingsTitle', focus: 'input:checked', view }).onClose(
+      resolve,
+    );
   });
 
 function fileSettingsIn({ close, redraw }: Sheet, { store, defaultServer }: FileSettingsNeeds) {

@@ -23,7 +23,7 @@ test('saved messages stand in order, corrected, and without what was taken back'
     ],
     reader,
   );
-  const messages = [...log.children].map((message) => [
+  const messages = [...log.querySelectorAll('.msg')].map((message) => [
     message.matches('.mine'),
     ...[...message.querySelectorAll('[dir="auto"]')].map((piece) => piece.textContent),
   ]);

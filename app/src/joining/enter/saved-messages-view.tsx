@@ -1,10 +1,15 @@
 import { render } from 'preact';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
+import { fileFamilyLabel } from '../../../../lib/files/file-labels.ts';
 import { sanitiseFileName } from '../../../../lib/files/file-names.ts';
 import { everybodyIn } from '../../../../lib/session/people-view.ts';
+import { type GroupPlace, logLines } from '../../conversation/log/log-lines.ts';
 import { type MessageRow, messageRows } from '../../conversation/log/log-model.ts';
+import { classOf, Sender } from '../../conversation/log/message-row.tsx';
 import { formatFullTime } from '../../conversation/log/message-time.ts';
-import { hueOf, labelPeople } from '../../conversation/log/person-label.ts';
+import { labelPeople } from '../../conversation/log/person-label.ts';
+import { DayLine } from '../../conversation/log/render-log.tsx';
+import { FileHead } from '../../files/file-head.tsx';
 
 export type SavedReader = { readonly participant: string; readonly nowMs: number };
 
@@ -12,37 +17,44 @@ export type SavedReader = { readonly participant: string; readonly nowMs: number
 export function renderSavedMessages(log: HTMLElement, messages: readonly ChatMessage[], reader: SavedReader): void {
   const people = everybodyIn([], messages);
   const rows = messageRows(messages, { ...reader, people, label: labelPeople(people) });
-  render(rows.length === 0 ? <NothingSaved /> : rows.map((row) => <SavedMessage key={row.key} row={row} />), log);
+  const noted = { notes: [], delivery: new Map(), before: undefined, unread: null, nowMs: reader.nowMs };
+  const lines = logLines({ ...noted, rows }).map((line) => {
+    if (line.is === 'day') return <DayLine key={`day ${line.begin}`} text={line.text} />;
+    return line.is === 'message' && <SavedMessage key={line.row.key} {...line} />;
+  });
+  render(rows.length === 0 ? <NothingSaved /> : lines, log);
 }
 
 const NothingSaved = () => (
-  <div class="empty-room">
+  <div class="empty empty-room">
     <p>No saved messages are available on this device.</p>
   </div>
 );
 
-const SavedMessage = ({ row }: { readonly row: MessageRow }) => (
-  <article class={`msg ${row.mine ? 'mine' : 'theirs'}${row.retracted ? ' retracted' : ''}`} data-key={row.key}>
-    <p class="sender" style={{ '--hue': hueOf(row.participant) }} dir="auto">
-      {row.name}
-    </p>
+const SavedMessage = ({ row, group }: { readonly row: MessageRow; readonly group: GroupPlace }) => (
+  <article class={classOf(row, { ...group, isTarget: false })} data-key={row.key}>
+    <Sender row={row} continues={group.continues} />
     <div class="bubble">
       <p class="words" dir="auto">
         {row.retracted ? 'Message removed' : row.text}
       </p>
       {row.artwork && !row.retracted && <p class="artwork">{row.artwork}</p>}
-      {row.attachments.map(({ sha256, name }) => (
-        <div key={sha256} class="attachment">
-          <p class="attachment-name" dir="auto">
-            {name ? sanitiseFileName(name).name : 'Attachment'}
-          </p>
-        </div>
-      ))}
-      <p class="meta">
-        <time dateTime={new Date(row.sentAt * 1000).toISOString()} title={formatFullTime(row.sentAt)}>
-          {row.time}
-        </time>
-      </p>
+      {row.attachments.map(({ sha256, name, type = '' }) => {
+        const file = name ? sanitiseFileName(name) : { name: 'Attachment', ext: '' };
+        const family = fileFamilyLabel({ ext: file.ext, declaredType: type });
+        return (
+          <div key={sha256} class="file attachment">
+            <FileHead name={file.name} family={family} line={family} />
+          </div>
+        );
+      })}
+      {group.hasMeta && (
+        <p class="meta">
+          <time dateTime={new Date(row.sentAt * 1000).toISOString()} title={formatFullTime(row.sentAt)}>
+            {row.time}
+          </time>
+        </p>
+      )}
     </div>
   </article>
 );

@@ -46,7 +46,7 @@ function openWindow() {
   const archives = { flushed: async () => true };
   const shared = { window, clock, stage, lock, random: () => 0, store: records, archives };
   const page = { ...shared, showStatus() {} } as unknown as Page;
-  const person = { ...createLife(), records } as unknown as Person;
+  const person = { ...createLife(), records, name: () => 'Ann' } as unknown as Person;
   const identity = localIdentity(generateDeviceKeys().secretKey);
 
   const composer = createComposer(put('form'));

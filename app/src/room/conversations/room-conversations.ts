@@ -15,6 +15,8 @@ import { restoreOutbox } from '../../conversation/send/restore-outbox.ts';
 import { readSendDelay } from '../../conversation/send/send-delay.ts';
 import type { RoomFiles } from '../../files/page-files.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
+import { loadSavedRoom } from '../../records/saved-room.ts';
+import { roomNews } from './room-news.ts';
 
 /** What people write to each other in a room. It goes on while the room is off the screen, and ends with it. */
 export type RoomConversations = {
@@ -46,7 +48,10 @@ export function roomConversations(room: OpenRoom, { files, composer }: RoomConve
 
   const checks = createDeliveryChecks({ clock, relays: transport, publish: session.publish });
   const receipts = createDeliveryReceipts({ ...{ store: records, clock, roomId, participant } });
-  const notes = createRoomNotes({ session, transport, clock, startedHere: access?.startedHere ?? false });
+  const saved = loadSavedRoom(records, roomId);
+  // whoever comes back to a room of their own does not know who was there meanwhile
+  const startedHere = access?.startedHere === true && saved?.openedAt === saved?.startsAt;
+  const notes = createRoomNotes({ session, transport, clock, startedHere });
   // what relays have leaves it once it is in the archive: the program may end before that
   const outbox = createOutbox({
     clock,
@@ -78,6 +83,7 @@ export function roomConversations(room: OpenRoom, { files, composer }: RoomConve
     const draft = composer.draft(conversation.key);
     const made = openConversation({
       ...{ conversation, outbox, notes, draft, say },
+      news: name === MAIN_CONVERSATION ? roomNews(room) : null,
       delivery: followDelivery({
         ...{ conversation, roomId, checks, receipts, records, clock, random, settings: store },
         policy: access?.policy ?? null,

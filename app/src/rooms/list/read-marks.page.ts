@@ -24,10 +24,10 @@ function openChat(messages: readonly Read[] = []) {
     },
   };
   const end = noteWhatIsRead(chat, { viewport, clock, onRead });
-  const arrive = async (...more: readonly Read[]) => {
+  const arrive = async (pauseMs: number, ...more: readonly Read[]) => {
     messages = [...messages, ...more];
     changed();
-    await clock.pass(1000);
+    await clock.pass(pauseMs);
   };
   return { viewport, log, clock, onRead, hasFocus, end, arrive };
 }
@@ -37,14 +37,14 @@ test('only what stands in sight of somebody who looks is read', async () => {
   await clock.pass(1000);
   expect(onRead).not.toHaveBeenCalled();
 
-  await arrive({ id: 'a', sentAt: 5 }, { id: 'b', sentAt: 7 }, { id: 'c', sentAt: 7 });
+  await arrive(1000, { id: 'a', sentAt: 5 }, { id: 'b', sentAt: 7 }, { id: 'c', sentAt: 7 });
   expect(onRead.mock.calls).toEqual([[7, ['b', 'c']]]);
 
   log.style.height = '500px';
-  await arrive({ id: 'd', sentAt: 8 });
+  await arrive(1000, { id: 'd', sentAt: 8 });
   viewport.scrollTop = 400;
   hasFocus.mockReturnValue(false);
-  await arrive({ id: 'e', sentAt: 9 });
+  await arrive(1000, { id: 'e', sentAt: 9 });
   expect(onRead).toHaveBeenCalledOnce();
   hasFocus.mockReturnValue(true);
   window.dispatchEvent(new Event('focus'));
@@ -52,7 +52,20 @@ test('only what stands in sight of somebody who looks is read', async () => {
   expect(onRead).toHaveBeenLastCalledWith(9, ['e']);
 
   end();
-  await arrive({ id: 'f', sentAt: 10 });
+  await arrive(1000, { id: 'f', sentAt: 10 });
+  expect(onRead).toHaveBeenCalledTimes(2);
+});
+
+test('what pours in is not read before there is a pause, or for too long', async () => {
+  const { clock, onRead, arrive } = openChat();
+  const pour = async (from: number, to: number) => {
+    for (let at = from; at < to; at++) await arrive(400, { id: `${at}`, sentAt: at });
+  };
+  await pour(0, 4);
+  expect(onRead).not.toHaveBeenCalled();
+  await clock.pass(500);
+  expect(onRead).toHaveBeenCalledExactlyOnceWith(3, ['3']);
+  await pour(4, 10);
   expect(onRead).toHaveBeenCalledTimes(2);
 });
 

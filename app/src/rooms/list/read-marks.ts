@@ -1,6 +1,7 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import { firstSince } from '../../../../lib/chat/conversation-view.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
+import { isEndInSight, isLookedAt } from '../../conversation/log/in-sight.ts';
 
 export type ReadMarkNeeds = {
   /** What the conversation scrolls in. */
@@ -10,9 +11,13 @@ export type ReadMarkNeeds = {
   onRead(at: number, ids: readonly string[]): void;
 };
 
-/** A log that has just changed is not on screen yet, and nobody reads while they scroll. */
+/**
+ * Nobody reads while they scroll, or while messages pour in: the newest come first, and the end that is in sight now may be far
+ * below in a moment.
+ */
 const LOOK_AFTER_MS = 500;
-const NEAR_THE_END_PX = 48;
+/** Where people write without a pause, it cannot wait for one. */
+const LOOK_AT_LEAST_AFTER_MS = 2000;
 
 /** Notes how far the person has read a conversation, as long as they look at it. Gives its end. */
 export function noteWhatIsRead(
@@ -22,14 +27,12 @@ export function noteWhatIsRead(
   const { ownerDocument: document } = viewport;
   const end = new AbortController();
   let stopWaiting: (() => void) | null = null;
+  let waitingSince = 0;
   let before = '';
-
-  const isLookedAt = () => document.visibilityState === 'visible' && document.hasFocus() && viewport.clientHeight > 0;
-  const isAtLatest = () => viewport.scrollHeight - viewport.clientHeight - viewport.scrollTop <= NEAR_THE_END_PX;
 
   function look(): void {
     stopWaiting = null;
-    if (!isLookedAt() || !isAtLatest()) return;
+    if (!isLookedAt(viewport) || !isEndInSight(viewport)) return;
     const messages = chat.messages();
     const at = messages.at(-1)?.sentAt;
     if (at === undefined) return;
@@ -40,7 +43,10 @@ export function noteWhatIsRead(
   }
 
   function lookSoon(): void {
-    stopWaiting ??= clock.later(look, LOOK_AFTER_MS);
+    const now = clock.nowMs();
+    if (!stopWaiting) waitingSince = now;
+    stopWaiting?.();
+    stopWaiting = clock.later(look, Math.min(LOOK_AFTER_MS, waitingSince + LOOK_AT_LEAST_AFTER_MS - now));
   }
 
   const listening = { passive: true, signal: end.signal };

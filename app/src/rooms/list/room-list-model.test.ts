@@ -7,14 +7,14 @@ const room = (name: string, openedAt: number, more: Partial<SavedRoom> = {}): Sa
   ...{ roomId: name, link: `link of ${name}`, openedAt, readAt: 0, readIds: [], name },
   ...more,
 });
-const timeOfDay = (at: Date) => `${at.getHours()}:${at.getMinutes()}`;
+const timeOfDay = (seconds: number) => new Date(seconds * 1000).toTimeString().slice(0, 5);
 const NOTHING_NEW = { shownLink: null, timeOfDay, before: [], summary: () => null };
 const newestFirst = (rooms: readonly SavedRoom[]) => rooms.toSorted((a, b) => b.openedAt - a.openedAt);
 
 test('a row says on which day the person was there', () => {
   const now = new Date(2026, 2, 5, 0, 10);
   const cases: [openedAt: number, note: string | null][] = [
-    [secondsAt(2026, 2, 5, 0), '0:0'],
+    [secondsAt(2026, 2, 5, 0), '00:00'],
     [secondsAt(2026, 2, 4, 23), 'Yesterday'],
     [secondsAt(2026, 2, 3, 23), 'Tue'],
     [secondsAt(2026, 1, 27, 0), 'Fri'],
@@ -22,7 +22,7 @@ test('a row says on which day the person was there', () => {
     [secondsAt(2026, 1, 26, 23), '26 Feb'],
     [secondsAt(2025, 11, 31, 12), 'Dec 2025'],
     // a clock that was set back
-    [secondsAt(2026, 2, 7, 12), '12:0'],
+    [secondsAt(2026, 2, 7, 12), '12:00'],
   ];
   const rows = roomRows(
     cases.map(([openedAt], index) => room(`${index}`, openedAt)),

@@ -25,7 +25,7 @@ export type ListMoment = {
   readonly shownLink: string | null;
   readonly now: Date;
   /** Null before the first picture. */
-  timeOfDay(at: Date): string | null;
+  timeOfDay(seconds: number): string | null;
   /** Null while nothing is known of the room but its record. */
   summary(room: SavedRoom): RoomSummary | null;
   /** The rows as they stand on screen. */
@@ -44,13 +44,13 @@ function rowOf(room: SavedRoom, { shownLink, now, timeOfDay, summary }: ListMome
   const { name, logo, ...current } = summary(room) ?? NOTHING_NEW;
   const ended = room.endedAt !== undefined;
   const { unread, here, latest } = ended ? NOTHING_NEW : current;
-  const lastAt = new Date(Math.max(room.openedAt, latest?.sentAt ?? 0) * 1000);
+  const lastAt = Math.max(room.openedAt, latest?.sentAt ?? 0);
   return {
     roomId: room.roomId,
     link: room.link,
     title: name ?? roomTitle(room),
     logo,
-    note: ended ? 'Ended' : (dayOf(lastAt, now) ?? timeOfDay(lastAt)),
+    note: ended ? 'Ended' : (dayOf(new Date(lastAt * 1000), now) ?? timeOfDay(lastAt)),
     ...{ unread, here, latest },
     ended,
     shown: room.link === shownLink,

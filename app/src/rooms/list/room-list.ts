@@ -1,6 +1,6 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Person } from '../../account/person.ts';
-import { formatTimeOfDay } from '../../conversation/log/message-time.ts';
+import { formatClock } from '../../conversation/log/message-time.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
 import { keptVisitor } from '../../records/participant-key.ts';
@@ -55,7 +55,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   const savedRooms = followAccount(person, { ...page, openPool: () => relays.pool('default'), changed: readSoon });
   const drawRows = createRoomListScreen({
     ...{ element: needs.element, clock, open: needs.open },
-    timeOfDay: (at) => (hasFormats ? formatTimeOfDay(at) : null),
+    timeOfDay: (seconds) => (hasFormats ? formatClock(seconds) : null),
     summary: summaries.of,
     sync: savedRooms,
   });

@@ -9,7 +9,7 @@ export type RoomListScreenNeeds = {
   readonly element: HTMLElement;
   readonly clock: Clock;
   /** Null before the first picture. */
-  timeOfDay(at: Date): string | null;
+  timeOfDay(seconds: number): string | null;
   /** Null while nothing is known of the room but its record. */
   summary(room: SavedRoom): RoomSummary | null;
   open(room: Pick<RoomRow, 'link' | 'title'>): void;

@@ -1,5 +1,10 @@
-import { attentionKind } from '../../../../lib/chat/attention.ts';
-import { type ConversationEntry, entriesSince } from '../../../../lib/chat/conversation-view.ts';
+import { type Attention, attentionKind } from '../../../../lib/chat/attention.ts';
+import {
+  buildConversation,
+  type ConversationEntry,
+  entriesSince,
+  firstSince,
+} from '../../../../lib/chat/conversation-view.ts';
 import type { NamedMember } from '../../../../lib/chat/mentions.ts';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
@@ -13,16 +18,37 @@ export type Reader = {
 
 /** Gives what counts the unread messages of a conversation that begins at or before the read mark. */
 export function createUnreadCount(reader: Reader, policy: RoomPolicy | undefined) {
-  const direct = policy?.members?.length === 2 && policy.members.includes(reader.participant);
+  const judge = createJudge(reader, policy);
   return (messages: readonly ChatMessage[], here: readonly NamedMember[], read: ReadUpTo): UnreadCounts => {
-    const members = [...here, reader];
-    const kinds = entriesSince(messages, read.readAt)
-      .filter((entry) => isUnread(entry, read))
-      .map(({ original }) => attentionKind(original, reader.participant, members, { direct }));
+    const kinds = entriesSince(messages, read.readAt).map(judge(here, read));
     return {
       people: kinds.filter((kind) => kind === 'person').length,
       agents: kinds.filter((kind) => kind === 'agent').length,
     };
+  };
+}
+
+/** Gives what finds the first message that would be counted. */
+export function createUnreadSearch(reader: Reader, policy: RoomPolicy | undefined) {
+  const judge = createJudge(reader, policy);
+  return (messages: readonly ChatMessage[], here: readonly NamedMember[], read: ReadUpTo): ConversationEntry | null => {
+    const { entryOf } = buildConversation(messages);
+    const attentionTo = judge(here, read);
+    for (let at = firstSince(messages, read.readAt); at < messages.length; at++) {
+      const entry = entryOf(messages[at] as ChatMessage);
+      if (entry && attentionTo(entry)) return entry;
+    }
+    return null;
+  };
+}
+
+/** Who wants something of the reader by a message; null also for one that they have read. */
+function createJudge(reader: Reader, policy: RoomPolicy | undefined) {
+  const direct = policy?.members?.length === 2 && policy.members.includes(reader.participant);
+  return (here: readonly NamedMember[], read: ReadUpTo) => {
+    const members = [...here, reader];
+    return (entry: ConversationEntry): Attention | null =>
+      isUnread(entry, read) ? attentionKind(entry.original, reader.participant, members, { direct }) : null;
   };
 }
 

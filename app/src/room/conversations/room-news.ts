@@ -1,0 +1,18 @@
+import type { News } from '../../conversation/news.ts';
+import type { OpenRoom } from '../../open/open-room.ts';
+import { loadSavedRoom } from '../../records/saved-room.ts';
+import { createUnreadSearch } from '../../rooms/list/unread.ts';
+
+/** What is new in a room's own conversation, by the same rule as in the list of rooms. */
+export const roomNews =
+  ({ session, access, person }: OpenRoom) =>
+  (): News => {
+    const { roomId, participant, participants } = session;
+    const { readAt = 0, readIds = [] } = loadSavedRoom(person.records, roomId) ?? {};
+    const search = createUnreadSearch({ participant, name: person.name() }, access?.policy ?? undefined);
+    return {
+      // whoever made the room has missed nothing that was said before they came
+      hasRead: readAt > 0 || access?.startedHere === true,
+      first: (messages) => search(messages, participants(), { readAt, readIds }),
+    };
+  };
