@@ -36,6 +36,8 @@ export type MenuCommand = (typeof MENU_COMMANDS)[number];
 const BUILT: readonly MenuCommand[] = [
   'new-room',
   'open-link',
+  'settings',
+  'show-chats',
   'search',
   'invite',
   'text-size-standard',

@@ -1,6 +1,7 @@
 import { cp, readFile, writeFile } from 'node:fs/promises';
 import { build } from 'vite';
 
+const { name, version, type } = JSON.parse(await readFile('package.json', 'utf8'));
 const common = { configFile: false, logLevel: 'warn' };
 /** The engine that pages may count on. */
 const target = 'chrome133';
@@ -25,6 +26,7 @@ const page = (root, base, outDir) =>
     ...common,
     root,
     base,
+    define: { 'import.meta.env.VERSION': JSON.stringify(version) },
     plugins: [preloadStart(base)],
     build: { outDir, emptyOutDir: true, target, sourcemap: true, modulePreload: { polyfill: false } },
   });
@@ -43,6 +45,8 @@ const single = (outDir, name, input) =>
   });
 
 await page('web', '/j/', '../dist/web');
+const licences = await Promise.all(['LICENSE', 'THIRD-PARTY.txt'].map((file) => readFile(file, 'utf8')));
+await writeFile('dist/web/licences.txt', licences.join('\n'));
 await build({
   ...common,
   build: { ssr: 'desktop/src/main.ts', outDir: 'dist/desktop', target: 'node20', sourcemap: true },
@@ -54,5 +58,4 @@ await Promise.all([
   single(scripts, 'main-world', 'desktop/src/shell/chromium/page/main-world.ts'),
 ]);
 await cp('desktop/src/attachment-viewer', 'dist/desktop/attachment-viewer', { recursive: true });
-const { name, version, type } = JSON.parse(await readFile('package.json', 'utf8'));
 await writeFile('dist/package.json', JSON.stringify({ name, version, type }));

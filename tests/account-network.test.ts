@@ -16,10 +16,9 @@ test('who wants no public relays leaves the room, also after a restart, and find
     return {
       ...person,
       choosesNetwork: async (now: string, next: string) => {
-        await person.evaluate(`document.querySelector('.account-button').click()`);
-        await person.clicks(`Account network: ${now}`);
-        await person.clicks(next);
-        await person.clicks('Close');
+        for (const name of ['Settings', 'Privacy', `Account network: ${now}`, next, 'Close', 'Chats']) {
+          await person.clicks(name);
+        }
       },
     };
   }

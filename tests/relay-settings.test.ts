@@ -44,18 +44,18 @@ test('a person goes by their public name, and sees how each relay does while one
     expect.poll(health, { timeout: 30_000 }).toEqual(states.map((state) => expect.stringMatching(`^${state}`)));
 
   await person.signsIn(KEY);
-  await person.clicks('Account of Ada Public');
-  await person.clicks('Account network: Nostr');
+  await person.clicks('Settings');
+  await person.clicks('Privacy');
   const lookUpOrNot = () => program.evaluate(`document.getElementById('lookupProfiles').click()`);
   const account = () => program.evaluate<string>(`document.querySelector('.account-button').ariaLabel`);
   await lookUpOrNot();
   await expect.poll(account).toMatch(/^Account of npub1/);
   await lookUpOrNot();
   await expect.poll(account).toBe('Account of Ada Public');
-  await person.clicks('Close');
 
-  await person.clicks('Account of Ada Public');
+  await person.clicks('Settings');
   await person.clicks('Relays');
+  await person.clicks('Nostr relays');
   await shows('Connected', 'Connected');
   await other.close();
   await shows('Connected', 'Disconnected');

@@ -1,3 +1,4 @@
+import { createListeners } from '../flow/listeners.ts';
 import { TEXT_SIZES } from '../menu-commands.ts';
 import type { KeyValueStore } from '../storage/key-value-store.ts';
 import { keptChoice } from './kept-choice.ts';
@@ -7,11 +8,13 @@ export type TextSize = (typeof TEXT_SIZES)[number];
 export interface TextSizeSetting {
   readonly current: TextSize;
   choose(size: TextSize): void;
+  listen(listener: () => void): void;
 }
 
 /** The size that was chosen last. */
 export function keptTextSize(store: KeyValueStore, key: string, apply: (size: TextSize) => void): TextSizeSetting {
   const kept = keptChoice(store, key, TEXT_SIZES);
+  const listeners = createListeners('text size');
   let current = kept.read();
   return {
     get current() {
@@ -21,6 +24,8 @@ export function keptTextSize(store: KeyValueStore, key: string, apply: (size: Te
       current = size;
       apply(size);
       kept.keep(size);
+      listeners.tell();
     },
+    listen: (listener) => void listeners.add(listener),
   };
 }

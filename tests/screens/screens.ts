@@ -10,6 +10,14 @@ type Screen = readonly [name: string, steps: (people: People) => Promise<unknown
 
 const closes = ({ ada }: People) => ada.clicks('Close');
 
+/** Relays last: a sheet opens from there. */
+const SETTINGS = ['Account', 'Messages', 'Display', 'Privacy', 'About', 'Relays'];
+
+async function showsSettings(ada: Ada, page: string): Promise<void> {
+  await ada.clicks('Settings');
+  await ada.clicks(page);
+}
+
 /** Every screen belongs here: what nobody looks at does not stay good. */
 const SCREENS: readonly Screen[] = [
   ['start', ({ ada }) => ada.sees('Welcome to Quendle')],
@@ -63,18 +71,20 @@ const SCREENS: readonly Screen[] = [
   ],
   ['question', ({ ada }) => ada.clicks('Remove Jonas')],
   [
-    'connections menu',
+    'settings',
     async (people) => {
       await people.ada.clicks('Cancel');
       await closes(people);
-      await people.ada.clicks('Connections');
+      await people.ada.clicks('Settings');
     },
   ],
-  ['relays', ({ ada }) => ada.clicks('Relays')],
+  ...SETTINGS.map((page): Screen => [`settings ${page}`, ({ ada }) => showsSettings(ada, page)]),
+  ['relays', ({ ada }) => ada.clicks('Nostr relays')],
   [
     'list',
     async (people) => {
       await closes(people);
+      await people.ada.clicks('Chats');
       await people.ada.clicks('Close this room');
       await people.jonas.write('One more thing');
       await people.ada.sees('Choose a room');

@@ -28,9 +28,9 @@ function openWindow(device = createMemoryStore(), { ownRelays = () => [], search
     leaveRoom: async () => {},
     approval: { ask: none, allow: none },
     showStatus: none,
-    openRelays: none,
     network: createAccountNetwork({ store: createDeviceStore(device), load: fetch }),
-    openNetwork: none,
+    openAccount: none,
+    openSettings: none,
     followProfile: (): AccountProfile => ({ of: () => null, askAgain: none, startAnew: none }),
   });
   return { menu, window, history, people };

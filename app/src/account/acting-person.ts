@@ -10,7 +10,7 @@ import { sealedLoginStorage } from '../../../obrin-login/src/sealed-values.ts';
 import { createDeviceStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
 import { type Account, type AccountContext, createAccountContext } from './account-context.ts';
-import { drawAccount } from './account-view.tsx';
+import { type AccountActions, type AccountModel, drawAccount } from './account-view.tsx';
 import { guestName, saveGuestName } from './guest-name.ts';
 import type { AccountNetwork } from './network/account-network.ts';
 import { createOwnRecords, type OwnRecords, PERSONAS_IN_USE } from './own-records.ts';
@@ -50,10 +50,10 @@ export type ActingPersonNeeds = RelayNeeds & {
   leaveRoom(): Promise<void>;
   readonly approval: SignerApproval;
   showStatus(status: Status): void;
-  openRelays(): void;
   /** What the account may reach. */
   readonly network: AccountNetwork;
-  openNetwork(): void;
+  openAccount(): void;
+  openSettings(): void;
   /** Follows the public profile of whoever acts here; `onChange` tells of news. */
   followProfile(recordsOf: OwnRecords['of'], onChange: () => void): AccountProfile;
 };
@@ -62,6 +62,12 @@ export type ActingPersonNeeds = RelayNeeds & {
 export interface ActingPerson {
   readonly account: AccountContext;
   readonly current: Person;
+  /** As screens show them. */
+  shown(): AccountModel;
+  /** Told whenever that changes. */
+  onShown(listener: () => void): () => void;
+  /** What they can do about who they are. */
+  readonly actions: AccountActions;
   /** Somebody else has taken the place of `before`. Whoever hears of it ends that life. */
   onChange(listener: (now: Person, before: Person) => void): () => void;
 }
@@ -120,9 +126,10 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     signIn: () => (account.remembered === null && records.arePersonal ? switchPersona() : orSayWhyNot(signIn)()),
     signOut: orSayWhyNot(signOut),
     switchPersona,
-    openRelays: needs.openRelays,
-    openNetwork: needs.openNetwork,
+    openAccount: needs.openAccount,
+    openSettings: needs.openSettings,
   };
+  const drawn = createListeners('account view');
   const profile = needs.followProfile(records.of, draw);
   network.listen(profile.startAnew);
   /** By the names that the person gave them. */
@@ -159,12 +166,17 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     };
   }
 
-  function draw(): void {
+  function shown(): AccountModel {
     const pubkey = account.remembered?.pubkey ?? null;
     const said = profile.of(pubkey);
     const label = named.find((persona) => persona.pubkey === pubkey)?.label || null;
-    const shown = { name: label ?? said?.name ?? guestName(records.current()), picture: said?.picture ?? null };
-    drawAccount(menu, { pubkey, connected: account.current !== null, network, ...shown }, actions);
+    const name = label ?? said?.name ?? guestName(records.current());
+    return { pubkey, connected: account.current !== null, network, name, picture: said?.picture ?? null };
+  }
+
+  function draw(): void {
+    drawAccount(menu, shown(), actions);
+    drawn.tell();
   }
 
   async function readNames(): Promise<void> {
@@ -199,6 +211,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     get current() {
       return current;
     },
+    ...{ shown, actions, onShown: drawn.add },
     onChange: changed.add,
   };
 }

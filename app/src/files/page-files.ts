@@ -12,7 +12,6 @@ import { createOwnServer } from './received/own-server.ts';
 import { createReceivedFile } from './received/received-file.ts';
 import { createReceivedFiles, type ReceiveFile } from './received/received-files.ts';
 import { saveFile } from './received/save-file.ts';
-import { openFileSettings } from './settings/open-file-settings.tsx';
 import { dropRetiredChoice } from './storage-plan.ts';
 
 /** The files of one room, until it closes. */
@@ -26,10 +25,11 @@ export type RoomFiles = {
 /** The page has enough to do while it starts. */
 const SWEEP_AFTER_MS = 10_000;
 
-/** Gives what each open room has of it. */
+/** Gives what each open room has of it. `chooseServer` resolves when the person has chosen where files go. */
 export function createPageFiles(
   { store, clock, fileServers, window }: Page,
   account: AccountContext,
+  chooseServer: () => Promise<void>,
 ): (room: OpenRoom) => RoomFiles {
   const { document, navigator, quendleDesktop: desktop } = window;
   const [defaultServer] = fileServers;
@@ -40,7 +40,7 @@ export function createPageFiles(
   const attachToRoom = createAttachToRoom({
     ...{ store, clock, defaultServer, window },
     lostServer: dropRetiredChoice(store),
-    chooseServer: () => openFileSettings(document, { store, defaultServer }),
+    chooseServer,
   });
   const receivedFiles = {
     fetch,

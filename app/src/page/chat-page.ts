@@ -4,6 +4,7 @@ import { createNewRoomSheet } from '../joining/create/new-room-sheet.tsx';
 import { createDoor } from '../joining/door/show-door.ts';
 import { openLinkSheet } from '../joining/link/open-link-sheet.tsx';
 import { openRoom } from '../open/open-room.ts';
+import { drawNewMenu } from '../shell/new-menu.tsx';
 import { createPage, type PageNeeds } from './create-page.ts';
 import { connectMainPane } from './main-pane.ts';
 import { takePageAddress } from './page-address.ts';
@@ -33,10 +34,11 @@ export function createChatPage(needs: ChatPageNeeds) {
   let commands: RoomCommands | null = null;
   const invite = () => commands?.invite();
   const parts = pageParts(page, needs, invite);
-  const { people, composer } = parts;
+  const { people, composer, showDestination } = parts;
   // a draft that is not kept would end with the page
   window.addEventListener('beforeunload', (event) => composer.mayLoseDrafts && event.preventDefault());
-  const partsOf = (person: Person) => personParts(person, page, needs);
+  const showChats = () => showDestination('chats');
+  const partsOf = (person: Person) => personParts(person, page, { ...needs, showChats });
   let here = partsOf(people.current);
 
   const drawMainPane = connectMainPane({
@@ -61,6 +63,7 @@ export function createChatPage(needs: ChatPageNeeds) {
   const address = takePageAddress(window, needs.tab, stage, {
     open: (link, title) => here.ways.open(link, title),
     openSaved: (roomId) => here.ways.openSaved(roomId),
+    showChats,
   });
   stage.onChange((shown) => {
     showStatus({ kind: 'done', text: '' });
@@ -108,16 +111,22 @@ export function createChatPage(needs: ChatPageNeeds) {
       if (!network.nostr) return NEEDS_NOSTR;
       here.person.rename(yourName);
       await here.ways.start(roomName, signal);
+      showChats();
       return null;
     },
   });
-  const openLink = () => openLinkSheet(window.document, (fragment) => here.ways.open(`${linkBase}#${fragment}`));
-  for (const id of ['newRoom', 'newMenuRoom'] as const) byId(id).addEventListener('click', newRoom);
-  for (const id of ['homeOpenLink', 'newMenuLink'] as const) byId(id).addEventListener('click', openLink);
+  const openLink = () =>
+    openLinkSheet(window.document, (fragment) => {
+      showChats();
+      here.ways.open(`${linkBase}#${fragment}`);
+    });
+  byId('newRoom').addEventListener('click', newRoom);
+  byId('homeOpenLink').addEventListener('click', openLink);
+  drawNewMenu(byId('newMenuPlace'), { newRoom, openLink });
 
   // so that the others do not think for a minute that this person is still there
   window.addEventListener('pagehide', ({ persisted }) => persisted || stage.endAll());
   // rooms do not wait for the signer
   address.openFirst();
-  return { newRoom, openLink };
+  return { newRoom, openLink, showDestination };
 }

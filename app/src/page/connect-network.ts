@@ -1,13 +1,12 @@
 import { openNetworkDialog } from '../account/network/network-dialog.tsx';
 import { roomClosed } from '../account/network/network-texts.ts';
-import type { LookupSettings } from '../account/profile/profile-settings.ts';
 import type { Page } from '../open/page.ts';
 
 /**
  * Joins the choice of what the account may reach to the open rooms. Gives what opens its dialog. What else goes over public
  * relays listens to the choice by itself.
  */
-export function connectNetwork({ network, stage, window, showStatus }: Page, lookups: LookupSettings): () => void {
+export function connectNetwork({ network, stage, window, showStatus }: Page): () => void {
   network.listen(() => {
     const { atDoor } = stage;
     // their connections have ended with the permission
@@ -19,5 +18,5 @@ export function connectNetwork({ network, stage, window, showStatus }: Page, loo
     }
   });
 
-  return () => openNetworkDialog(window.document, { network, lookups });
+  return () => openNetworkDialog(window.document, network);
 }

@@ -2,6 +2,7 @@ import type { Clock } from '../../../lib/flow/clock.ts';
 import { checksOnThreads } from '../../../lib/nostr/checks-ahead.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createDialogQueue } from '../../../lib/ui/dialog-queue.ts';
+import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
 import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
 import { createAccountNetwork, NETWORK_RECORD } from '../account/network/account-network.ts';
 import { createStoredStreams } from '../archive/archive-store.ts';
@@ -25,6 +26,7 @@ export type PageNeeds = {
   readonly fileServers: readonly string[];
   /** What stands before the "#" of an invitation. */
   readonly linkBase: string;
+  readonly textSize: TextSizeSetting;
   readonly clock: Clock;
   readonly window: Window & ExtensionHost;
   showStatus(status: Status): void;

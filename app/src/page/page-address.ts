@@ -21,7 +21,7 @@ export function takePageAddress(
   window: Window,
   tab: KeyValueStore,
   stage: RoomStage,
-  rooms: Pick<WaysIn, 'open' | 'openSaved'>,
+  rooms: Pick<WaysIn, 'open' | 'openSaved'> & { showChats(): void },
 ): PageAddress {
   function take(): string | null {
     const { href, hash, pathname } = window.location;
@@ -33,10 +33,16 @@ export function takePageAddress(
   // an invitation that the person opens while the program runs
   window.addEventListener('hashchange', () => {
     const link = take();
-    if (link) rooms.open(link);
+    if (!link) return;
+    rooms.showChats();
+    rooms.open(link);
   });
   // from a notice, or from outside the program
-  window.quendleDesktop?.onOpenRoom((room) => (isHexKey(room) ? rooms.openSaved(room) : rooms.open(room)));
+  window.quendleDesktop?.onOpenRoom((room) => {
+    rooms.showChats();
+    if (isHexKey(room)) rooms.openSaved(room);
+    else rooms.open(room);
+  });
   const first = take() ?? tab.get(KEY);
   stage.onChange((shown) => (shown ? tab.set(KEY, shown.link) : tab.remove(KEY)));
 

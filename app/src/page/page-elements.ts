@@ -1,11 +1,12 @@
 /** The elements of the page's own markup that scripts look for, each with its tag. */
 export const PAGE_ELEMENTS = {
   shell: 'div',
+  railPlaces: 'nav',
   accountHome: 'div',
-  newMenuRoom: 'button',
-  newMenuLink: 'button',
+  newMenuPlace: 'div',
   rooms: 'div',
   status: 'p',
+  settings: 'section',
   start: 'section',
   startWords: 'div',
   newRoom: 'button',

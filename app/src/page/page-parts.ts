@@ -1,6 +1,6 @@
 import { type ActingPerson, createActingPerson } from '../account/acting-person.ts';
 import { createAccountProfile } from '../account/profile/account-profile.ts';
-import { createLookupSettings } from '../account/profile/profile-settings.ts';
+import { createLookupSettings, type LookupSettings } from '../account/profile/profile-settings.ts';
 import { createSignerApproval } from '../account/signer-approval.ts';
 import { createComposer } from '../conversation/composer/composer.ts';
 import { createConversationScreen } from '../conversation/conversation-screen.ts';
@@ -8,8 +8,9 @@ import { createLogScreen } from '../conversation/log/show-log.ts';
 import { createSearchDialog } from '../conversation/search/conversation-search-dialog.tsx';
 import { createPageFiles } from '../files/page-files.ts';
 import type { Page } from '../open/page.ts';
-import { connectNetwork } from './connect-network.ts';
-import { connectRelaySettings } from './connect-relay-settings.ts';
+import type { ShowSettingsPage } from '../settings/settings-pane.tsx';
+import { createDestinations } from '../shell/destinations.tsx';
+import { connectSettings } from './connect-settings.ts';
 import type { PageNeeds } from './create-page.ts';
 import { byId } from './page-elements.ts';
 import { part } from './start-problem.ts';
@@ -18,7 +19,11 @@ export type PageParts = ReturnType<typeof pageParts>;
 
 /** Everything that the window has once, whoever acts in it. A new subject adds a line. */
 export function pageParts(page: Page, needs: PageNeeds, invite: () => void) {
-  const people = part('account', () => accountParts(page, needs));
+  const showDestination = createDestinations(byId('shell'), byId('railPlaces'));
+  const lookups = createLookupSettings(page.store);
+  const showSettingsPage: ShowSettingsPage = (id) => showPage(id);
+  const people = part('account', () => accountParts(page, needs, lookups, showSettingsPage));
+  const showPage = part('settings', () => connectSettings(page, needs, people, lookups, showDestination));
   const search = createSearchDialog(page.window.document, page.clock);
   const composer = part('message box', () => createComposer(byId('chatForm')));
   const conversation = createConversationScreen({
@@ -31,16 +36,20 @@ export function pageParts(page: Page, needs: PageNeeds, invite: () => void) {
       ...{ clock: page.clock, invite },
     }),
   });
-  const files = part('files', () => createPageFiles(page, people.account));
-  return { people, composer, search, conversation, files };
+  const files = part('files', () => createPageFiles(page, people.account, () => showSettingsPage('files')));
+  return { showDestination, people, composer, search, conversation, files };
 }
 
 /** Who acts here, and what they can say about their connections. */
-function accountParts(page: Page, { tab, profileRelays }: PageNeeds): ActingPerson {
-  const { window, clock, store, stage, network, relays, dialogs } = page;
-  const lookups = createLookupSettings(store);
+function accountParts(
+  page: Page,
+  { tab, profileRelays }: PageNeeds,
+  lookups: LookupSettings,
+  showSettingsPage: ShowSettingsPage,
+): ActingPerson {
+  const { window, clock, stage, network, relays, dialogs } = page;
   const menu = byId('accountHome');
-  const people = createActingPerson({
+  return createActingPerson({
     ...page,
     ...{ tab, menu },
     roomAtDoor: () => stage.atDoor?.access?.roomId ?? null,
@@ -52,8 +61,8 @@ function accountParts(page: Page, { tab, profileRelays }: PageNeeds): ActingPers
     publicRelay: page.defaultRelays[0],
     openSocket: (url) => new WebSocket(url),
     approval: createSignerApproval({ dialogs, window }),
-    openRelays: () => openRelays(),
-    openNetwork: () => openNetwork(),
+    openAccount: () => void showSettingsPage('account'),
+    openSettings: () => void showSettingsPage('main'),
     followProfile(recordsOf, onChange) {
       const profile = createAccountProfile({
         ...{ recordsOf, clock, lookups, onChange },
@@ -66,7 +75,4 @@ function accountParts(page: Page, { tab, profileRelays }: PageNeeds): ActingPers
       return profile;
     },
   });
-  const openNetwork = connectNetwork(page, lookups);
-  const openRelays = connectRelaySettings(page, people.account);
-  return people;
 }

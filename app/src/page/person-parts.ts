@@ -18,10 +18,12 @@ export type PersonParts = {
 export type PersonPartsNeeds = {
   /** Told the number of unread messages in all rooms. */
   unreadChanged(count: number): void;
+  /** Whatever else is on screen gives way to the rooms. */
+  showChats(): void;
 };
 
 /** Everything that somebody has as long as they act at this window. A new subject adds a line. */
-export function personParts(person: Person, page: Page, { unreadChanged }: PersonPartsNeeds): PersonParts {
+export function personParts(person: Person, page: Page, { unreadChanged, showChats }: PersonPartsNeeds): PersonParts {
   const { stage, clock, relays } = page;
   const askToJoin = createAskToJoin({
     ...{ document: page.window.document, clock, name: person.name, rename: person.rename },
@@ -35,7 +37,10 @@ export function personParts(person: Person, page: Page, { unreadChanged }: Perso
     createRoomList(person, page, {
       element: byId('rooms'),
       viewport: byId('chatViewport'),
-      open: ({ link, title }) => ways.open(link, title),
+      open({ link, title }) {
+        showChats();
+        ways.open(link, title);
+      },
       onDrawn({ rooms, unread }) {
         if (unread !== unreadBefore) unreadChanged(unread);
         unreadBefore = unread;

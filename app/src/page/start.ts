@@ -41,12 +41,8 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
   const { quendleDesktop: desktop } = window;
   let refreshMenu = () => {};
   let room: RoomCommands | null = null;
-  for (const size of TEXT_SIZES) {
-    commands.set(`text-size-${size}`, () => {
-      textSize.choose(size);
-      refreshMenu();
-    });
-  }
+  for (const size of TEXT_SIZES) commands.set(`text-size-${size}`, () => textSize.choose(size));
+  textSize.listen(() => refreshMenu());
 
   if (problem) {
     drawStorageProblem(byId('start'), problem, () => location.reload());
@@ -60,6 +56,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
       profileRelays: endpoints?.profileRelays ?? endpoints?.relays ?? [],
       fileServers: endpoints?.fileServers ?? [],
       linkBase: LINK_BASE,
+      textSize,
       clock: systemClock,
       window,
       showStatus,
@@ -75,7 +72,14 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
     });
     commands.set('new-room', page.newRoom);
     commands.set('open-link', page.openLink);
-    commands.set('search', () => room?.search());
+    commands.set('settings', () => page.showDestination('settings'));
+    commands.set('show-chats', () => page.showDestination('chats'));
+    commands.set('search', () => {
+      if (!room) return;
+      // what is found is shown in the conversation
+      page.showDestination('chats');
+      room.search();
+    });
     commands.set('invite', () => room?.invite());
   }
 
@@ -92,7 +96,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
       const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
       if (!room || key.toLowerCase() !== 'f' || ctrlKey === metaKey || altKey || shiftKey) return;
       event.preventDefault();
-      room.search();
+      commands.get('search')?.();
     });
   }
   // a press before this would be lost

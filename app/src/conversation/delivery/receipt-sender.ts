@@ -38,10 +38,13 @@ const MOST_ATTEMPTS = 8;
 const MOST_RECEIPTS_A_SECOND = 8;
 const BEFORE_JOINING_SECONDS = 60;
 const MOST_KEPT = 5000;
+const SWITCH = 'quendle.delivery-receipts';
 
 /** The person's switch on this device: "off" tells nobody what has arrived here. What cannot be read may have been that. */
 export const areReceiptsOn = (settings: DeviceStore): boolean =>
-  unlessSealed(() => settings.get('quendle.delivery-receipts') !== 'off', false);
+  unlessSealed(() => settings.get(SWITCH) !== 'off', false);
+
+export const switchReceipts = (settings: DeviceStore, on: boolean): void => settings.set(SWITCH, on ? 'on' : 'off');
 
 export function createReceiptSender(needs: ReceiptSenderNeeds): ReceiptSender {
   const { store, participant, clock, random, confirm, isOn } = needs;

@@ -1,15 +1,17 @@
 import type { DeviceStore } from '../../records/stores.ts';
 
 const KEY = 'quendle.send-delay';
-const CHOICES: readonly number[] = [0, 5, 10];
+export const SEND_DELAYS: readonly number[] = [0, 5, 10];
 
 /** For so many seconds the person can undo what they sent. */
 export function readSendDelay(store: DeviceStore): number {
   try {
     const seconds = Number(store.get(KEY));
-    return CHOICES.includes(seconds) ? seconds : 0;
+    return SEND_DELAYS.includes(seconds) ? seconds : 0;
   } catch {
     // a setting that cannot be read keeps nobody from writing
     return 0;
   }
 }
+
+export const saveSendDelay = (store: DeviceStore, seconds: number): void => store.set(KEY, String(seconds));

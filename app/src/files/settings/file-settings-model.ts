@@ -26,6 +26,16 @@ export function readFileSettings(store: DeviceStore, deployerDefault: string | u
   };
 }
 
+/** In a line. */
+export function whereFilesGo(store: DeviceStore, deployerDefault: string | undefined): string {
+  const plan = fileStoragePlan({ store, deployerDefault, roomUsesYarnel: false });
+  if (plan.kind === 'off') return plan.reason === 'chosen' ? 'Nowhere' : 'Choose a server';
+  if (plan.kind !== 'server' && plan.kind !== 'default') return '';
+  const isPellowick = plan.kind === 'server' && plan.via === 'pellowick';
+  const whose = isPellowick ? 'My Pellowick' : selectedBy(plan) === 'public' ? 'A public server' : 'My own server';
+  return `${whose} · ${serverHost(plan.origin)}`;
+}
+
 function selectedBy(plan: FileDestination): WhereFilesGo {
   if (plan.kind === 'off') return plan.reason === 'chosen' ? 'off' : 'own';
   return plan.kind === 'server' && plan.via !== 'default' && !listed(plan.origin) ? 'own' : 'public';

@@ -1,0 +1,33 @@
+import type { ActingPerson } from '../account/acting-person.ts';
+import type { LookupSettings } from '../account/profile/profile-settings.ts';
+import type { Page } from '../open/page.ts';
+import { createSettings, type ShowSettingsPage } from '../settings/settings-pane.tsx';
+import type { ShowShellDestination } from '../shell/destinations.tsx';
+import { connectNetwork } from './connect-network.ts';
+import { connectRelaySettings } from './connect-relay-settings.ts';
+import type { PageNeeds } from './create-page.ts';
+import { byId } from './page-elements.ts';
+
+/** Joins the settings to all that they are about. Gives what leads to one of their pages. */
+export function connectSettings(
+  page: Page,
+  { textSize }: PageNeeds,
+  people: ActingPerson,
+  lookups: LookupSettings,
+  showDestination: ShowShellDestination,
+): ShowSettingsPage {
+  const { stage, fileServers } = page;
+  return createSettings({
+    ...page,
+    ...{ people, textSize, lookups, showDestination },
+    element: byId('settings'),
+    defaultServer: fileServers[0],
+    version: import.meta.env.VERSION,
+    openNetwork: connectNetwork(page),
+    openRelays: connectRelaySettings(page, people.account),
+    rename(name) {
+      people.current.rename(name);
+      for (const room of [stage.shown, stage.docked]) room?.joined?.session.setDisplayName(name);
+    },
+  });
+}

@@ -1,0 +1,33 @@
+import { PersonAvatar } from '../account/profile/person-avatar.tsx';
+import { SETTINGS_PAGES, type SettingsPageId } from './pages.ts';
+import { SettingsRow } from './setting-rows.tsx';
+import type { SettingsPageProps } from './settings-pane.tsx';
+
+export function MainPage({ people, open }: SettingsPageProps) {
+  const { pubkey, name, picture } = people.shown();
+
+  function rowOf(page: SettingsPageId) {
+    const { title, row } = SETTINGS_PAGES[page];
+    if (!row) return [];
+    const who = page === 'account' && pubkey !== null && { pubkey, picture, name: name ?? title };
+    const view = (
+      <SettingsRow
+        key={page}
+        icon={row.icon}
+        avatar={who && <PersonAvatar {...who} />}
+        title={who ? who.name : title}
+        line={row.line}
+        opens={page}
+        onClick={() => open(page)}
+      />
+    );
+    return [{ group: row.group, view }];
+  }
+
+  const rows = (Object.keys(SETTINGS_PAGES) as SettingsPageId[]).flatMap(rowOf);
+  return [...Map.groupBy(rows, ({ group }) => group)].map(([group, together]) => (
+    <div key={group} class="rows">
+      {together.map(({ view }) => view)}
+    </div>
+  ));
+}

@@ -1,0 +1,28 @@
+import type { IconName } from '../../../lib/ui/icon-drawings.ts';
+
+type SettingsPage = {
+  readonly title: string;
+  /** Where "Back" leads; to the main page when nothing is said. */
+  readonly parent?: string;
+  /** For the pages that the main page lists. Those with the same `group` stand on one ground. */
+  readonly row?: { readonly group: number; readonly icon: IconName; readonly line: string };
+};
+
+const pagesOf = <Id extends string>(pages: Readonly<Record<Id, SettingsPage>>) => pages;
+
+/** All pages, in the order of the main page. A new one adds a line, and its view in `settings-pane.tsx`. */
+export const SETTINGS_PAGES = pagesOf({
+  main: { title: 'Settings' },
+  account: { title: 'Account', row: { group: 1, icon: 'person', line: 'Signing in, personas, your name' } },
+  messages: { title: 'Messages', row: { group: 2, icon: 'chat', line: 'Time to undo, receipts' } },
+  display: { title: 'Display', row: { group: 2, icon: 'eye', line: 'Text size' } },
+  privacy: { title: 'Privacy', row: { group: 3, icon: 'shield', line: 'Where files go, account network, look-ups' } },
+  relays: { title: 'Relays', row: { group: 3, icon: 'relay', line: 'The servers that carry your rooms' } },
+  about: { title: 'About', row: { group: 4, icon: 'info', line: 'Version, licences' } },
+  files: { title: 'Where files go', parent: 'privacy' },
+});
+
+export type SettingsPageId = keyof typeof SETTINGS_PAGES;
+
+export const parentOf = (page: SettingsPageId): SettingsPageId =>
+  (SETTINGS_PAGES[page].parent as SettingsPageId | undefined) ?? 'main';

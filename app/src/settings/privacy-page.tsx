@@ -1,0 +1,47 @@
+import { networkLabel } from '../account/network/network-texts.ts';
+import { whereFilesGo } from '../files/settings/file-settings-model.ts';
+import { SettingsRow, SwitchSetting } from './setting-rows.tsx';
+import type { SettingsPageProps } from './settings-pane.tsx';
+
+export function PrivacyPage({ store, defaultServer, network, lookups, openNetwork, open, change }: SettingsPageProps) {
+  const { nostr } = network;
+  return (
+    <>
+      <div class="rows">
+        <SettingsRow
+          id="privacyFiles"
+          icon="file"
+          title="Where files go"
+          line={whereFilesGo(store, defaultServer)}
+          opens="files"
+          onClick={() => open('files')}
+        />
+        <SettingsRow
+          id="accountNetworkOpen"
+          icon="people"
+          title={networkLabel(network)}
+          line="Whether public relays may be used"
+          onClick={openNetwork}
+        />
+      </div>
+      <div class="rows">
+        <SwitchSetting
+          id="lookupProfiles"
+          label="Show public names and pictures"
+          hint="Profile relays learn which accounts you look up."
+          isOn={lookups.profiles}
+          disabled={!nostr}
+          choose={(on) => change(() => lookups.chooseProfiles(on))}
+        />
+        <SwitchSetting
+          id="verifyAddresses"
+          label="Check Nostr addresses"
+          hint="The domain in an address learns that you asked for it."
+          isOn={lookups.addresses}
+          disabled={!nostr}
+          choose={(on) => change(() => lookups.chooseAddresses(on))}
+        />
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,143 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import '../../../web/styles/tokens.css';
+import '../../../web/styles/base.css';
+import '../../../web/styles/components.css';
+import '../../../web/styles/shell.css';
+import '../../../web/styles/settings.css';
+import { createAccountNetwork } from '../account/network/account-network.ts';
+import { createLookupSettings } from '../account/profile/profile-settings.ts';
+import { readSendDelay } from '../conversation/send/send-delay.ts';
+import { deviceInMemory } from '../records/records-fixture.ts';
+import { createDestinations } from '../shell/destinations.tsx';
+import { createTextSize } from '../shell/text-size.ts';
+import { createSettings, type SettingsNeeds } from './settings-pane.tsx';
+
+const store = deviceInMemory();
+const textSize = createTextSize(document.documentElement, store);
+const network = createAccountNetwork({ store, load: fetch });
+let person: string | null = null;
+let personChanged = () => {};
+const people = {
+  shown: () => ({ pubkey: person, connected: true, name: 'Ann', picture: null, network }),
+  onShown(listener: () => void) {
+    personChanged = listener;
+  },
+  current: { name: () => 'Ann' },
+  actions: {
+    signOut() {
+      person = null;
+      personChanged();
+    },
+  },
+};
+const showStatus = vi.fn();
+
+document.body.innerHTML = `
+  <div id="shell" class="shell">
+    <header class="rail"><nav id="railPlaces" class="rail-places"></nav></header>
+    <section class="list-column"><ul id="roomList"></ul></section>
+    <main class="main-pane"><section id="settings" class="settings"></section></main>
+  </div>`;
+const find = (selector: string) => document.querySelector<HTMLElement>(selector) as HTMLElement;
+const showDestination = createDestinations(find('#shell'), find('#railPlaces'));
+const showSettingsPage = createSettings({
+  ...{ window, store, network, textSize, showStatus, showDestination, people },
+  element: find('#settings'),
+  lookups: createLookupSettings(store),
+  defaultServer: 'https://files.example',
+  version: '1.2.3',
+  rename() {},
+  openNetwork() {},
+  openRelays() {},
+} as unknown as SettingsNeeds);
+
+const press = (keys: string) => userEvent.keyboard(keys);
+/** What a person hears who cannot see it. */
+function focused(): string {
+  const at = document.activeElement as HTMLInputElement;
+  return at.ariaLabel ?? at.labels?.[0]?.textContent ?? at.querySelector('.row-title')?.textContent ?? at.textContent;
+}
+async function tabsTo(name: string): Promise<void> {
+  for (let tabs = 0; tabs < 12 && focused() !== name; tabs++) await press('{Tab}');
+  expect(focused()).toBe(name);
+}
+
+beforeEach(async () => {
+  await page.viewport(1000, 700);
+  showDestination('chats');
+  (document.activeElement as HTMLElement).blur();
+});
+
+test('every page is reached, used and left by keyboard alone', async () => {
+  await tabsTo('Settings');
+  await press('{Enter}');
+  expect(document.activeElement).toBe(find('#settingsTitle'));
+  await tabsTo('Messages');
+  await press('{Enter}');
+  expect(focused()).toBe('Messages');
+  await tabsTo('Tell others when their messages have arrived');
+  await press(' ');
+  expect(store.get('quendle.delivery-receipts')).toBe('off');
+  await press('{Shift>}{Tab}{/Shift}');
+  expect(focused()).toBe('Time to undo what you send');
+  await press('{Enter}{ArrowDown}{ArrowDown}{Enter}');
+  await expect.poll(() => readSendDelay(store)).toBe(10);
+  await press('{Shift>}{Tab}{/Shift}');
+  expect(focused()).toBe('Back');
+  await press('{Enter}');
+  expect(document.activeElement).toBe(find('[data-opens=messages]'));
+
+  await tabsTo('Display');
+  await press('{Enter}');
+  await tabsTo('Standard');
+  await press('{ArrowDown}{ArrowDown}');
+  expect(focused()).toBe('Huge');
+  expect(getComputedStyle(document.documentElement).fontSize).toBe('24px');
+  // as the desktop menu does it
+  textSize.choose('standard');
+  expect(find('[value=standard]').matches(':checked')).toBe(true);
+});
+
+test('whoever comes for one page goes back by those above it, and is waited for', async () => {
+  const left = vi.fn();
+  void showSettingsPage('files').then(left);
+  expect(focused()).toBe('Where files go');
+  await press('{Tab}{ArrowDown}{ArrowDown}{Shift>}{Tab}{/Shift}');
+  expect(left).not.toHaveBeenCalled();
+  await press('{Enter}');
+  expect(left).toHaveBeenCalledOnce();
+  expect(find('#settingsTitle').textContent).toBe('Privacy');
+  expect(document.activeElement).toBe(find('[data-opens=files]'));
+  expect(find('#privacyFiles .row-line').textContent).toBe('Nowhere');
+});
+
+test('in a small window the settings stand alone, and "Back" leads to where somebody came from', async () => {
+  await page.viewport(600, 700);
+  await tabsTo('Settings');
+  await press('{Enter}');
+  expect(find('.rail').checkVisibility()).toBe(false);
+  await press('{Shift>}{Tab}{/Shift}{Enter}');
+  expect(find('#settings').children).toHaveLength(0);
+  expect(document.activeElement).toBe(find('#railSettings'));
+});
+
+test('a choice that cannot be kept is shown as it was, and the person hears of it', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(store, 'set').mockImplementationOnce(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  void showSettingsPage('privacy');
+  await userEvent.click(find('#verifyAddresses'));
+  expect(find('#verifyAddresses').matches(':checked')).toBe(false);
+  expect(showStatus).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ kind: 'problem' }));
+});
+
+test('whoever signs out by keyboard goes on from the title, since the button is gone', async () => {
+  person = 'ab'.repeat(32);
+  void showSettingsPage('account');
+  await tabsTo('Sign out');
+  await press('{Enter}');
+  expect(find('#signIn').checkVisibility()).toBe(true);
+  expect(document.activeElement).toBe(find('#settingsTitle'));
+});

@@ -1,0 +1,164 @@
+import { type FunctionComponent, render } from 'preact';
+import { Icon } from '../../../lib/ui/icons.tsx';
+import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
+import type { ActingPerson } from '../account/acting-person.ts';
+import type { LookupSettings } from '../account/profile/profile-settings.ts';
+import { FileSettings } from '../files/settings/file-settings.tsx';
+import type { Page } from '../open/page.ts';
+import type { ShowShellDestination } from '../shell/destinations.tsx';
+import { AboutPage } from './about-page.tsx';
+import { AccountPage } from './account-page.tsx';
+import { DisplayPage } from './display-page.tsx';
+import { MainPage } from './main-page.tsx';
+import { MessagesPage } from './messages-page.tsx';
+import { parentOf, SETTINGS_PAGES, type SettingsPageId } from './pages.ts';
+import { PrivacyPage } from './privacy-page.tsx';
+import { RelaysPage } from './relays-page.tsx';
+
+export type SettingsNeeds = Pick<Page, 'window' | 'store' | 'network' | 'showStatus'> & {
+  /** `settings` of the page's own markup. */
+  readonly element: HTMLElement;
+  readonly people: Pick<ActingPerson, 'current' | 'shown' | 'actions' | 'onShown'>;
+  /** Gives the person another name, also in the rooms where they are now. */
+  rename(name: string): void;
+  readonly textSize: TextSizeSetting;
+  readonly lookups: LookupSettings;
+  /** The program's own file server. */
+  readonly defaultServer: string | undefined;
+  readonly version: string;
+  openNetwork(): void;
+  openRelays(): void;
+  readonly showDestination: ShowShellDestination;
+};
+
+export type SettingsPageProps = SettingsNeeds & {
+  open(page: SettingsPageId): void;
+  /** Changes a setting, which counts at once. */
+  change(work: () => void): void;
+};
+
+const VIEWS: Readonly<Record<SettingsPageId, FunctionComponent<SettingsPageProps>>> = {
+  main: MainPage,
+  account: AccountPage,
+  messages: MessagesPage,
+  display: DisplayPage,
+  privacy: PrivacyPage,
+  relays: RelaysPage,
+  about: AboutPage,
+  files: FileSettings,
+};
+
+/** Resolves when the person has left the page again. */
+export type ShowSettingsPage = (page: SettingsPageId) => Promise<void>;
+
+const NOT_KEPT = 'This device could not keep your choice. Check that its disk has space left, then try again.';
+
+/** The pages on which people choose how the program works for them. Gives what leads to one of them. */
+export function createSettings(needs: SettingsNeeds): ShowSettingsPage {
+  const { element, window, showStatus, showDestination } = needs;
+  const { document } = window;
+  let shown: SettingsPageId | null = null;
+  /** For when somebody comes here for a certain page. */
+  let wanted: SettingsPageId = 'main';
+  let opener: HTMLElement | null = null;
+  let left = () => {};
+
+  const actions = {
+    open: (page: SettingsPageId) => show(page),
+    change(work: () => void) {
+      try {
+        work();
+      } catch (error) {
+        console.warn('A setting could not be kept:', error);
+        showStatus({ kind: 'problem', text: NOT_KEPT });
+      }
+      redraw();
+    },
+  };
+
+  const focusTitle = () => element.querySelector<HTMLElement>('#settingsTitle')?.focus({ preventScroll: true });
+
+  function redraw(): void {
+    if (!shown) return;
+    const hadFocus = element.contains(document.activeElement);
+    render(<Pane key={shown} page={shown} {...needs} {...actions} />, element);
+    // what was pressed may be gone
+    if (hadFocus && document.activeElement === document.body) focusTitle();
+  }
+
+  function show(page: SettingsPageId): void {
+    const before = shown;
+    left();
+    shown = page;
+    redraw();
+    const row = rowTo(before);
+    if (row) row.focus({ preventScroll: true });
+    else focusTitle();
+  }
+
+  /** Whoever goes back is where they had gone on. */
+  function rowTo(page: SettingsPageId | null): HTMLElement | null {
+    if (page === null || page === 'main') return null;
+    return element.querySelector<HTMLElement>(`[data-opens="${page}"]`) ?? rowTo(parentOf(page));
+  }
+
+  function come(): void {
+    if (!shown) opener = document.activeElement as HTMLElement | null;
+    show(wanted);
+    wanted = 'main';
+  }
+
+  function leave(): void {
+    if (!shown) return;
+    const hadFocus = element.contains(document.activeElement);
+    shown = null;
+    render(null, element);
+    left();
+    if (hadFocus) opener?.focus();
+  }
+
+  document.addEventListener('shell:destination', ({ detail }) =>
+    detail.destination === 'settings' ? come() : leave(),
+  );
+  // whatever else changes them: the desktop menu, a dialog, another window
+  needs.people.onShown(redraw);
+  needs.network.listen(redraw);
+  needs.textSize.listen(redraw);
+  window.addEventListener('storage', redraw);
+
+  return function showSettingsPage(page) {
+    wanted = page;
+    showDestination('settings');
+    return new Promise((resolve) => {
+      left = resolve;
+    });
+  };
+}
+
+type PaneProps = SettingsPageProps & { readonly page: SettingsPageId };
+
+function Pane({ page, ...props }: PaneProps) {
+  const View = VIEWS[page];
+  const isMain = page === 'main';
+  return (
+    <>
+      <div class="settings-head">
+        <button
+          class={isMain ? 'icon-button settings-leave' : 'icon-button'}
+          type="button"
+          aria-label="Back"
+          title="Back"
+          onClick={() => (isMain ? props.showDestination('chats') : props.open(parentOf(page)))}
+        >
+          <Icon name="back" />
+        </button>
+        <h1 id="settingsTitle" tabIndex={-1}>
+          {SETTINGS_PAGES[page].title}
+        </h1>
+      </div>
+      <div class="settings-page">
+        <View {...props} />
+      </div>
+    </>
+  );
+}

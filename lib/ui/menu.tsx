@@ -1,0 +1,228 @@
+import { type ComponentChildren, Fragment } from 'preact';
+import { useRef, useState } from 'preact/hooks';
+import type { IconName } from './icon-drawings.ts';
+import { Icon } from './icons.tsx';
+import { createTypedWord, nextMenuItem } from './menu-keys.ts';
+
+export type MenuItem = {
+  readonly label: string;
+  /** A quiet line below it. */
+  readonly detail?: string;
+  readonly icon?: IconName;
+  readonly id?: string;
+  readonly danger?: boolean;
+} & (
+  | {
+      run(): void;
+      /** For a choice: whether it holds. */
+      readonly checked?: boolean;
+      /** It is on or off by itself, not one of several. */
+      readonly toggle?: boolean;
+    }
+  /** Opens a menu beside this one. */
+  | { readonly id: string; readonly sections: () => MenuSections }
+);
+
+/** A line is drawn between sections. One without items leaves no gap. */
+export type MenuSections = readonly (readonly MenuItem[])[];
+
+type MenuButtonProps = {
+  /** Of the menu. */
+  readonly id: string;
+  /** Names the button and its menu. */
+  readonly label: string;
+  /** Only asked for while the menu is open: a list may have a menu in each row. */
+  readonly sections: () => MenuSections;
+  readonly class?: string | undefined;
+  /** It stands in another menu. */
+  readonly isItem?: boolean;
+  readonly children: ComponentChildren;
+};
+
+/** Menus keep this distance from the edges of the window. */
+const EDGE_PX = 8;
+
+/** A button with its menu. The engine keeps one open at a time, closes it on Escape or a press outside, and returns the focus. */
+export function MenuButton({ id, label, sections, class: look, isItem = false, children }: MenuButtonProps) {
+  const [isOpen, setOpen] = useState(false);
+  const [typed] = useState(createTypedWord);
+  const button = useRef<HTMLButtonElement>(null);
+  const beginsAtEnd = useRef(false);
+
+  function openByKey(event: KeyboardEvent): void {
+    if (isItem || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return;
+    event.preventDefault();
+    beginsAtEnd.current = event.key === 'ArrowUp';
+    if (!isOpen) button.current?.click();
+  }
+
+  function toggled({ newState, currentTarget }: ToggleEvent): void {
+    const menu = currentTarget as HTMLElement;
+    if (newState === 'open') {
+      keepInWindow(menu);
+      itemsIn(menu)
+        .at(beginsAtEnd.current ? -1 : 0)
+        ?.focus({ preventScroll: true });
+    } else {
+      setOpen(false);
+      menu.removeAttribute('style');
+      const { activeElement, body } = menu.ownerDocument;
+      if (activeElement === body || menu.contains(activeElement)) button.current?.focus({ preventScroll: true });
+    }
+    beginsAtEnd.current = false;
+  }
+
+  return (
+    <>
+      <button
+        {...(isItem && { role: 'menuitem', tabIndex: -1 })}
+        ref={button}
+        class={look}
+        type="button"
+        popovertarget={id}
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        aria-label={label}
+        onKeyDown={openByKey}
+      >
+        {children}
+      </button>
+      <div
+        id={id}
+        class={isItem ? 'menu menuSub' : 'menu'}
+        role="menu"
+        aria-label={label}
+        popover="auto"
+        onBeforeToggle={({ newState }) => newState === 'open' && setOpen(true)}
+        onToggle={toggled}
+        onKeyDown={(event) => moveInMenu(event, typed)}
+      >
+        {isOpen && isItem && (
+          <button class="menuBack" type="button" role="menuitem" tabIndex={-1} popovertarget={id}>
+            ‹ Back
+          </button>
+        )}
+        {isOpen && <Sections sections={sections()} />}
+      </div>
+    </>
+  );
+}
+
+const Sections = ({ sections }: { readonly sections: MenuSections }) =>
+  sections
+    .filter(({ length }) => length > 0)
+    .map((section, place) => (
+      <Fragment key={place}>
+        {place > 0 && <hr />}
+        {section.map((item) => (
+          <Item key={item.label} {...item} />
+        ))}
+      </Fragment>
+    ));
+
+function Item(item: MenuItem) {
+  const { label, detail, icon, id, danger } = item;
+  const look = danger ? 'danger' : undefined;
+  const text = (
+    <>
+      {icon && <Icon name={icon} />}
+      <span class="menuLabel" dir="auto">
+        {label}
+        {detail && <span class="hint">{detail}</span>}
+      </span>
+    </>
+  );
+  if ('sections' in item) {
+    return (
+      <MenuButton id={item.id} label={label} sections={item.sections} class={look} isItem>
+        {text}
+        <Icon name="chevron" />
+      </MenuButton>
+    );
+  }
+  const { run, checked, toggle } = item;
+  const role = toggle ? 'menuitemcheckbox' : 'menuitemradio';
+  return (
+    <button
+      id={id}
+      class={look}
+      type="button"
+      {...(checked === undefined ? { role: 'menuitem' } : { role, 'aria-checked': checked })}
+      tabIndex={-1}
+      onClick={({ currentTarget }) => {
+        outermost(currentTarget)?.hidePopover();
+        run();
+      }}
+    >
+      {text}
+      {checked && <Icon name="check" />}
+    </button>
+  );
+}
+
+/** Opens the menu of what was pressed with the other mouse button, where the pointer is. For whatever holds a `MenuButton`. */
+export function openMenuHere(event: MouseEvent): void {
+  const menu = (event.currentTarget as HTMLElement).querySelector<HTMLElement>('[role="menu"]');
+  if (!menu) return;
+  event.preventDefault();
+  menu.hidePopover();
+  place(menu, event.clientX, event.clientY);
+  menu.showPopover();
+}
+
+/** The styles decide whether it stands there: a small window has no room for it. */
+function place({ style }: HTMLElement, x: number, y: number): void {
+  style.setProperty('--x', `${x}px`);
+  style.setProperty('--y', `${y}px`);
+}
+
+/** How large it is shows only once it is open. */
+function keepInWindow(menu: HTMLElement): void {
+  const { style, offsetWidth, offsetHeight } = menu;
+  const [x, y] = ['--x', '--y'].map((name) => Number.parseFloat(style.getPropertyValue(name))) as [number, number];
+  if (Number.isNaN(x)) return;
+  const { clientWidth, clientHeight } = menu.ownerDocument.documentElement;
+  const within = (at: number, most: number) => Math.max(EDGE_PX, Math.min(at, most - EDGE_PX));
+  place(menu, within(x, clientWidth - offsetWidth), within(y, clientHeight - offsetHeight));
+}
+
+const menuOf = (element: Element | null) => element?.closest<HTMLElement>('[role="menu"]') ?? null;
+
+function outermost(element: Element): HTMLElement | null {
+  const menu = menuOf(element);
+  const around = menu?.parentElement && outermost(menu.parentElement);
+  return around ?? menu;
+}
+
+/** Without those of the menus beside it. */
+const itemsIn = (menu: HTMLElement) =>
+  [...menu.querySelectorAll<HTMLElement>('[role^="menuitem"]:enabled')].filter(
+    (item) => menuOf(item) === menu && item.checkVisibility(),
+  );
+
+/** Each menu answers for its own items. Enter, the space bar and Escape are the engine's. */
+function moveInMenu(event: KeyboardEvent, typed: ReturnType<typeof createTypedWord>): void {
+  const { key, isComposing, ctrlKey, metaKey, altKey } = event;
+  const menu = event.currentTarget as HTMLElement;
+  const item = event.target as HTMLElement;
+  if (isComposing || ctrlKey || metaKey || altKey || menuOf(item) !== menu) return;
+  if (key === 'Tab') {
+    // back to the button, from where the key moves on
+    outermost(menu)?.hidePopover();
+    return;
+  }
+  const items = itemsIn(menu);
+  const next = nextMenuItem(
+    key,
+    items.indexOf(item),
+    items.map(({ textContent }) => textContent),
+    typed(event),
+  );
+  const opensMenu = key === 'ArrowRight' && item.ariaExpanded === 'false';
+  const closes = key === 'ArrowLeft' && menu.classList.contains('menuSub');
+  if (next === null && !opensMenu && !closes) return;
+  event.preventDefault();
+  if (opensMenu) item.click();
+  else if (closes) menu.hidePopover();
+  else if (next !== null) items[next]?.focus();
+}
