@@ -1,3 +1,4 @@
+import { Emoji } from '../../emoji/emoji.tsx';
 import type { ReactionMark } from './log-model.ts';
 import { markDetails } from './mark-details.ts';
 import { formatFullTime } from './message-time.ts';
@@ -29,11 +30,13 @@ function Reaction({ mark, react }: Pick<ReactionsProps, 'react'> & { readonly ma
         aria-disabled={!react}
         onClick={() => react?.(emoji)}
       >
-        {emoji} {people.length}
+        <Emoji text={emoji} /> {people.length}
       </button>
       <div class="reaction-details" {...details}>
         <div>
-          <h3>{emoji} Reactions</h3>
+          <h3>
+            <Emoji text={emoji} /> Reactions
+          </h3>
           <ul>
             {people.map(({ name, sentAt, received }) => (
               <li>
