@@ -19,6 +19,8 @@ const parts = Object.entries(packages)
 const copied = [
   ['@fontsource-variable/inter 5.3.0 (OFL-1.1)', 'web/public/fonts/LICENSE.txt'],
   ['lucide-static 1.62.0 (ISC)', 'lib/ui/icon-drawings.LICENSE.txt'],
+  ['unicode-emoji-json 0.9.0 (MIT)', 'app/src/chat-art/picker/emoji-names.LICENSE.txt'],
+  ['@iconify-json/fluent-emoji-flat 1.2.6 (MIT)', 'web/public/emoji/LICENSE.txt'],
 ].map(([title, file]) => `${title}\n\n${readFileSync(join(root, file), 'utf8').trim()}`);
 
 const intro = 'Quendle contains the following. Each stands under its own licence.';

@@ -57,8 +57,10 @@ test('two people meet in a room by its link, write to each other, and find every
   await ann.sees('Nothing has been said here yet');
   for (const person of [ada, ann]) await person.sees('2 here');
 
-  await ada.write('Who brings the tea?');
+  await ada.write('Who brings the tea? ☕');
   await ann.sees('Who brings the tea?');
+  const picture = () => ann.evaluate<string>(`document.querySelector('#chatLog img.loaded')?.currentSrc`);
+  await expect.poll(picture).toMatch(/\/j\/emoji\/coffee\.webp$/);
   await ann.write('I do');
   await ada.sees('I do');
   const said = await ada.conversation();

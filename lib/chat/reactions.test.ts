@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from './message.ts';
-import { QUICK_REACTIONS, type Reaction, reactionIndex, toggleReaction } from './reactions.ts';
+import { parseReaction, QUICK_REACTIONS, type Reaction, reactionIndex, toggleReaction } from './reactions.ts';
 
 const [ann, bob] = ['a1'.repeat(32), 'b2'.repeat(32)];
 const target = { messageId: 'hello', participant: ann };
@@ -39,4 +39,12 @@ test('pressing an emoji adds the reaction, and pressing it again takes it back',
   expect(second).toEqual({ ...first, active: false, revision: 2 });
   const last = react(bob, 'last', { revision: 2 ** 31 - 1 });
   expect(() => toggleReaction(reactionIndex([last]), target, bob, '👍')).toThrow('This reaction cannot be updated');
+});
+
+test('whoever reacts and whoever hears of it have the same emoji', () => {
+  const fox = toggleReaction(reactionIndex([]), target, bob, '🦊');
+  expect(parseReaction(JSON.parse(JSON.stringify(fox)))).toEqual(fox);
+  const invisible = '👍\ufe0f';
+  expect(() => toggleReaction(reactionIndex([]), target, bob, invisible)).toThrow('This reaction cannot be updated');
+  expect(parseReaction({ ...fox, emoji: invisible })).toBeNull();
 });

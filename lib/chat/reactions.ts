@@ -1,4 +1,5 @@
 import { isRecord } from '../check.ts';
+import { isAllowedReactionEmoji } from '../emoji/reaction-emoji.ts';
 import { type ChatMessage, compareMessages, type MessageRef, messageKey, parseMessageRef } from './message.ts';
 import { indexMessages } from './message-index.ts';
 
@@ -31,17 +32,12 @@ export const QUICK_REACTIONS: readonly string[] = ['👍', '👎', '❤️', '�
 const NONE: ReadonlyMap<string, readonly ReactionMessage[]> = new Map(QUICK_REACTIONS.map((emoji) => [emoji, []]));
 
 const MAX_REVISION = 2 ** 31 - 1;
-const isQuickReaction = (emoji: string) => QUICK_REACTIONS.includes(emoji);
 
-/** Whoever knows more emoji than the quick ones says so with `isAllowed`. */
-export function parseReaction(
-  value: unknown,
-  isAllowed: (emoji: string) => boolean = isQuickReaction,
-): Reaction | null {
+export function parseReaction(value: unknown): Reaction | null {
   const target = parseMessageRef(value);
   if (!target || !isRecord(value)) return null;
   const { emoji, active, revision, receipt } = value;
-  if (typeof emoji !== 'string' || !isAllowed(emoji) || typeof active !== 'boolean') return null;
+  if (!isAllowedReactionEmoji(emoji) || typeof active !== 'boolean') return null;
   if (!Number.isInteger(revision) || Number(revision) < 1 || Number(revision) > MAX_REVISION) return null;
   if (receipt !== undefined && receipt !== 'received') return null;
   return { ...target, emoji, active, revision: Number(revision), ...(receipt && { receipt }) };

@@ -1,5 +1,7 @@
 import type { ComponentChildren } from 'preact';
 import { splitMentions } from '../../../../lib/chat/mentions.ts';
+import { Emoji } from '../../emoji/emoji.tsx';
+import { EmojiText, isShortcode } from '../../emoji/emoji-in-text.tsx';
 import { foldMessage } from '../text/fold-message.ts';
 import { type MessageBlock, splitMessageBlocks, type Table, type TableCell } from '../text/message-blocks.ts';
 import type { MessageRow } from './log-model.ts';
@@ -17,6 +19,14 @@ type BodyProps = {
 
 /** What a message says: words, tables and drawings. */
 export function MessageBody({ row, isOpen, toggle, copy }: BodyProps) {
+  const whole = row.text.trim();
+  if (isShortcode(whole)) {
+    return (
+      <div class="words communitySticker">
+        <Emoji text={whole} use="sticker" />
+      </div>
+    );
+  }
   const blocks = splitMessageBlocks(row.text);
   const folded = foldMessage(blocks);
   return (
@@ -81,7 +91,13 @@ function Words({ text, row }: Saying & { readonly text: string }): ComponentChil
       </a>
     ) : (
       splitMentions(piece.text, row.mentions, row.ownNames).map((run) =>
-        run.mention ? <span class={run.me ? 'mention me' : 'mention'}>{run.text}</span> : run.text,
+        run.mention ? (
+          <span class={run.me ? 'mention me' : 'mention'}>
+            <EmojiText text={run.text} />
+          </span>
+        ) : (
+          <EmojiText text={run.text} />
+        ),
       )
     ),
   );

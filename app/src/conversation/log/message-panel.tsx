@@ -2,6 +2,7 @@ import { Component } from 'preact';
 import { QUICK_REACTIONS } from '../../../../lib/chat/reactions.ts';
 import type { IconName } from '../../../../lib/ui/icon-drawings.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
+import { Emoji } from '../../emoji/emoji.tsx';
 import { ButtonWords } from '../button-words.tsx';
 import type { MessageActions } from '../send/message-actions.ts';
 import type { MessageRow } from './log-model.ts';
@@ -95,7 +96,7 @@ export class MessagePanel extends Component<PanelProps> {
               aria-label={`${pressed.has(emoji) ? 'Remove' : 'Add'} ${emoji} reaction`}
               onClick={() => this.#run(() => actions.react(key, emoji))}
             >
-              {emoji}
+              <Emoji text={emoji} />
             </button>
           ))}
         </fieldset>

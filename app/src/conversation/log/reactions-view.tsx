@@ -1,3 +1,4 @@
+import { Emoji } from '../../emoji/emoji.tsx';
 import type { ReactionMark } from './log-model.ts';
 import { markDetails } from './mark-details.ts';
 import { formatFullTime } from './message-time.ts';
@@ -29,11 +30,13 @@ function Reaction({ mark, react }: Pick<ReactionsProps, 'react'> & { readonly ma
         aria-disabled={!react}
         onClick={() => react?.(emoji)}
       >
-        {emoji} {people.length}
+        <Emoji text={emoji} /> {people.length}
       </button>
       <div class="reaction-details" {...details}>
         <div>
-          <h2>{emoji} Reactions</h2>
+          <h2>
+            <Emoji text={emoji} /> Reactions
+          </h2>
           <ul>
             {people.map(({ name, sentAt, received }) => (
               <li>

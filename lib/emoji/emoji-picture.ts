@@ -1,0 +1,21 @@
+import { familiarDefinition, familiarPicture } from './familiar-emoji.ts';
+
+/** Quick reactions that are no familiar emoji. Their pictures are by the same hand, in a folder of their own. */
+export const MORE_PICTURES = [
+  { emoji: '🤦', slug: 'facepalm', title: 'Facepalm' },
+  { emoji: '👀', slug: 'eyes', title: 'Eyes' },
+  { emoji: '💯', slug: 'hundred-points', title: 'Hundred points' },
+] as const;
+
+export type EmojiPicture = {
+  /** Below the page's own address. It exists as WebP and as PNG. */
+  readonly path: string;
+  readonly title: string;
+};
+
+export function emojiPicture(emoji: string): EmojiPicture | null {
+  const familiar = familiarPicture(emoji);
+  if (familiar) return { path: `emoji/${familiar}`, title: familiarDefinition(emoji)?.title ?? emoji };
+  const more = MORE_PICTURES.find((each) => each.emoji === emoji);
+  return more ? { path: `emoji-more/${more.slug}`, title: more.title } : null;
+}

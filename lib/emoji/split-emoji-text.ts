@@ -1,0 +1,33 @@
+import { emojiPicture } from './emoji-picture.ts';
+import { FAMILIAR_EMOJI } from './familiar-emoji.ts';
+
+/** Some plain text, or one emoji that has a picture. */
+export type EmojiRun = { readonly text: string; readonly isPicture: boolean };
+
+const brands = FAMILIAR_EMOJI.filter(({ kind }) => kind === 'custom').map(({ emoji }) => emoji);
+const BRAND = new RegExp(`(${brands.join('|')})`);
+/** Finding where characters end takes time: only words that hold an emoji are looked at. */
+const WORDS_BEYOND_ASCII = /([^\p{ASCII}]+)/u;
+const MAY_HOLD_PICTURES = /[\p{Extended_Pictographic}₿]/u;
+const characters = new Intl.Segmenter('en', { granularity: 'grapheme' });
+
+/** What has no picture of its own, such as a family, stays whole in the text beside it. */
+export function splitFamiliar(text: string): readonly EmojiRun[] {
+  const runs: { text: string; readonly isPicture: boolean }[] = [];
+  for (const part of text.split(BRAND).flatMap(charactersOf)) {
+    const last = runs.at(-1);
+    if (emojiPicture(part)) runs.push({ text: part, isPicture: true });
+    else if (last && !last.isPicture) last.text += part;
+    else runs.push({ text: part, isPicture: false });
+  }
+  return runs;
+}
+
+function charactersOf(part: string): readonly string[] {
+  return part
+    .split(WORDS_BEYOND_ASCII)
+    .filter(Boolean)
+    .flatMap((word) =>
+      MAY_HOLD_PICTURES.test(word) ? Array.from(characters.segment(word), ({ segment }) => segment) : [word],
+    );
+}
