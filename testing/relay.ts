@@ -66,6 +66,10 @@ export async function startRelay(options: RelayOptions = {}) {
     url: `wss://${local.host}/`,
     /** What the relay holds, for tests that look behind it. */
     events: store.events as ReadonlyMap<string, Event>,
+    /** It has lost everything of this kind. */
+    lose(kind: number) {
+      for (const [address, event] of store.events) if (event.kind === kind) store.events.delete(address);
+    },
     /** How many are open at this moment. */
     get connections() {
       return clients.size;

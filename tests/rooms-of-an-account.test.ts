@@ -2,12 +2,14 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { KINDS } from '../lib/room/kinds.ts';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
 /** One person with two computers, who signs in with the same key on both. */
 
 const KEY = '1'.repeat(64);
+const KEEPER = '2'.repeat(64);
 
 let folder: string;
 let relay: Awaited<ReturnType<typeof startPublicRelay>>;
@@ -23,6 +25,11 @@ async function start(name: string) {
   const person = await startPerson({ relay: relay.url, profile: join(folder, name) });
   return {
     ...person,
+    async asksDetails() {
+      await person.clicks('Room info');
+      await person.sees('Use your phone here too');
+      return person.screen();
+    },
     rooms: () => person.evaluate<string>(`document.getElementById('rooms').innerText`),
   };
 }
@@ -51,4 +58,58 @@ test('whoever signs in on a second device finds their rooms there, and leaves no
   await laptop.clicks('Sign out');
   await expect.poll(laptop.rooms).not.toContain('Choir');
   await Promise.all([desk.close(), laptop.close()]);
+});
+
+test('a room can be kept from any computer of its maker, also when the first one is gone', async () => {
+  const [desk, laptop, mallory] = await Promise.all([start('old desk'), start('new laptop'), start('mallory')]);
+  await desk.signsIn(KEEPER);
+  await desk.startsRoom('Ada', 'Allotment');
+  const link = await desk.invites();
+  await mallory.joins(link, 'Mallory');
+  await mallory.write('Hello from Mallory');
+  await desk.sees('Hello from Mallory');
+  await desk.clicks('New room or invite link');
+  await desk.clicks('New room');
+  await desk.fills('Room name (optional)', 'Bees');
+  await desk.clicks('Start a room');
+  await desk.sees('1 here');
+
+  // somebody else at her second computer, who has the link
+  await laptop.signsIn(KEEPER);
+  await laptop.sees('Bees');
+  await desk.close();
+  await laptop.evaluate(`document.querySelector('.account-button').click()`);
+  await laptop.clicks('Sign out');
+  await laptop.joins(link, 'Gus');
+  await laptop.sees('Hello from Mallory');
+  const seenByGuest = await laptop.asksDetails();
+  expect(seenByGuest).toContain('Mallory');
+  for (const right of ['Remove', 'Recover from a shared room key']) expect(seenByGuest).not.toContain(right);
+  await laptop.clicks('Close');
+  await laptop.clicks('Close this room');
+
+  relay.lose(KINDS.GROUP_INVITATION);
+  await laptop.signsIn(KEEPER);
+  await laptop.clicks('Allotment');
+  await laptop.clicks('Continue as Gus');
+  await laptop.sees('Hello from Mallory');
+  await laptop.asksDetails();
+  await laptop.clicks('Remove Mallory');
+  await laptop.clicks('Remove from room');
+  await laptop.sees('Mallory was removed from this room.');
+  await laptop.clicks('Close');
+  await mallory.sees('You were removed from this room');
+  const dan = await start('dan');
+  await dan.joins(link, 'Dan');
+  await laptop.clicks('Let in');
+  await laptop.write('Only for us');
+  await dan.sees('Only for us');
+
+  await laptop.clicks('Bees');
+  await laptop.clicks('Continue as Gus');
+  await laptop.asksDetails();
+  await laptop.clicks('Recover from a shared room key');
+  await laptop.clicks('Replace shared key');
+  await laptop.sees('The host needs to have the room open and approve each new device.');
+  await Promise.all([laptop, mallory, dan].map((person) => person.close()));
 });

@@ -1,5 +1,6 @@
 import { openInvite } from '../joining/invite/invite-dialog.tsx';
 import { answerGuests } from '../joining/letting-in/answer-guests.ts';
+import { keepLinkWorking } from '../joining/link/keep-link-working.ts';
 import type { WaysIn } from '../joining/ways-in.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { encodeShareFragment } from '../open/share-fragment.ts';
@@ -32,6 +33,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const conversations = roomConversations(room, { files: needs.files(room), composer });
   stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
   answerGuests(room, { element: byId('knocks'), approved: createApprovedRooms({ store: records, clock, lock }) });
+  keepLinkWorking(room);
 
   const commands = {
     search: needs.search.open,

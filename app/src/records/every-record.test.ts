@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { receiptIdHash } from '../../../lib/chat/delivery-receipt.ts';
+import { toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { signEvent } from '../../../lib/nostr/event.ts';
 import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
@@ -23,6 +24,7 @@ import { writeRoomEpochRecord } from './epoch-records.ts';
 import { keepAdmission, keepAdmissionInWindow, writeInvitationOwner } from './kept-admissions.ts';
 import { keepRoomLogo, keepRoomName } from './kept-appearance.ts';
 import { keepVisitorInRoom, participantKey } from './participant-key.ts';
+import { saveRoomOwnerRecord } from './room-owner.ts';
 import { keepRotatedRoomAccess } from './rotated-rooms.ts';
 import { forgetSavedRoom, markRoomJoined, rememberRoom } from './saved-rooms.ts';
 import { createDeviceStore, createSharedStore, type PersonStore } from './stores.ts';
@@ -61,6 +63,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   keepAdmission(store, deriveInvitationId(invitation), { roomSecret: secret }, NOW);
   keepAdmissionInWindow(store, deriveInvitationId(invitation), { roomSecret: secret });
   writeInvitationOwner(store, invitation, { roomSecret: secret, inviterSk }, NOW);
+  saveRoomOwnerRecord(store, person, roomId, { key: toHex(inviterSk), members: [], removed: [] });
   const deviceSk = roomDeviceKey(store, roomId, NOW);
   keepPairedCredential(store, roomId, event);
   keepOwnCredential(store, roomId, event, key(7));

@@ -115,7 +115,8 @@ function readAdmission(value: unknown): KeptAdmission | null {
   };
 }
 
-function isKeyOf(secretKey: Uint8Array, pubkey: string): boolean {
+/** False also for bytes that are no secret key. */
+export function isKeyOf(secretKey: Uint8Array, pubkey: string): boolean {
   try {
     return publicKeyOf(secretKey) === pubkey;
   } catch {

@@ -1,6 +1,8 @@
 import type { RoomLogo } from '../../../lib/chat/room-logo.ts';
 import type { RoomName } from '../../../lib/chat/room-name.ts';
+import { isRecord } from '../../../lib/check.ts';
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
+import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import { readRecord, writeRecord } from './records.ts';
 import { loadSavedRoom, writeSavedRoom } from './saved-room.ts';
 import type { PersonStore } from './stores.ts';
@@ -13,6 +15,12 @@ const LOGO = 'quendle.room-logo.v1.';
 export const keptRoomName = (store: PersonStore, roomId: string): unknown => readRecord(store, NAME + roomId, asItIs);
 
 export const keptRoomLogo = (store: PersonStore, roomId: string): unknown => readRecord(store, LOGO + roomId, asItIs);
+
+/** The same as plain text, or null when they gave it none that this device has heard of. */
+export function nameByPeople(store: PersonStore, roomId: string): string | null {
+  const kept = keptRoomName(store, roomId);
+  return isRecord(kept) ? sanitiseDisplayName(kept.name) : null;
+}
 
 /** The saved room is called so as well; without a name, as its link calls it. */
 export function keepRoomName(store: PersonStore, roomId: string, change: RoomName | null): void {

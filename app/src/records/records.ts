@@ -14,7 +14,8 @@ export function readRecord<T>(store: KeyValueStore, key: string, read: Reader<T>
 /** For records with secrets, which shall not lie about when nobody can use them any more. */
 export function readOrRemove<T>(store: KeyValueStore, key: string, read: Reader<T>): T | null {
   const value = readRecord(store, key, read);
-  if (value === null) store.remove(key);
+  // each removal is written down, also of what was never there
+  if (value === null && store.get(key) !== null) store.remove(key);
   return value;
 }
 

@@ -11,6 +11,7 @@ import {
   keptAdmission,
   writeInvitationOwner,
 } from './kept-admissions.ts';
+import { keepRoomName } from './kept-appearance.ts';
 import { personInMemory } from './records-fixture.ts';
 import { listRoomRecords, loadSavedRoom } from './saved-room.ts';
 import {
@@ -80,6 +81,13 @@ test('opening a room again keeps what this device knows of it', () => {
   expect(again).toMatchObject({ name: 'Sunday', keep: false, startsAt: T, endsAt: T + 100, endedAt: T + 9 });
   expect(again).toMatchObject({ openedAt: T + 50, readAt: T + 5, readIds: ['a'] });
   expect(open({ link: secretLink }).endedAt).toBeUndefined();
+});
+
+test('a room goes on under the name that its people gave it, whatever its links say', () => {
+  open({ name: 'Choir' });
+  expect(open().name).toBe('Choir'); // as another device of the account told it
+  keepRoomName(store, roomId, { id: 'name', at: T, sentAt: T, name: 'Big choir' });
+  for (const more of [{}, { link: secretLink }, { name: 'Choir' }]) expect(open(more).name).toBe('Big choir');
 });
 
 test('a pairing link is never kept', () => {

@@ -4,6 +4,7 @@ import { deriveInvitationId } from '../../../lib/room/invitations/invitation-key
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import { dropKeptAdmission, forgetRoomInvitations } from './kept-admissions.ts';
+import { nameByPeople } from './kept-appearance.ts';
 import { forgetRoomRecords } from './room-records.ts';
 import { retireRotatedRoom } from './rotated-rooms.ts';
 import { loadSavedRoom, MAX_READ_IDS, type ReadingPlace, type SavedRoom, writeSavedRoom } from './saved-room.ts';
@@ -27,11 +28,13 @@ export type OpenedRoom = {
 export function rememberRoom(store: PersonStore, opened: OpenedRoom): SavedRoom {
   const { roomId, link, openedAt, chatLabel } = opened;
   if (!isHexKey(roomId)) throw new Error('a room id is 64 lowercase hex characters');
-  const { name, invitation, pairingCode } = parseRoomLink(link);
+  const { name: nameInLink, invitation, pairingCode } = parseRoomLink(link);
   if (pairingCode) throw new Error('a pairing link is single-use and is never kept');
 
   const old = loadSavedRoom(store, roomId);
   const endsAt = isPositiveInteger(opened.endsAt) ? opened.endsAt : old?.endsAt;
+  // a link keeps the name that the room had when it was made
+  const nameBefore = (old?.link === link ? old.name : undefined) ?? nameInLink ?? old?.name;
   const startsAt = isFiniteNumber(opened.startsAt) ? opened.startsAt : endsAt && openedAt;
   const room: SavedRoom = {
     ...old,
@@ -40,7 +43,7 @@ export function rememberRoom(store: PersonStore, opened: OpenedRoom): SavedRoom 
     openedAt,
     readAt: old?.readAt ?? 0,
     readIds: old?.readIds ?? [],
-    name: sanitiseDisplayName(opened.name) ?? name ?? old?.name,
+    name: nameByPeople(store, roomId) ?? sanitiseDisplayName(opened.name) ?? nameBefore,
     chatLabel: chatLabel === undefined ? old?.chatLabel : (sanitiseDisplayName(chatLabel) ?? undefined),
     keep: old?.keep ?? (invitation?.persistent || undefined),
     // a new link may open a room again that had ended for this device

@@ -88,6 +88,12 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     mayBeReplaced: true,
     why: 'the room in the list, its link, and how far it was read',
   },
+  'quendle.room-owner.v1.': {
+    of: 'person',
+    room: true,
+    mayBeReplaced: true,
+    why: 'the key by which an account keeps the room; its bookmark has it, too',
+  },
   'quendle.device.': { of: 'person', room: true, why: 'the key with which this device speaks' },
   'quendle.credential.': { of: 'person', room: true, why: 'the pass from another device of the person' },
   'quendle.own-credential.': { of: 'person', room: true, mayBeReplaced: true, why: 'the pass from their signer' },

@@ -16,6 +16,7 @@ import {
   ownSealKeys,
   roomDeviceKey,
 } from '../../records/device-records.ts';
+import { roomOwnerKey } from '../../records/room-owner.ts';
 import { markRoomJoined } from '../../records/saved-rooms.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import type { createKeyFollower } from './follow-keys.ts';
@@ -71,12 +72,14 @@ export function createJoinFlow(needs: JoinNeeds) {
     attempt.opened(() => transport.close());
     const deviceSk = roomDeviceKey(store, roomId, now);
     attempt.opened(() => wipe(deviceSk));
+    const ownerSk = authority === undefined ? null : roomOwnerKey(store, participant, { roomId, authority });
+    attempt.opened(() => wipe(ownerSk));
     const { epoch, keysByHand, on } = needs.followKeys(room, roomId);
     const name = needs.ownName() ?? undefined;
     const session = createRoomSession({
       room: {
         ...{ secret, authority, epoch, keysByHand },
-        authoritySk: inviterSk && publicKeyOf(inviterSk) === authority ? inviterSk : undefined,
+        authoritySk: (inviterSk && publicKeyOf(inviterSk) === authority ? inviterSk : ownerSk) ?? undefined,
         policy: policy ?? undefined,
         endsAt: endsAt ?? undefined,
         expectedEpoch: access.reached,
@@ -91,6 +94,7 @@ export function createJoinFlow(needs: JoinNeeds) {
     if (who.identity) forgetPairedCredential(store, roomId);
     markRoomJoined(store, roomId, nowSeconds(clock), session.participant);
     room.onClose(() => wipe(deviceSk));
+    room.onClose(() => wipe(ownerSk));
     room.onClose(() => transport.close());
     room.onClose(() => session.leave());
     room.enter({ session, transport });

@@ -5,7 +5,6 @@ import type { JoinRequest } from '../../../../lib/room/invitations/join-request.
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomAccess, UnknownGuest } from '../../open/room-context.ts';
 import type { ApprovedRooms } from '../../records/approved-rooms.ts';
-import { keepLinkWorking } from '../link/keep-link-working.ts';
 import { type PreparedDecline, prepareAdmissionDecline } from './admission-decline.ts';
 import { createKnocks, type Guest } from './knocks.ts';
 import { drawKnocks } from './knocks-view.tsx';
@@ -54,7 +53,6 @@ export function answerGuests(room: OpenRoom, { element, approved }: AnswerGuests
     const { invitation, secret, policy, endsAt } = access;
     const responder = responderOf(access, nowSeconds(clock));
     // a group link lets people in by itself
-    room.onClose(keepLinkWorking(access, { transport, clock }));
     if (!invitation || invitation.persistent || !responder) return;
     const { roomId, participant } = session;
     const ownerApproves = invitation.ownerApprovedRoom !== undefined;

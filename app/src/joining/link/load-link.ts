@@ -8,6 +8,7 @@ import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import { KEY_REPLACED } from '../../records/approved-rooms.ts';
 import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
+import { loadSavedRoom } from '../../records/saved-room.ts';
 import { endSavedRoom, rememberRoom, roomTitle } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import type { AskOwner } from '../asking/ask-owner.ts';
@@ -91,7 +92,10 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     if (!approval && hasRotatedRoom(store, roomId)) throw new UselessLinkError(KEY_REPLACED);
     const endsAt = ends ?? null;
     const now = nowSeconds(clock);
-    const saved = rememberRoom(store, { roomId, link: address, openedAt: now, endsAt, destruct: destruct ?? false });
+    // a group link that no relay was asked about may have been replaced since: the one in the list stays
+    const kept = link.invitation?.persistent && !relays ? loadSavedRoom(store, roomId)?.link : undefined;
+    const opened = { roomId, link: kept ?? address, openedAt: now, endsAt, destruct: destruct ?? false };
+    const saved = rememberRoom(store, opened);
     if (endsAt !== null && endsAt <= now) {
       endSavedRoom(store, roomId, endsAt);
       throw new UselessLinkError(`This conference room ended on ${formatEnd(endsAt)}.`);

@@ -1,11 +1,8 @@
-import { fromHex, toHex } from '../../../../lib/crypto/bytes.ts';
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
-import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
-import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
-import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
+import type { Clock } from '../../../../lib/flow/clock.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
-import { invitationOwner, keepAdmission, keptAdmission } from '../../records/kept-admissions.ts';
+import { nameByPeople } from '../../records/kept-appearance.ts';
+import { removeRoomOwnerRecord } from '../../records/room-owner.ts';
 import {
   listRoomRecords,
   loadSavedRoom,
@@ -16,6 +13,7 @@ import {
 } from '../../records/saved-room.ts';
 import { forgetSavedRoom, rememberRoom } from '../../records/saved-rooms.ts';
 import { createPersonStore, type PersonStore } from '../../records/stores.ts';
+import { type AccountKeys, createAccountKeys, type RoomKeys } from './account-keys.ts';
 import type { BookmarkedRoom } from './bookmark-record.ts';
 
 /**
@@ -25,14 +23,12 @@ import type { BookmarkedRoom } from './bookmark-record.ts';
 export interface AccountRooms {
   /** Those that the account has on any device, and everything else in the list of this one. Newest first. */
   list(): readonly SavedRoom[];
-  /** Those that the account joined here. */
-  joined(): readonly SavedRoom[];
-  /** The account has joined the room here. From now on the record of that is the only one. */
-  claim(room: SavedRoom): void;
-  put(roomId: string, room: BookmarkedRoom, secret: string | null): void;
+  /** The account has joined the room here. From now on the record of that is the only one. Gives it. */
+  claim(room: SavedRoom): SavedRoom;
+  put(roomId: string, room: BookmarkedRoom, known: RoomKeys): void;
   drop(roomId: string): void;
-  /** The room's secret in hex, when this device holds it and the link does not carry it. */
-  secretOf(room: SavedRoom): string | null;
+  /** What the account may do in its rooms, here and elsewhere. */
+  readonly keys: AccountKeys;
 }
 
 export type AccountRoomsNeeds = {
@@ -47,58 +43,50 @@ export type AccountRoomsNeeds = {
 
 export function createAccountRooms({ storage, records, pubkey, clock, archives }: AccountRoomsNeeds): AccountRooms {
   const own = createPersonStore(storage, pubkey);
+  const keys = createAccountKeys({ records, pubkey, clock });
 
   return {
     list() {
-      const here = listRoomRecords(records);
-      const known = new Set(here.map(({ roomId }) => roomId));
-      const elsewhere = listRoomRecords(own).filter(({ roomId }) => !known.has(roomId));
-      return [...here, ...elsewhere].sort((a, b) => b.openedAt - a.openedAt);
+      const followed = new Map(listRoomRecords(own).map((room) => [room.roomId, room]));
+      const here = listRoomRecords(records).map((room) => {
+        const link = room.joinedAs === pubkey ? undefined : followed.get(room.roomId)?.link;
+        followed.delete(room.roomId);
+        // the account may have another link by now than whoever was in the room here
+        return link ? { ...room, link } : room;
+      });
+      return [...here, ...followed.values()].sort((a, b) => b.openedAt - a.openedAt);
     },
-    joined: () => listRoomRecords(records).filter(({ joinedAs }) => joinedAs === pubkey),
     claim(room) {
-      removeSavedRoom(own, room.roomId);
-      // an account that has its records to itself has only this one, in either place
-      writeSavedRoom(records, room);
+      const { roomId } = room;
+      // of a room that is new here, the link may tell an older name than the account
+      const name = nameByPeople(records, roomId) ?? loadSavedRoom(own, roomId)?.name ?? room.name;
+      writeSavedRoom(records, { ...room, name });
+      // an account that has its records to itself has the very same one in either place
+      if (!loadSavedRoom(own, roomId)?.joinedAs) removeSavedRoom(own, roomId);
+      return { ...room, name };
     },
-    put(roomId, room, secret) {
-      const here = loadSavedRoom(records, roomId);
-      const keptIn = here?.joinedAs === pubkey ? records : own;
+    put(roomId, room, known) {
+      const keptIn = loadSavedRoom(records, roomId)?.joinedAs === pubkey ? records : own;
       const openedAt = Math.max(room.openedAt, loadSavedRoom(keptIn, roomId)?.openedAt ?? 0);
-      const { link, name = null, chatLabel = '', endsAt = null, destruct = false, startsAt } = room;
+      const { link, chatLabel = '', endsAt = null, destruct = false, startsAt } = room;
+      const name = nameByPeople(records, roomId) ?? room.name ?? null;
       const opened = { roomId, link, openedAt, name, chatLabel, endsAt, destruct };
       rememberRoom(keptIn, startsAt === undefined ? opened : { ...opened, startsAt });
-      const invitation = groupInvitationOf(room.link);
-      if (!invitation || here?.keep === false || secret === null || secretBy(invitation) !== null) return;
-      const admission = { roomSecret: fromHex(secret), ends: room.endsAt, destruct: room.destruct };
-      keepAdmission(records, deriveInvitationId(invitation), admission, nowSeconds(clock));
+      keys.join(roomId, room, known);
     },
     drop(roomId) {
       const here = loadSavedRoom(records, roomId);
+      const holders = roomHolders(storage).get(roomId) ?? [];
       // somebody else at this device may still want the room
-      if (here && (here.joinedAs ?? pubkey) === pubkey) forgetSavedRoom(records, roomId);
+      const isOwn = here ? (here.joinedAs ?? pubkey) === pubkey : holders.join() === pubkey;
+      if (isOwn) forgetSavedRoom(records, roomId);
+      removeRoomOwnerRecord(records, pubkey, roomId);
       removeSavedRoom(own, roomId);
       if (roomHolders(storage).has(roomId)) return;
       archives
         .forgetRoom(roomId)
         .catch((error) => console.warn('What a room has left here could not be removed:', error));
     },
-    secretOf({ link }) {
-      const invitation = groupInvitationOf(link);
-      return invitation && secretBy(invitation);
-    },
+    keys,
   };
-
-  function secretBy(invitation: RoomInvitation): string | null {
-    const now = nowSeconds(clock);
-    const admission =
-      invitationOwner(records, invitation, now) ?? keptAdmission(records, deriveInvitationId(invitation), now);
-    return admission && toHex(admission.roomSecret);
-  }
-}
-
-/** Links for one person also need this device's own right to enter, which no other device can give it. */
-function groupInvitationOf(link: string): RoomInvitation | null {
-  const { invitation } = parseRoomLink(link);
-  return invitation?.persistent ? invitation : null;
 }

@@ -5,6 +5,7 @@ import { parseJson } from '../../../../lib/parse-json.ts';
 import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
+import { type RoomOwnerRecord, readRoomOwner } from '../../records/room-owner.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 
 /** A room as it follows its person from device to device: sealed to their own key, on the relays of their account. */
@@ -16,7 +17,8 @@ export type BookmarkValue = {
   readonly room: BookmarkedRoom | null;
   /** The room's secret, for a link that does not carry it. */
   readonly secret: string | null;
-  readonly owner: RoomOwner | null;
+  /** With what the account keeps the room, when it does. */
+  readonly owner: RoomOwnerRecord | null;
 };
 
 export type BookmarkedRoom = Pick<
@@ -24,18 +26,10 @@ export type BookmarkedRoom = Pick<
   'link' | 'openedAt' | 'name' | 'chatLabel' | 'endsAt' | 'destruct' | 'startsAt'
 >;
 
-/** Of a room on somebody's home node. This version has none, but keeps what others wrote. */
-export type RoomOwner = {
-  readonly key: string;
-  readonly members: readonly string[];
-  readonly removed: readonly string[];
-};
-
 export const BOOKMARK_KIND = 30078;
 export const BOOKMARK_LABEL = 'quendle.rooms.v1';
 export const MAX_BOOKMARK_LENGTH = 60_000;
 
-const MAX_PEOPLE = 256;
 /** Clocks differ. What lies further ahead would win over every change of the next time. */
 const MAX_AHEAD_SECONDS = 60;
 const PLACE = /^quendle\.rooms\.v1\.[0-9a-f-]{36}$/;
@@ -81,7 +75,7 @@ export function readBookmark(value: unknown): BookmarkValue | null {
   const { roomId, at } = value;
   if (value.room === undefined) return { roomId, at, room: null, secret: null, owner: null };
   const room = readRoom(value.room, roomId);
-  return room && { roomId, at, room, secret: readSecret(value.admission, roomId), owner: readOwner(value.owner) };
+  return room && { roomId, at, room, secret: readSecret(value.admission, roomId), owner: readRoomOwner(value.owner) };
 }
 
 /** Only what a device has to say to the others: not what was read or joined there. */
@@ -116,12 +110,3 @@ function readSecret(admission: unknown, roomId: string): string | null {
   if (!isRecord(admission) || !isHexKey(admission.secret)) return null;
   return deriveRoom(fromHex(admission.secret)).roomId === roomId ? admission.secret : null;
 }
-
-function readOwner(value: unknown): RoomOwner | null {
-  if (!isRecord(value) || !isHexKey(value.key)) return null;
-  const { key, members, removed } = value;
-  return isPeople(members) && isPeople(removed) ? { key, members, removed } : null;
-}
-
-const isPeople = (value: unknown): value is readonly string[] =>
-  Array.isArray(value) && value.length <= MAX_PEOPLE && value.every(isHexKey);

@@ -15,9 +15,14 @@ export type QueuedBookmark = {
   readonly event: NostrEvent | null;
 };
 
-export type StoredBookmark = { readonly known: KnownBookmark | null; readonly queued: QueuedBookmark | null };
+export type StoredBookmark = {
+  readonly known: KnownBookmark | null;
+  readonly queued: QueuedBookmark | null;
+  /** The room in this device's list is as the bookmark has it. */
+  readonly isApplied: boolean;
+};
 
-const NOTHING: StoredBookmark = { known: null, queued: null };
+const NOTHING: StoredBookmark = { known: null, queued: null, isApplied: true };
 
 /** What this device knows of an account's bookmarks, and what it still has to tell. It knows no network. */
 export class BookmarkStore {
@@ -42,6 +47,15 @@ export class BookmarkStore {
     return (queued ?? known)?.value ?? null;
   }
 
+  /** The same for each room. */
+  values(): readonly BookmarkValue[] {
+    return [...this.#bookmarks.keys()].flatMap((roomId) => this.value(roomId) ?? []);
+  }
+
+  unapplied(): readonly BookmarkValue[] {
+    return this.values().filter(({ roomId }) => !this.of(roomId).isApplied);
+  }
+
   all(): readonly StoredBookmark[] {
     return [...this.#bookmarks.values()];
   }
@@ -52,16 +66,19 @@ export class BookmarkStore {
 
   /** How many rooms the account has. */
   get rooms(): number {
-    return [...this.#bookmarks.keys()].filter((roomId) => this.value(roomId)?.room).length;
+    return this.values().filter(({ room }) => room).length;
   }
 
-  /** Puts the change after everything that is known of the room, also when the clock was set back. */
-  queue(value: Omit<BookmarkValue, 'at'>, nowMs: number): QueuedBookmark {
+  /**
+   * Puts the change after everything that is known of the room, also when the clock was set back. Without a time it comes right
+   * behind that: whatever has happened since, somewhere else, still counts.
+   */
+  queue(value: Omit<BookmarkValue, 'at'>, atMs = 0): QueuedBookmark {
     const { known, queued } = this.of(value.roomId);
     const latest = Math.max(...[known, queued].map((each) => (each ? secondOf(each.value) : 0)));
     const place = (known && tagValue(known.event, 'd')) ?? queued?.place ?? newBookmarkPlace();
-    const next = { value: { ...value, at: Math.max(nowMs, (latest + 1) * 1000) }, place, event: null };
-    this.put(value.roomId, { queued: next });
+    const next = { value: { ...value, at: Math.max(atMs, (latest + 1) * 1000) }, place, event: null };
+    this.put(value.roomId, { queued: next, isApplied: false });
     return next;
   }
 
@@ -71,7 +88,7 @@ export class BookmarkStore {
     const [known, queued] = [next.known, next.queued].map(
       (kept) => kept && { ...kept, value: writeBookmark(kept.value) },
     );
-    writeRecord(this.#store, this.#prefix + roomId, { known, queued });
+    writeRecord(this.#store, this.#prefix + roomId, { ...next, known, queued });
   }
 }
 
@@ -82,6 +99,7 @@ function readStored(value: unknown): StoredBookmark | null {
   return {
     known: known?.event ? { value: known.value, event: known.event } : null,
     queued: queued && typeof queued.place === 'string' ? { ...queued, place: queued.place } : null,
+    isApplied: value.isApplied !== false,
   };
 }
 

@@ -10,7 +10,8 @@ import { type Account, createAccountContext } from '../../account/account-contex
 import { createAccountNetwork } from '../../account/network/account-network.ts';
 import type { Person } from '../../account/person.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
-import { createRoomContext, type JoinedRoom, type RoomAccess } from '../../open/room-context.ts';
+import { createRoomContext, type JoinedRoom, type RoomAccess, type RoomContext } from '../../open/room-context.ts';
+import { keepRoomName } from '../../records/kept-appearance.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
 import { createDeviceStore, createSharedStore } from '../../records/stores.ts';
@@ -19,7 +20,7 @@ import { followAccount } from './follow-account.ts';
 const signer = createLocalSignerFromNsec('3'.padStart(64, '0'));
 const secret = new Uint8Array(32).fill(7);
 const { roomId } = deriveRoom(secret);
-const link = encodeRoomLink('https://example.org/j/', { relays: [], iceUrls: [], secret });
+const link = encodeRoomLink('https://example.org/j/', { relays: [], iceUrls: [], secret, name: 'Choir' });
 const clock = createFakeClock();
 const relay = createMemoryRelay();
 
@@ -43,7 +44,13 @@ async function device() {
   return {
     ...{ rooms, changed, transport },
     readAt: () => loadSavedRoom(store, roomId)?.readAt,
+    name: () => rooms.list()[0]?.name,
+    hearsName(room: RoomContext, name: string) {
+      keepRoomName(store, roomId, { id: 'name', at: 1, sentAt: 1, name });
+      room.rename(name);
+    },
     open() {
+      rememberRoom(store, { roomId, link, openedAt: 2 });
       const room = createRoomContext(link, 'Choir');
       room.load({ roomId, secret: secret.slice(), endsAt: null } as RoomAccess);
       room.enter({ session: { participant: signer.pubkey } } as JoinedRoom);
@@ -85,4 +92,16 @@ test('whoever comes back to a room while its last mark is still on its way goes 
   phone.rooms.read(roomId, 300, ['c']);
   await clock.pass(4000);
   expect(laptop.readAt()).toBe(300);
+});
+
+test('what the people of a room call it counts on all devices, also where its link tells an older name', async () => {
+  const phone = await device();
+  phone.hearsName(phone.open(), 'Big choir');
+  await clock.pass(10_000);
+  const laptop = await device();
+  await clock.pass(10_000);
+  expect(laptop.name()).toBe('Big choir');
+  expect(laptop.open().title).toBe('Big choir');
+  await clock.pass(10_000);
+  expect([phone.name(), laptop.name()]).toEqual(['Big choir', 'Big choir']);
 });

@@ -78,12 +78,21 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
     status = null;
   }
 
-  function follow(room: RoomContext): void {
-    const { access, joined } = room;
+  /** Gives the saved room, when the person is in it with the account that is followed here. */
+  function save({ access, joined }: RoomContext): SavedRoom | null {
     const saved = access && loadSavedRoom(records, access.roomId);
-    if (!sync || !saved || joined?.session.participant !== account.current?.pubkey) return;
-    const { reads, bookmarks } = sync;
-    bookmarks.save(saved);
+    if (!sync || !saved || joined?.session.participant !== account.current?.pubkey) return null;
+    sync.bookmarks.save(saved);
+    return loadSavedRoom(records, saved.roomId);
+  }
+
+  function follow(room: RoomContext): void {
+    const { access } = room;
+    const saved = save(room);
+    if (!sync || !access || !saved) return;
+    // in a room that is new here, the account may know a newer name than the link
+    if (saved.name) room.rename(saved.name);
+    const { reads } = sync;
     reads?.follow(deriveRoom(access.secret), positionsAt(saved.readAt), access.endsAt ?? undefined);
     // the others in the room shall not wait for this person's relays
     if (reads) room.onClose(() => void stopReading(reads, saved.roomId));
@@ -124,6 +133,8 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
     entered(room) {
       entered.add(room);
       room.onClose(() => entered.delete(room));
+      // its people have given it another name
+      room.on('title', () => save(room));
       follow(room);
     },
     read(roomId, at, ids) {

@@ -9,14 +9,18 @@ import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createLocalSignerFromNsec } from '../../../../obrin-login/src/local-signer.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
-import { keepAdmission, keptAdmission } from '../../records/kept-admissions.ts';
+import { invitationOwner, keepAdmission, keptAdmission, writeInvitationOwner } from '../../records/kept-admissions.ts';
+import { keepRoomName } from '../../records/kept-appearance.ts';
+import { readRoomOwnerRecord, roomOwnerKey } from '../../records/room-owner.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { markRoomJoined, markRoomRead, rememberRoom, setRoomKept } from '../../records/saved-rooms.ts';
 import { createPersonStore } from '../../records/stores.ts';
 import { createAccountRooms } from './account-rooms.ts';
+import { bookmarkTags } from './bookmark-record.ts';
 import { createRoomBookmarks } from './room-bookmarks.ts';
 
 const KEY = '3'.padStart(64, '0');
+const ACCOUNT = createLocalSignerFromNsec(KEY).pubkey;
 
 function setUp() {
   const clock = createFakeClock();
@@ -43,7 +47,7 @@ function setUp() {
       join(name: string) {
         const secret = generateRoomSecret();
         const { roomId } = deriveRoom(secret);
-        const { invitation } = createRoomInvitation(true);
+        const { invitation, inviterSk } = createRoomInvitation(true);
         const link = encodeRoomLink('https://example.org/j/', { invitation, relays: [], iceUrls: [], name });
         keepAdmission(records, deriveInvitationId(invitation), { roomSecret: secret }, seconds());
         rememberRoom(records, { roomId, link, openedAt: seconds() });
@@ -51,7 +55,7 @@ function setUp() {
         const room = loadSavedRoom(records, roomId);
         if (!room) throw new Error('the room was not kept');
         bookmarks.save(room);
-        return { roomId, invitation, secret, room };
+        return { roomId, invitation, inviterSk, secret, room };
       },
     };
   }
@@ -81,11 +85,13 @@ test('a room follows its person to another device, with the way in, and is forgo
   phone.bookmarks.save({ ...room, openedAt: room.openedAt + 5 });
   await clock.pass(0);
   expect(relay.events).toHaveLength(1);
+  keepRoomName(phone.records, roomId, { id: 'name', at: 1, sentAt: 1, name: 'Big choir' });
   phone.bookmarks.save({ ...room, name: 'Big choir' });
   await clock.pass(0);
   expect(loadSavedRoom(laptop.records, roomId)).toMatchObject({ name: 'Big choir', readAt: 500 });
 
   setRoomKept(laptop.records, roomId, false);
+  keepRoomName(phone.records, roomId, { id: 'newer', at: 2, sentAt: 2, name: 'Choir again' });
   phone.bookmarks.save({ ...room, name: 'Choir again' });
   await clock.pass(0);
   expect(loadSavedRoom(laptop.records, roomId)?.name).toBe('Choir again');
@@ -102,6 +108,60 @@ test('a room follows its person to another device, with the way in, and is forgo
   const tablet = start();
   await clock.pass(0);
   expect(tablet.titles()).toEqual([]);
+});
+
+test('whoever made a room keeps it on all their devices, and nobody else who uses them does', async () => {
+  const { clock, start } = setUp();
+  const desk = start();
+  await clock.pass(0);
+  const { roomId, invitation, inviterSk, secret } = desk.join('Choir');
+  await clock.pass(0);
+  const laptop = start();
+  await clock.pass(0);
+  const keyOn = ({ records }: typeof desk, account = ACCOUNT, authority = invitation.inviter) =>
+    roomOwnerKey(records, account, { roomId, authority });
+  expect([keyOn(desk), keyOn(laptop)]).toEqual([null, null]);
+
+  // the account knows the room from a version that kept the key for itself
+  writeInvitationOwner(desk.records, invitation, { roomSecret: secret, inviterSk }, clock.nowMs() / 1000);
+  await clock.pass(7 * 24 * 60 * 60 * 1000);
+  desk.bookmarks.close();
+  const again = start(desk.storage);
+  await clock.pass(0);
+  expect([keyOn(again), keyOn(laptop)]).toEqual([inviterSk, inviterSk]);
+  expect([keyOn(laptop, 'a'.repeat(64)), keyOn(laptop, ACCOUNT, 'b'.repeat(64))]).toEqual([null, null]);
+  expect(invitationOwner(laptop.records, invitation, 1)).toBeNull();
+
+  laptop.bookmarks.remove(roomId);
+  await clock.pass(0);
+  expect([keyOn(again), keyOn(laptop)]).toEqual([null, null]);
+});
+
+test('the last key to a room survives a bookmark with damaged lists, and a false one is not taken', async () => {
+  const { clock, relay, start } = setUp();
+  const signer = createLocalSignerFromNsec(KEY);
+  const secret = generateRoomSecret();
+  const { roomId } = deriveRoom(secret);
+  const { invitation, inviterSk } = createRoomInvitation(true);
+  const link = encodeRoomLink('https://example.org/j/', { invitation, relays: [], iceUrls: [], name: 'Choir' });
+  const at = clock.nowMs();
+  const tell = async (seconds: number, owner: object) => {
+    const value = { roomId, at: at + seconds * 1000, room: { roomId, link, openedAt: 1 }, owner };
+    const content = (await signer.nip44?.encrypt(ACCOUNT, JSON.stringify(value))) ?? '';
+    const created_at = at / 1000 + seconds;
+    const tags = bookmarkTags('quendle.rooms.v1.00000000-0000-0000-0000-000000000000');
+    await relay.connect().publish(await signer.signEvent({ kind: 30078, created_at, tags, content }));
+  };
+  const key = toHex(inviterSk);
+  await tell(0, { key, members: [ACCOUNT, 'Ann'] });
+  await tell(1, { key: 'e'.repeat(64), members: [], removed: [] });
+  const laptop = start();
+  await clock.pass(0);
+  const kept = readRoomOwnerRecord(laptop.records, ACCOUNT, roomId);
+  expect(kept).toEqual({ key, members: [ACCOUNT], removed: [] });
+  // and the others hear of it
+  const last = relay.events.at(-1)?.content ?? '';
+  expect(JSON.parse((await signer.nip44?.decrypt(ACCOUNT, last)) ?? '')).toMatchObject({ at: at + 2000, owner: kept });
 });
 
 test('what could not be sent goes out at the next start, as the event that was signed', async () => {

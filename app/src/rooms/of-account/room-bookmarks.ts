@@ -26,7 +26,7 @@ import { BookmarkStore, type KnownBookmark, type QueuedBookmark } from './bookma
 export interface RoomBookmarks {
   /** Looks for the account's rooms, and goes on listening. */
   start(): void;
-  /** After the room was joined here, or changed. Does nothing when the relays know all of it. */
+  /** After the room was joined here, or changed. Does nothing when the account knows all of it. */
   save(room: SavedRoom): void;
   /** Takes the room from all devices of the person. */
   remove(roomId: string): void;
@@ -105,7 +105,8 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     if (isClosed || isLookedUp || !isDelivered || opener.isBusy) return;
     isLookedUp = true;
     // a bookmark that did not open may be the one of a room that is offered here, or say that it was forgotten
-    if (!opener.hasFailures) for (const room of rooms.joined()) save(room);
+    if (!opener.hasFailures) for (const room of rooms.list()) offer(room);
+    for (const value of bookmarks.values()) complete(value);
     putBackLost();
     if (bookmarks.nextQueued()) void write();
     else say(opener.hasFailures ? SYNC.someUnread : upToDate(bookmarks.rooms));
@@ -124,32 +125,62 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   function take(event: NostrEvent, text: string): void {
     const value = readBookmarkText(text, event.created_at, nowSeconds(clock));
     if (isClosed || !value) return;
-    const { known, queued } = bookmarks.of(value.roomId);
-    if (known && !isNewer(event, known.event)) return;
-    const isOvertaken = queued && isNewer(event, queued.event ?? { created_at: secondOf(queued.value), id: '' });
-    const left = isOvertaken ? null : queued;
-    bookmarks.put(value.roomId, { known: { value, event }, queued: left });
-    if (!left) apply(value);
+    const { roomId } = value;
+    const { known, queued } = bookmarks.of(roomId);
+    if (!known || isNewer(event, known.event)) {
+      const isOvertaken =
+        queued && (queued.event ? isNewer(event, queued.event) : event.created_at >= secondOf(queued.value));
+      const left = isOvertaken ? null : queued;
+      bookmarks.put(roomId, { known: { value, event }, queued: left, isApplied: left !== null });
+      if (!left) apply(value);
+    }
+    const now = bookmarks.value(roomId);
+    // an older one, too: it may be the last that has the owner's key
+    if (now?.room && value.room) rooms.keys.join(roomId, value.room, { secret: null, owner: value.owner });
+    if (now && isLookedUp) complete(now);
     if (!bookmarks.nextQueued()) say(SYNC.loaded);
   }
 
   function apply(value: BookmarkValue): void {
-    if (value.room) rooms.put(value.roomId, value.room, value.secret);
+    if (value.room) rooms.put(value.roomId, value.room, value);
     else rooms.drop(value.roomId);
+    bookmarks.put(value.roomId, { isApplied: true });
     needs.changed();
   }
 
   function save(room: SavedRoom): void {
-    const { roomId } = room;
-    rooms.claim(room);
+    const { roomId, link } = room;
     const before = bookmarks.value(roomId);
-    const secret = rooms.secretOf(room) ?? before?.secret ?? null;
-    const next = { roomId, room: bookmarkedRoom(room), secret, owner: before?.owner ?? null };
-    if (!before || whatMatters(before) !== whatMatters(next)) queue(next);
+    const next = bookmarkOf(rooms.claim(room), before);
+    // only what the person has chosen now may overrule what they chose elsewhere since
+    if (before?.room?.link !== link) queue(next, clock.nowMs());
+    else if (whatMatters(before) !== whatMatters(next)) queue(next);
   }
 
-  function queue(value: Omit<BookmarkValue, 'at'>): void {
-    apply(bookmarks.queue(value, clock.nowMs()).value);
+  /** A room that was joined here, or has another link, and the program ended before it had told the account. */
+  function offer(room: SavedRoom): void {
+    const known = bookmarks.value(room.roomId);
+    if (room.joinedAs !== pubkey || room.link === known?.room?.link) return;
+    queue(bookmarkOf(room, known), (room.joinedAt ?? 0) * 1000);
+  }
+
+  /** Adds the keys that only this device has. */
+  function complete(before: BookmarkValue): void {
+    if (!before.room) return;
+    const next = { ...before, ...rooms.keys.join(before.roomId, before.room, before) };
+    if (whatMatters(before) !== whatMatters(next)) queue(next);
+  }
+
+  function bookmarkOf(saved: SavedRoom, before: BookmarkValue | null): Omit<BookmarkValue, 'at'> {
+    const { roomId } = saved;
+    const room = bookmarkedRoom(saved);
+    const { secret = null, owner = null } = before ?? {};
+    return { roomId, room, ...rooms.keys.join(roomId, room, { secret, owner }) };
+  }
+
+  /** Without a time, the change adds to what the account knows, and overrules nothing else. */
+  function queue(value: Omit<BookmarkValue, 'at'>, atMs?: number): void {
+    apply(bookmarks.queue(value, atMs).value);
     void write();
   }
 
@@ -237,9 +268,13 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   }
 
   return {
-    start: lookUp,
+    start() {
+      // the program may have ended in the middle of it
+      for (const value of bookmarks.unapplied()) apply(value);
+      lookUp();
+    },
     save,
-    remove: (roomId) => queue({ roomId, room: null, secret: null, owner: null }),
+    remove: (roomId) => queue({ roomId, room: null, secret: null, owner: null }, clock.nowMs()),
     retry() {
       if (isClosed) return;
       if (bookmarks.nextQueued() && !isPaused) return void write();
@@ -256,8 +291,8 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
 }
 
 /** That a room was opened again is no news for the other devices. */
-function whatMatters({ room, secret }: Pick<BookmarkValue, 'room' | 'secret'>): string {
+function whatMatters({ room, secret, owner }: Pick<BookmarkValue, 'room' | 'secret' | 'owner'>): string {
   if (!room) return '';
   const { link, name, chatLabel, endsAt, destruct } = room;
-  return JSON.stringify([link, name, chatLabel, endsAt, destruct, secret]);
+  return JSON.stringify([link, name, chatLabel, endsAt, destruct, secret, owner]);
 }

@@ -1,0 +1,239 @@
+import { toHex } from '../../../../lib/crypto/bytes.ts';
+import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { isNewer, type NostrEvent, signEvent, tagValue } from '../../../../lib/nostr/event.ts';
+import type { Transport } from '../../../../lib/nostr/transport.ts';
+import { createRoomInvitation, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
+import { encodeRoomLink, parseRoomLink } from '../../../../lib/room/links/room-link.ts';
+import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
+import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import type { FakeClock } from '../../../../testing/fake-clock.ts';
+import { invitationOwner, keepAdmission, keptAdmission, writeInvitationOwner } from '../../records/kept-admissions.ts';
+import { keepRoomName } from '../../records/kept-appearance.ts';
+import { readRoomOwnerRecord, saveRoomOwnerRecord } from '../../records/room-owner.ts';
+import { loadSavedRoom } from '../../records/saved-room.ts';
+import { markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
+import { createPersonStore, createSharedStore } from '../../records/stores.ts';
+import { createAccountRooms } from './account-rooms.ts';
+import { createRoomBookmarks } from './room-bookmarks.ts';
+
+/** An account with several devices, over weeks. */
+type World = { readonly clock: FakeClock; readonly random: () => number; readonly relays: readonly Relay[] };
+
+/** A room as its people know it. */
+export type Room = {
+  readonly roomId: string;
+  readonly secret: Uint8Array;
+  /** Of the account, when it made the room. */
+  readonly inviterSk: Uint8Array | null;
+  invitation: RoomInvitation;
+  name: string;
+};
+
+export type Relay = ReturnType<typeof createRelay>;
+export type Device = ReturnType<typeof createDevice>;
+
+const LATEST_MS = 5000;
+
+/** Keeps the newest event of each place, as relays do. */
+export function createRelay(clock: FakeClock, random: () => number) {
+  const lines = new Set<(event: NostrEvent) => void>();
+  let kept = new Map<string, NostrEvent>();
+  let copy = new Map(kept);
+  let isAway = false;
+  let isCalm = false;
+  const relay = {
+    leave() {
+      isAway = true;
+    },
+    comeBack() {
+      isAway = false;
+      for (const line of lines) for (const event of kept.values()) line(event);
+    },
+    /** From now on it does its work. */
+    calm() {
+      isCalm = true;
+      relay.comeBack();
+    },
+    lose: () => kept.clear(),
+    backUp() {
+      copy = new Map(kept);
+    },
+    rollBack() {
+      kept = new Map(copy);
+    },
+    take(event: NostrEvent): boolean {
+      const place = tagValue(event, 'd') ?? '';
+      const known = kept.get(place);
+      if (isAway) return false;
+      if (known?.id === event.id) return true;
+      if (known && !isNewer(event, known)) return false;
+      kept.set(place, event);
+      for (const line of lines) line(event);
+      return true;
+    },
+    listen(onEvent: (event: NostrEvent) => void) {
+      const line = (event: NostrEvent) => {
+        const wait = isCalm ? 0 : Math.floor(random() * LATEST_MS);
+        if (!isAway) clock.later(() => lines.has(line) && onEvent(event), wait);
+      };
+      lines.add(line);
+      for (const event of kept.values()) line(event);
+      return () => void lines.delete(line);
+    },
+  };
+  return relay;
+}
+
+function connect({ relays, clock, random }: World, isOn: () => boolean): Transport {
+  return {
+    async publish(event) {
+      if (!isOn() || relays.filter((relay) => relay.take(event)).length === 0) throw new Error('no relay took it');
+    },
+    subscribe(_filters, onEvent, onStoredEnd) {
+      const ends = relays.map((relay) => relay.listen((event) => isOn() && onEvent(event)));
+      clock.later(() => isOn() && onStoredEnd?.(), Math.floor(random() * LATEST_MS)); // nobody says that this was all
+      return () => {
+        for (const end of ends) end();
+      };
+    },
+    close() {},
+  };
+}
+
+const accountSk = new Uint8Array(32).fill(3);
+const ACCOUNT = publicKeyOf(accountSk);
+const signer = {
+  pubkey: ACCOUNT,
+  signEvent: async (event: Parameters<typeof signEvent>[0]) => signEvent(event, accountSk),
+  nip44: { encrypt: async (_peer: string, text: string) => text, decrypt: async (_peer: string, text: string) => text },
+};
+
+export function makeRoom(name: string, isOwn: boolean): Room {
+  const secret = generateRoomSecret();
+  const { invitation, inviterSk } = createRoomInvitation(true);
+  return { roomId: deriveRoom(secret).roomId, secret, inviterSk: isOwn ? inviterSk : null, invitation, name };
+}
+
+const linkOf = ({ invitation, name }: Room) =>
+  encodeRoomLink('https://quendle.example/j/', { invitation, relays: [], iceUrls: [], name });
+
+/** Everybody who uses the device shares one list of rooms, or each persona has its own. */
+export function createDevice(world: World, hasPersonas: boolean) {
+  const storage = createMemoryStore();
+  let program: ReturnType<typeof startProgram> | null = null;
+
+  function startProgram() {
+    let writesLeft = Number.POSITIVE_INFINITY;
+    const write = (change: () => void) => {
+      if (writesLeft-- <= 0) throw new Error('The program has ended.');
+      change();
+    };
+    const kept = {
+      ...storage,
+      set: (key: string, text: string) => write(() => storage.set(key, text)),
+      remove: (key: string) => write(() => storage.remove(key)),
+    };
+    const isOn = () => writesLeft > 0;
+    const records = hasPersonas ? createPersonStore(kept, ACCOUNT) : createSharedStore(kept);
+    const archives = { forgetRoom: async () => {} };
+    const rooms = createAccountRooms({ storage: kept, records, pubkey: ACCOUNT, clock: world.clock, archives });
+    const bookmarks = createRoomBookmarks({
+      ...{ records, signer, rooms, clock: world.clock, transport: connect(world, isOn) },
+      changed() {},
+      say() {},
+    });
+    bookmarks.start();
+    return {
+      ...{ records, rooms, bookmarks, isOn },
+      endsAfter(writes: number) {
+        writesLeft = writes;
+      },
+    };
+  }
+
+  const now = () => nowSeconds(world.clock);
+  const here = () => {
+    if (!program) throw new Error('The device is off.');
+    return program;
+  };
+  const list = () => here().rooms.list();
+  const linkTo = (room: Room) => list().find(({ roomId }) => roomId === room.roomId)?.link ?? null;
+
+  /** The person is in the room, and hears what it is called now. */
+  function enter({ roomId, name }: Room, link: string): void {
+    const { records, bookmarks } = here();
+    const save = () => {
+      const saved = loadSavedRoom(records, roomId);
+      if (saved) bookmarks.save(saved);
+    };
+    rememberRoom(records, { roomId, link, openedAt: now() });
+    markRoomJoined(records, roomId, now(), ACCOUNT);
+    save();
+    keepRoomName(records, roomId, { id: 'name', at: now(), sentAt: now(), name });
+    save();
+  }
+
+  return {
+    get isOn() {
+      return program?.isOn() === true;
+    },
+    on() {
+      program ??= startProgram();
+    },
+    off() {
+      program?.bookmarks.close();
+      program = null;
+    },
+    /** In the middle of something. */
+    endsAfter: (writes: number) => here().endsAfter(writes),
+    retry: () => here().bookmarks.retry(),
+    has: (room: Room) => linkTo(room) !== null,
+    linkTo,
+    makes(room: Room) {
+      const { records } = here();
+      if (room.inviterSk) {
+        writeInvitationOwner(records, room.invitation, { roomSecret: room.secret, inviterSk: room.inviterSk }, now());
+      } else {
+        keepAdmission(records, deriveInvitationId(room.invitation), { roomSecret: room.secret }, now());
+      }
+      enter(room, linkOf(room));
+    },
+    opens(room: Room) {
+      const link = linkTo(room);
+      if (link !== null) enter(room, link);
+    },
+    /** By the link that the room has now. */
+    joins(room: Room) {
+      const { records } = here();
+      keepAdmission(records, deriveInvitationId(room.invitation), { roomSecret: room.secret }, now());
+      enter(room, linkOf(room));
+    },
+    forgets: ({ roomId }: Room) => here().bookmarks.remove(roomId),
+    owner: ({ roomId }: Room) => readRoomOwnerRecord(here().records, ACCOUNT, roomId),
+    /** As a home node does it. */
+    notesRemoval({ roomId }: Room, person: string) {
+      const owner = readRoomOwnerRecord(here().records, ACCOUNT, roomId);
+      if (owner) saveRoomOwnerRecord(here().records, ACCOUNT, roomId, { ...owner, removed: [person] });
+    },
+    /** Whether anything here could still open the room. */
+    holds: ({ secret }: Room) => storage.keys().some((key) => storage.get(key)?.includes(toHex(secret))),
+    /** What the account has here: its rooms, the way into them, and its rights. */
+    standing() {
+      const { records } = here();
+      return list()
+        .map(({ roomId, link, name }) => {
+          const { invitation } = parseRoomLink(link);
+          const admission =
+            invitation &&
+            (invitationOwner(records, invitation, now()) ??
+              keptAdmission(records, deriveInvitationId(invitation), now()));
+          const owner = readRoomOwnerRecord(records, ACCOUNT, roomId);
+          const removed = owner?.removed.toSorted();
+          return { roomId, link, name, secret: admission && toHex(admission.roomSecret), key: owner?.key, removed };
+        })
+        .sort((a, b) => (a.roomId < b.roomId ? -1 : 1));
+    },
+  };
+}

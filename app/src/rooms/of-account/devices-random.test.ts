@@ -1,0 +1,147 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { toHex } from '../../../../lib/crypto/bytes.ts';
+import { roomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { generateRoomSecret } from '../../../../lib/room/room-keys.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { seededRandom } from '../../../../testing/moody-relay.ts';
+import { createDevice, createRelay, type Device, makeRoom, type Relay, type Room } from './devices-fixture.ts';
+
+vi.mock('../../../../lib/crypto/nostr-keys.ts', () => import('../../../../testing/quick-crypto.ts'));
+
+/** Many more by hand: DEVICES_RUNS=5000 */
+const RUNS = Number(process.env.DEVICES_RUNS ?? 50);
+const FIRST_RUN = Number(process.env.DEVICES_FIRST_RUN ?? 0);
+const STEPS = 60;
+const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
+
+// of relays that are away, and programs that have ended
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+afterEach(() => void vi.restoreAllMocks());
+
+/** Which of two events counts may depend on their ids. */
+function seedKeys(random: () => number): void {
+  vi.spyOn(crypto, 'getRandomValues').mockImplementation((bytes) => {
+    if (bytes instanceof Uint8Array) for (let at = 0; at < bytes.length; at++) bytes[at] = random() * 256;
+    return bytes;
+  });
+  let place = 0;
+  vi.spyOn(crypto, 'randomUUID').mockImplementation(() => `0-0-0-0-${`${place++}`.padStart(28, '0')}`);
+}
+
+const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
+
+test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
+  'whatever happened on the way, all devices of an account have the same rooms, names and rights in the end (%i)',
+  async (seed) => {
+    const random = seededRandom(seed);
+    seedKeys(seededRandom(-1 - seed));
+    const clock = createFakeClock(undefined, settle);
+    const pick = <T>(from: readonly T[]): T => from[Math.floor(random() * from.length)] as T;
+    const relays = [createRelay(clock, random), createRelay(clock, random)];
+    const world = { clock, random, relays };
+    const addDevice = () => createDevice(world, random() < 0.5);
+    const devices = [addDevice(), addDevice(), addDevice()];
+    const rooms = ['Choir', 'Office', 'Garden'].map((name, index) => makeRoom(name, index > 0));
+    const made = new Set<Room>();
+    /** Which devices had a room's key. */
+    const keepers = new Map<Room, Set<Device>>(rooms.map((room) => [room, new Set()]));
+    /** What the person did last, where nothing has become of it that nobody can tell. */
+    const choices = new Map<Room, { readonly by: Device; readonly link: string | null }>();
+    const forgotten = new Set<Room>();
+    /** The program ended on the way in. Whoever goes in later chooses the room then, by the link that lies there. */
+    const halfJoined = new Set<Room>();
+
+    /** Gives whether it was a choice, and not only a visit. */
+    function act(device: Device, room: Room): boolean {
+      const dice = random();
+      if (!device.has(room)) {
+        if (made.has(room) && dice < 0.7) return false;
+        if (made.has(room)) device.joins(room);
+        else device.makes(room);
+        made.add(room);
+      } else if (dice < 0.1) {
+        forgotten.add(room);
+        device.forgets(room);
+      } else if (dice < 0.25 && device.owner(room)) {
+        room.invitation = roomInvitation(generateRoomSecret(), room.invitation.inviter, true);
+        device.joins(room);
+      } else {
+        if (dice < 0.6) room.name = `${room.name.split(' ')[0]} ${Math.floor(random() * 100)}`;
+        if (dice > 0.8) device.notesRemoval(room, pick('abcdef'.split('')).repeat(64));
+        device.opens(room);
+        return false;
+      }
+      return true;
+    }
+
+    function use(device: Device): void {
+      const room = pick(rooms);
+      const ends = random() < 0.15;
+      if (ends) device.endsAfter(Math.floor(random() * 12));
+      const before = room.invitation;
+      const isNew = !device.has(room);
+      try {
+        if (!act(device, room)) return;
+        choices.set(room, { by: device, link: device.linkTo(room) });
+      } catch (error) {
+        expect((error as Error).message).toBe('The program has ended.');
+        if (isNew) halfJoined.add(room);
+        choices.delete(room);
+        room.invitation = before;
+      }
+    }
+
+    function happens({ leave, comeBack, lose, backUp, rollBack }: Relay): void {
+      pick([leave, leave, leave, comeBack, comeBack, lose, backUp, rollBack])();
+    }
+
+    for (let step = 0; step < STEPS; step++) {
+      const index = Math.floor(random() * devices.length);
+      const device = devices[index] as Device;
+      const dice = random();
+      if (dice < 0.2) happens(pick(relays));
+      else if (dice < 0.22) {
+        device.off();
+        devices[index] = addDevice();
+        for (const [room, { by }] of choices) if (by === device) choices.delete(room);
+      } else if (!device.isOn) {
+        device.off();
+        device.on();
+      } else if (dice < 0.4) device.off();
+      else use(device);
+      await clock.pass(60_000 + Math.floor(random() ** 4 * 3 * WEEK_MS));
+      for (const each of devices.filter(({ isOn }) => isOn)) {
+        for (const [room, having] of keepers) if (each.owner(room)) having.add(each);
+      }
+    }
+
+    for (const relay of relays) relay.calm();
+    for (let round = 0; round < 3; round++) {
+      for (const device of devices) {
+        device.off();
+        device.on();
+        await clock.pass(10_000);
+        device.retry();
+        await clock.pass(10_000);
+        if (round > 0) for (const room of rooms) device.opens(room);
+        await clock.pass(10_000);
+      }
+    }
+    const fresh = addDevice();
+    fresh.on();
+    await clock.pass(10_000);
+
+    const standing = fresh.standing();
+    for (const device of devices) expect(device.standing()).toEqual(standing);
+    for (const [room, { link }] of choices) if (!halfJoined.has(room)) expect(fresh.linkTo(room)).toBe(link);
+    for (const room of rooms) {
+      const kept = standing.find(({ roomId }) => roomId === room.roomId);
+      if (!halfJoined.has(room)) for (const device of devices) expect(device.holds(room)).toBe(kept !== undefined);
+      if (!kept) continue;
+      expect(kept).toMatchObject({ name: room.name, secret: toHex(room.secret) });
+      const hadKey = devices.some((device) => keepers.get(room)?.has(device));
+      if (hadKey && !forgotten.has(room)) expect(kept.key).toBe(room.inviterSk && toHex(room.inviterSk));
+    }
+  },
+  60_000,
+);
