@@ -21,7 +21,13 @@ async function showsSettings(ada: Ada, page: string): Promise<void> {
 /** Every screen belongs here: what nobody looks at does not stay good. */
 const SCREENS: readonly Screen[] = [
   ['start', ({ ada }) => ada.sees('Welcome to Quendle')],
-  ['sign in', ({ ada }) => ada.clicks('Sign in')],
+  [
+    'sign in',
+    async ({ ada }) => {
+      await ada.clicks('Sign in');
+      await ada.sees('Choose how you want to sign in');
+    },
+  ],
   [
     'new room',
     async ({ ada }) => {

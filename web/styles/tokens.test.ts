@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 
 const read = (path: string) => readFileSync(new URL(path, import.meta.url), 'utf8');
@@ -38,6 +38,7 @@ describe('colours', () => {
     { on: ['surface', 'bg', 'raised'], least: 4.5, front: ['warn', 'ok'] },
     { on: ['accent', 'accent-strong'], least: 4.5, front: ['on-accent'] },
     { on: ['danger'], least: 4.5, front: ['on-danger'] },
+    { on: ['stage', 'tile'], least: 4.5, front: ['on-stage'] },
     { on: ['surface', 'bg', 'raised'], least: 3, front: ['edge'] },
   ])('$front can be made out on $on', ({ front, on, least }) => {
     const tooWeak = front.flatMap((text) =>
@@ -51,9 +52,17 @@ describe('colours', () => {
     expect(tooWeak).toEqual([]);
   });
 
-  test('what the program draws over a page has the colours of the page', () => {
-    const layer = coloursOf(read('../../desktop/src/shell/chromium/page/layer.css'));
-    expect(layer.size).toBeGreaterThan(5);
-    for (const [name, colour] of layer) expect([name, colour]).toEqual([name, tokens.get(name)]);
+  test.each([
+    '../../desktop/src/shell/chromium/page/layer.css',
+    '../../desktop/src/attachment-viewer/attachment-frame.css',
+  ])('%s, which the styles of the pages do not reach, has their colours', (file) => {
+    const colours = coloursOf(read(file));
+    expect(colours.size).toBeGreaterThan(2);
+    for (const [name, colour] of colours) expect([name, colour]).toEqual([name, tokens.get(name)]);
+  });
+
+  test('no other style sheet of the pages names one', () => {
+    const others = readdirSync(new URL('.', import.meta.url)).filter((file) => /(?<!tokens)\.css$/.test(file));
+    expect(others.filter((file) => /: [^;]*(#[\da-f]{3,8}\b|(rgb|hsl|oklch)\()/i.test(read(file)))).toEqual([]);
   });
 });

@@ -1,5 +1,6 @@
 import { useRef } from 'preact/hooks';
 import { Icon } from '../../../../lib/ui/icons.tsx';
+import { MenuButton } from '../../../../lib/ui/menu.tsx';
 import { FileHead } from '../file-head.tsx';
 import type { AttachFlow } from './attach-files.ts';
 import type { FileTray, TrayFile } from './file-tray.ts';
@@ -82,32 +83,26 @@ export function AttachButton({ attach, done }: AttachProps) {
   const choose = () => input.current?.click();
   const { destination } = attach;
   const hasMenu = destination.kind === 'server' && destination.via !== 'default';
-  const item = (label: string, run: () => unknown) => (
-    <button
-      type="button"
-      onClick={({ currentTarget }) => {
-        currentTarget.closest<HTMLElement>('[popover]')?.hidePopover();
-        run();
-      }}
-    >
-      {label}
-    </button>
-  );
+  const look = { class: 'icon-button attach', label: 'Add files' };
   return (
     <>
-      <button
-        class="icon-button attach"
-        type="button"
-        aria-label="Add files"
-        {...(hasMenu ? { popovertarget: 'attachMenu' } : { onClick: choose })}
-      >
-        <Icon name="attach" />
-      </button>
-      {hasMenu && (
-        <div id="attachMenu" class="menu" popover>
-          {item('Photo or file…', choose)}
-          {item('File already on Pellowick…', () => void attach.addExisting().then(done))}
-        </div>
+      {hasMenu ? (
+        <MenuButton
+          id="attachMenu"
+          {...look}
+          sections={() => [
+            [
+              { label: 'Photo or file…', run: choose },
+              { label: 'File already on Pellowick…', run: () => void attach.addExisting().then(done) },
+            ],
+          ]}
+        >
+          <Icon name="attach" />
+        </MenuButton>
+      ) : (
+        <button class={look.class} type="button" aria-label={look.label} onClick={choose}>
+          <Icon name="attach" />
+        </button>
       )}
       <input
         ref={input}
