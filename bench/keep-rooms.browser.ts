@@ -38,7 +38,7 @@ async function keepRoom({ roomId, link, events, read }: RoomToKeep): Promise<voi
   setRoomKept(records, roomId, true);
   markRoomJoined(records, roomId, now, identity.pubkey);
   markRoomRead(records, roomId, events[read - 1]?.created_at ?? 0);
-  const kept = createRoomArchives(archive, createDeviceStore(storage)).of(roomId);
+  const kept = createRoomArchives(archive, createDeviceStore(storage), systemClock).of(roomId, records);
   for (const event of events) kept.keep(event);
   await archive.flushed();
 }

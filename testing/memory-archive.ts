@@ -1,12 +1,15 @@
-import { type ArchivePort, compareNewestFirst, type KeptEvent } from '../lib/chat/archive-port.ts';
+import { type ArchivePort, compareNewestFirst, type DailyQuestion, type KeptEvent } from '../lib/chat/archive-port.ts';
+import type { WholeSpan } from '../lib/chat/whole-span.ts';
 import { tagValue } from '../lib/nostr/event.ts';
 
 /** What a device keeps, without a database. Holds whatever it is given. */
-export function createMemoryArchive(): ArchivePort & { readonly kept: ReadonlyMap<string, KeptEvent> } {
+export function createMemoryArchive() {
   const kept = new Map<string, KeptEvent>();
-  return {
-    kept,
+  const spans = new Map<string, WholeSpan>();
+  const conversations = new Set<DailyQuestion>();
+  const port: ArchivePort = {
     keep: (event, { quiet } = {}) => void kept.set(event.id, quiet ? { event, quiet } : { event }),
+    written: async () => true,
     async read({ kind, d, limit, since = 0, before, reseedable }) {
       return [...kept.values()]
         .filter(({ quiet }) => !(reseedable && quiet))
@@ -16,5 +19,21 @@ export function createMemoryArchive(): ArchivePort & { readonly kept: ReadonlyMa
         .sort(compareNewestFirst)
         .slice(0, limit);
     },
+    spans: {
+      get: (name) => spans.get(name) ?? null,
+      set: (name, span) => void (span ? spans.set(name, span) : spans.delete(name)),
+      askDaily(conversation) {
+        conversations.add(conversation);
+        return () => conversations.delete(conversation);
+      },
+    },
+  };
+  return {
+    ...port,
+    kept: kept as ReadonlyMap<string, KeptEvent>,
+    whole: spans,
+    lose: (id: string) => void kept.delete(id),
+    /** A day has passed, and everybody has had their turn. */
+    askAll: () => Promise.all([...conversations].map((conversation) => conversation.ask())),
   };
 }

@@ -1,6 +1,7 @@
 import { isEphemeralKind } from 'nostr-tools/kinds';
 import type { Filter, NostrEvent } from '../lib/nostr/event.ts';
 import { matchesAny } from '../lib/nostr/filter.ts';
+import { StoredAnswer } from '../lib/nostr/stored-answer.ts';
 import type { Transport } from '../lib/nostr/transport.ts';
 
 type Subscription = {
@@ -62,8 +63,12 @@ export function createMemoryRelay(): MemoryRelay {
           const subscription = { filters, onEvent };
           own.add(subscription);
           subscriptions.add(subscription);
-          for (const event of storedFor(events, filters)) later(subscription, event);
-          queueMicrotask(() => subscriptions.has(subscription) && onStoredEnd?.());
+          const answer = new StoredAnswer(filters);
+          for (const event of storedFor(events, filters)) {
+            answer.add(event);
+            later(subscription, event);
+          }
+          queueMicrotask(() => subscriptions.has(subscription) && onStoredEnd?.(answer.wholeSince));
           return () => void subscriptions.delete(subscription);
         },
         describe: () => [{ url: SOURCE, read: true, write: true }],

@@ -1,4 +1,5 @@
 import type { NostrEvent } from '../nostr/event.ts';
+import type { WholeSpan } from './whole-span.ts';
 
 /** All events of one kind with the same `d` tag: a conversation under one key of its room, or the rekeys of a room. */
 export type ArchiveStream = { readonly kind: number; readonly d: string };
@@ -40,10 +41,29 @@ export type ArchivePort = {
   keep(event: NostrEvent, options?: KeepOptions): void;
   /** Newest first. What was kept before the call belongs to the answer. Fails only when `checked`. */
   read(wanted: ArchiveRead): Promise<readonly NostrEvent[]>;
+  /** Resolves when nothing of the stream waits to be written, or the disk takes nothing. Gives whether all is written. */
+  written(stream: ArchiveStream): Promise<boolean>;
+  /** Without them, relays are asked for everything each time. */
+  readonly spans?: WholeSpans | undefined;
+};
+
+/** What one person's conversations know of the gaps in what was kept, by names that they choose. */
+export type WholeSpans = {
+  get(name: string): WholeSpan | null;
+  /** Never fails. */
+  set(name: string, span: WholeSpan | null): void;
+  /** Once a day, when its turn comes, the conversation asks for everything. Gives the end of that. */
+  askDaily(conversation: DailyQuestion): () => void;
+};
+
+export type DailyQuestion = {
+  /** When it was last asked, in whole seconds. Null while nobody could answer. */
+  readonly askedAt: number | null;
+  ask(): Promise<void>;
 };
 
 /** For a browser that keeps no archive, and for those who only look. */
-export const NO_ARCHIVE: ArchivePort = { keep() {}, read: async () => [] };
+export const NO_ARCHIVE: ArchivePort = { keep() {}, read: async () => [], written: async () => false };
 
 /** Another window was quicker. Trying again helps. */
 export class ArchiveChangedError extends Error {

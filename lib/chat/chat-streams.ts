@@ -21,8 +21,6 @@ export type ChatStreams = {
   readonly list: readonly ChatStream[];
   /** The one to which an event belongs. */
   of(event: NostrEvent): ChatStream | null;
-  /** Asks for the newest messages of all. */
-  recent(since: number, limit: number): readonly Filter[];
   /** Asks for any message. */
   all(): Filter;
   /** The room has moved to another key. */
@@ -34,7 +32,19 @@ const KEPT_SECONDS = 30 * 24 * 60 * 60;
 const MOST_PAST = 16;
 /** Each of the latest gets its full share of an answer. */
 const MOST_ASKED_APART = 4;
-const kinds = [KINDS.CHAT];
+
+/** What marks the events of these. */
+export const filterOf = (streams: readonly ChatStream[]): Filter => ({
+  kinds: [KINDS.CHAT],
+  '#d': streams.map(({ id }) => id),
+});
+
+/** Divides them into questions. */
+export function inShares(streams: readonly ChatStream[]): readonly (readonly ChatStream[])[] {
+  const apart = streams.slice(0, 1 + MOST_ASKED_APART).map((stream) => [stream]);
+  const together = streams.slice(apart.length);
+  return together.length > 0 ? [...apart, together] : apart;
+}
 
 export function createChatStreams(clock: Clock, channel: string | undefined): ChatStreams {
   let streams: readonly ChatStream[] = [];
@@ -51,13 +61,7 @@ export function createChatStreams(clock: Clock, channel: string | undefined): Ch
       return streams;
     },
     of: (event) => streams.find(({ id }) => id === tagValue(event, 'd')?.toLowerCase()) ?? null,
-    recent(since, limit) {
-      const ids = streams.map(({ id }) => id);
-      const apart = ids.slice(0, 1 + MOST_ASKED_APART).map((id) => [id]);
-      const together = ids.slice(apart.length);
-      return [...apart, ...(together.length > 0 ? [together] : [])].map((d) => ({ kinds, '#d': d, since, limit }));
-    },
-    all: () => ({ kinds, '#d': streams.map(({ id }) => id) }),
+    all: () => filterOf(streams),
     move(epoch, past) {
       forget();
       const since = nowSeconds(clock) - KEPT_SECONDS;

@@ -12,7 +12,7 @@ export type LogRoom = { readonly relay: MemoryRelay; readonly clock: FakeClock }
 
 export const DAY = 86_400;
 const rep = (byte: number) => new Uint8Array(32).fill(byte);
-const { roomId, roomKey } = deriveRoom(rep(1));
+export const { roomId, roomKey } = deriveRoom(rep(1));
 export const epoch = { id: roomId, key: roomKey };
 /** A later key of the room. */
 export const keysOf = (secret: number) => deriveEpoch({ epoch: 1, secret: rep(secret) });

@@ -339,12 +339,10 @@ test('what relays do not give by themselves is fetched when there is time', asyn
   await room.clock.pass(5);
   expect(texts(log)).toEqual(upTo(900).slice(400));
   await room.clock.pass(5000);
-  expect(archive.kept.size).toBe(150 + 700);
+  expect(archive.kept.size).toBe(900);
 
   while (log.hasOlder) await log.loadOlder();
-  await room.clock.pass(5000);
   expect(texts(log)).toEqual(upTo(900));
-  expect(archive.kept.size).toBe(900);
 });
 
 test('after a night without a connection, all that was said meanwhile is kept', async () => {

@@ -1,7 +1,7 @@
 import { type Clock, nowSeconds } from '../flow/clock.ts';
 import { createListeners } from '../flow/listeners.ts';
+import type { Line } from '../nostr/bundled-subscriptions.ts';
 import type { NostrEvent } from '../nostr/event.ts';
-import type { Transport } from '../nostr/transport.ts';
 import type { RoomPolicy, RozudovProof } from '../room/access/room-policy.ts';
 import type { PastScope } from '../room/epochs/past-epochs.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
@@ -70,7 +70,7 @@ export type PreparedMessage = {
 };
 
 export type ConversationLogOptions = {
-  readonly transport: Pick<Transport, 'publish' | 'subscribe' | 'connected' | 'onConnection'>;
+  readonly transport: Line;
   readonly clock: Clock;
   /** Without it, the log knows only what relays still have. */
   readonly archive?: ArchivePort | undefined;
@@ -83,11 +83,13 @@ export type ConversationLogOptions = {
   readonly channel?: string | undefined;
   /** Messages of people whom it does not admit are left out. */
   readonly policy?: RoomPolicy | undefined;
+  /** Whose log it is. */
+  readonly reader?: string | undefined;
   /** Without it, the log only reads. */
   readonly writer?: Writer | undefined;
   /** The writer only confirms what has arrived: nothing is said here that nobody asked for. */
   readonly silent?: boolean | undefined;
-  /** Where the log begins, in whole seconds. Without it, a month ago. */
+  /** Where the log begins that shows only what is unread, in whole seconds. Without it, a month ago. */
   readonly since?: number | undefined;
   /** The room's end in whole seconds, when it has one: relays may forget its messages then. */
   readonly expiresAt?: number | undefined;
@@ -155,29 +157,21 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     endFirstAnswer = resolve;
   });
   const history = createConversationHistory({
-    ...{ transport, clock, streams, held, intake, since, firstAnswer, signal },
+    ...{ transport, clock, streams, held, intake, since, firstAnswer, signal, take },
     archive: options.archive ?? NO_ARCHIVE,
+    reader: options.reader,
+    isUnreadOnly: options.since !== undefined,
     limit: WINDOW_MESSAGES,
     quiet: policy?.quiet ?? false,
     onChange: changed,
+    onAnswer: endFirstAnswer,
   });
-  const subscribe = () =>
-    transport.subscribe(
-      streams.recent(since, WINDOW_MESSAGES),
-      (event) => {
-        if (signal.aborted) return;
-        history.heard(event);
-        take(event, 'relay');
-      },
-      endFirstAnswer,
-    );
-  let unsubscribe = subscribe();
 
   function take(event: NostrEvent, source: EventSource): void {
     if (intake.take(event, source)) changed();
   }
 
-  function read(event: NostrEvent, source: EventSource = 'relay'): ChatMessage | null {
+  function read(event: NostrEvent, source: EventSource = 'relay') {
     const stream = streams.of(event);
     if (!stream) return null;
     const message = parseChatEvent(event, {
@@ -187,16 +181,21 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       // the archive takes only what was read here before
       ...(source === 'archive' && { verifyPass: () => true }),
     });
-    return message && !isHidden(message) ? { ...message, stream: stream.id } : null;
+    return message && { ...message, stream: stream.id };
   }
 
   /** Null for what does not count, undefined for what is too early and comes again. */
   function open(event: NostrEvent, source: EventSource): ChatMessage | null | undefined {
     if (early.has(event)) return undefined;
     const message = read(event, source);
-    if (!message || !stays(message)) return null;
+    if (!message) return null;
     const isCurrent = message.stream === streams.current.id;
-    if (!isCurrent && options.isRemoved?.(message.participant)) return null;
+    const isOut = !isCurrent && options.isRemoved?.(message.participant);
+    if (isOut || isHidden(message) || !stays(message)) {
+      // people are let in and unblocked, and of two changes of the key one loses: then it may count
+      if (source !== 'archive') history.leftOut(message.stream);
+      return null;
+    }
     if (early.holdBack(event, message.sentAt)) return undefined;
     if (isCurrent) options.onCurrentWriter?.(message.participant);
     return message;
@@ -259,24 +258,24 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     },
     prepare: writing.prepare,
     send: writing.send,
-    read: (event) => read(event),
+    read(event) {
+      const message = read(event);
+      return message && !isHidden(message) ? message : null;
+    },
     counts,
     setCredential: writing.setCredential,
     setDisplayName: writing.setDisplayName,
     rekey(epoch, past) {
       if (signal.aborted) return;
-      unsubscribe();
       streams.move(epoch, past);
       intake.judgeAnew(stays);
       changed();
-      unsubscribe = subscribe();
       history.recall();
       receipts.move();
     },
     close() {
       if (signal.aborted) return;
       life.abort();
-      unsubscribe();
       early.close();
       again.close();
       receipts.close();

@@ -70,7 +70,7 @@ export function createOlderMessages(needs: OlderMessagesNeeds): OlderMessages {
   async function loadStored(limit: number): Promise<number> {
     await needs.firstAnswer;
     const until = cursor();
-    const page = await newestStored(transport, { ...filter(), until, limit }, signal);
+    const { events: page } = await newestStored(transport, { ...filter(), until, limit }, signal);
     if (signal.aborted) return 0;
     const unseen = unseenOf(page);
     if (unseen.length === 0 && page.length < limit) {

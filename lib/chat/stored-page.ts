@@ -1,26 +1,40 @@
+import { untilAborted } from '../flow/until-aborted.ts';
 import type { Filter, NostrEvent } from '../nostr/event.ts';
 import type { Urgency } from '../nostr/relay-turns.ts';
 import type { Transport } from '../nostr/transport.ts';
 import { compareNewestFirst } from './archive-port.ts';
 
+export type StoredPage = {
+  /** Newest first. */
+  readonly events: readonly NostrEvent[];
+  /** Whether every relay that was reached has answered. */
+  readonly isWhole: boolean;
+  /** How far back nothing is missing. What lies before it is left for the next page. */
+  readonly since: number;
+};
+
 /**
- * The newest events that match, as many as the filter's limit. Each relay gives as many of its own, and one that keeps few
- * reaches further back than the others: what lies beyond the limit has gaps, and is left for the next page.
+ * The newest events that match, as many as the filter's limit. Each relay gives as many of its own, and one that keeps few, or
+ * gives less at once, reaches less far than the others.
  */
 export async function newestStored(
   transport: Pick<Transport, 'subscribe'>,
   filter: Filter & { readonly limit: number },
   signal: AbortSignal,
   urgency?: Urgency,
-): Promise<readonly NostrEvent[]> {
+): Promise<StoredPage> {
   // an abort is told once, and the relays may be closed by now
-  if (signal.aborted) return [];
-  const events: NostrEvent[] = [];
+  if (signal.aborted) return { events: [], isWhole: false, since: Number.POSITIVE_INFINITY };
+  const given: NostrEvent[] = [];
   let stop = () => {};
-  await new Promise<void>((resolve) => {
-    signal.addEventListener('abort', () => resolve(), { once: true });
-    stop = transport.subscribe([filter], (event) => events.push(event), resolve, urgency);
+  const answer = new Promise<readonly number[] | undefined>((resolve) => {
+    stop = transport.subscribe([filter], (event) => given.push(event), resolve, urgency);
   });
+  const wholeSince = await untilAborted(answer, signal).catch(() => undefined);
   stop();
-  return events.sort(compareNewestFirst).slice(0, filter.limit);
+  const events = given.sort(compareNewestFirst).slice(0, filter.limit);
+  // whoever cannot tell is asked until nothing comes any more
+  const [givenSince = events.at(-1)?.created_at ?? filter.since ?? 0] = wholeSince ?? [];
+  const since = Math.max(givenSince, events[filter.limit - 1]?.created_at ?? 0);
+  return { events, isWhole: wholeSince !== undefined, since };
 }

@@ -15,7 +15,7 @@ function countingRelay() {
     await clock.pass(0);
   };
   return {
-    subscribe: bundleSubscriptions(transport).subscribe,
+    ...bundleSubscriptions(transport),
     settle: () => clock.pass(0),
     count,
     say,
@@ -70,4 +70,34 @@ test('a question about the past alone asks nothing else again', async () => {
   await settle();
   end();
   expect([page.mock.calls.length, reader.heard, count]).toEqual([1, ['old', 'end'], { opened: 2, open: 1 }]);
+});
+
+test('whoever is expected is waited for, and each hears what was given of its own question', async () => {
+  const relay = countingRelay();
+  await relay.say(2, 'old');
+  const ones = createReader(relay.subscribe, 1);
+  let ask = () => {};
+  const asked = new Promise<void>((resolve) => {
+    ask = resolve;
+  });
+  const onStoredEnd = vi.fn();
+  relay.expect?.(
+    asked.then(
+      () =>
+        void relay.subscribe(
+          [
+            { kinds: [2], limit: 1 },
+            { kinds: [3], since: 5 },
+          ],
+          () => {},
+          onStoredEnd,
+        ),
+    ),
+  );
+  await relay.settle();
+  expect([ones.heard, relay.count.opened]).toEqual([[], 0]);
+  ask();
+  await relay.settle();
+  expect([ones.heard, relay.count.opened]).toEqual([['end'], 1]);
+  expect(onStoredEnd.mock.calls).toEqual([[[100, 5]]]);
 });

@@ -2,7 +2,10 @@ import { matchesAny } from './filter.ts';
 import type { Transport } from './transport.ts';
 
 /** What a part of the program needs to read and write, but not to end it. */
-export type Line = Pick<Transport, 'publish' | 'subscribe' | 'connected' | 'onConnection'>;
+export type Line = Pick<Transport, 'publish' | 'subscribe' | 'connected' | 'onConnection'> & {
+  /** Somebody will subscribe before this resolves. Whoever makes one subscription of several waits for it. */
+  expect?(subscribed: Promise<void>): void;
+};
 
 type Subscribe = Transport['subscribe'];
 type Subscription = {
@@ -19,11 +22,16 @@ export function bundleSubscriptions(transport: Line): Line {
   const current = new Set<Subscription>();
   let end = () => {};
   let isDue = false;
+  let expected = 0;
 
   function askSoon(): void {
     if (isDue) return;
     isDue = true;
-    queueMicrotask(ask);
+    queueMicrotask(askWhenAllAreThere);
+  }
+
+  function askWhenAllAreThere(): void {
+    if (isDue && expected === 0) ask();
   }
 
   function ask(): void {
@@ -38,8 +46,13 @@ export function bundleSubscriptions(transport: Line): Line {
         (event, source) => {
           for (const { filters, onEvent } of stillWanted()) if (matchesAny(filters, event)) onEvent(event, source);
         },
-        () => {
-          for (const { onStoredEnd } of stillWanted()) onStoredEnd?.();
+        (wholeSince) => {
+          let at = 0;
+          for (const each of asked) {
+            const own = wholeSince?.slice(at, at + each.filters.length);
+            at += each.filters.length;
+            if (current.has(each)) each.onStoredEnd?.(own);
+          }
         },
       );
     }
@@ -61,6 +74,13 @@ export function bundleSubscriptions(transport: Line): Line {
 
   return {
     subscribe,
+    expect(subscribed) {
+      expected++;
+      void subscribed.finally(() => {
+        expected--;
+        askWhenAllAreThere();
+      });
+    },
     publish: (event) => transport.publish(event),
     get connected() {
       return transport.connected ?? true;

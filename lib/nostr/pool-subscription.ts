@@ -4,6 +4,8 @@ import type { RelayLink } from './relay-link.ts';
 import type { ReadEvidence } from './relay-texts.ts';
 import type { Urgency } from './relay-turns.ts';
 import { StandingRequest } from './standing-request.ts';
+import { StoredAnswer } from './stored-answer.ts';
+import type { OnStoredEnd } from './transport.ts';
 
 export type PoolSubscriptionNeeds = OneTimeNeeds & {
   /** A fraction below 1. */
@@ -13,7 +15,7 @@ export type PoolSubscriptionNeeds = OneTimeNeeds & {
   /** Whether this pool can say to the relay who it is. */
   hasIdentity(url: string): boolean;
   readonly onEvent: (event: NostrEvent, source: string) => void;
-  readonly onStoredEnd: (() => void) | undefined;
+  readonly onStoredEnd: OnStoredEnd | undefined;
 };
 
 /** Nobody waits longer than this for the slowest relay. */
@@ -29,6 +31,9 @@ export class PoolSubscription {
   readonly #ahead = new Set<string>();
   /** The relays whose stored events are still awaited. */
   readonly #owing = new Set<string>();
+  /** Of the relays that were reached. */
+  readonly #answers = new Map<string, StoredAnswer>();
+  #toldWhole = false;
   #stopDeadline = () => {};
   #ended = false;
 
@@ -38,6 +43,8 @@ export class PoolSubscription {
 
   /** Names the relays, each of which is asked once it is connected. Their stored events end anew. */
   start(urls: readonly string[]): void {
+    this.#answers.clear();
+    this.#toldWhole = false;
     for (const url of this.#requests.keys()) if (!urls.includes(url)) this.#requests.delete(url);
     for (const url of urls) {
       this.#owing.add(url);
@@ -45,12 +52,14 @@ export class PoolSubscription {
     }
     this.#stopDeadline = this.#needs.clock.later(() => {
       this.#owing.clear();
-      this.#needs.onStoredEnd?.();
+      this.#tellStoredEnd();
     }, LONGEST_WAIT_MS);
   }
 
   ask(link: RelayLink): void {
-    this.#requests.get(link.url)?.ask(link);
+    const { url } = link;
+    if (link.client && !this.#answers.has(url)) this.#answers.set(url, new StoredAnswer(this.#needs.filters));
+    this.#requests.get(url)?.ask(link);
   }
 
   /** Whether a connection to the relay would be of any use. */
@@ -80,6 +89,7 @@ export class PoolSubscription {
       ...{ clock, random, filters, urgency },
       hasIdentity: () => hasIdentity(url),
       onEvent: (event) => {
+        this.#answers.get(url)?.add(event);
         if (this.#seen.has(event.id)) return;
         inSlices(
           () => this.#receive(event, url),
@@ -90,7 +100,11 @@ export class PoolSubscription {
           },
         );
       },
-      onAnswered: () => inSlices(() => this.#answered(url)), // behind the events that still wait
+      onAnswered: (isWhole) => {
+        const answer = this.#answers.get(url);
+        if (answer && isWhole) answer.isOver = true;
+        inSlices(() => this.#answered(url)); // behind the events that still wait
+      },
     });
   }
 
@@ -104,8 +118,25 @@ export class PoolSubscription {
   }
 
   #answered(url: string): void {
-    if (this.#ended || !this.#owing.delete(url) || this.#owing.size > 0) return;
+    if (this.#ended) return;
+    const isAwaited = this.#owing.delete(url);
+    if (this.#owing.size > 0) return;
     this.#stopDeadline();
-    this.#needs.onStoredEnd?.();
+    // whoever was not waited for any longer may complete the answer
+    if (isAwaited || (!this.#toldWhole && this.#wholeSince())) this.#tellStoredEnd();
+  }
+
+  #tellStoredEnd(): void {
+    const wholeSince = this.#wholeSince();
+    this.#toldWhole = wholeSince !== undefined;
+    this.#needs.onStoredEnd?.(wholeSince);
+  }
+
+  /** Undefined while somebody who was reached, and lets us read, owes an answer. */
+  #wholeSince(): readonly number[] | undefined {
+    const answers = [...this.#answers].filter(([url, { isOver }]) => isOver || this.wants(url)).map(([, each]) => each);
+    if (answers.length === 0 || answers.some(({ isOver }) => !isOver)) return undefined;
+    const ofRelays = answers.map(({ wholeSince }) => wholeSince);
+    return this.#needs.filters.map((_, index) => Math.max(...ofRelays.map((each) => each[index] ?? 0)));
   }
 }

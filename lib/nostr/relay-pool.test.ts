@@ -1,9 +1,9 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startRelay } from '../../testing/relay.ts';
-import { A, ann, B, CHAT, scriptedPool } from '../../testing/scripted-pool.ts';
+import { A, ann, B, C, CHAT, scriptedPool } from '../../testing/scripted-pool.ts';
 import { nowSeconds, systemClock } from '../flow/clock.ts';
 import { signEvent } from './event.ts';
 import { RelayPool } from './relay-pool.ts';
@@ -89,18 +89,14 @@ test('a forged copy, or an event that nobody asked for, does not hide the real o
 
 test('nobody waits longer than eight seconds for a silent relay, which is asked again and again', async () => {
   const { clock, pool, latest } = scriptedPool([A, B]);
-  let ends = 0;
-  pool.subscribe(
-    [{ kinds: [CHAT] }],
-    () => {},
-    () => ends++,
-  );
+  const onStoredEnd = vi.fn();
+  pool.subscribe([{ kinds: [CHAT] }], () => {}, onStoredEnd);
   for (const url of [A, B]) latest(url).open();
   latest(A).say('EOSE', latest(A).request);
   await clock.pass(7_999);
-  expect(ends).toBe(0);
+  expect(onStoredEnd).not.toHaveBeenCalled();
   await clock.pass(1);
-  expect(ends).toBe(1);
+  expect(onStoredEnd.mock.calls).toEqual([[undefined]]);
 
   await clock.pass(12_000);
   expect(latest(B).all('REQ')).toHaveLength(4);
@@ -109,10 +105,38 @@ test('nobody waits longer than eight seconds for a silent relay, which is asked 
   latest(B).say('EOSE', latest(B).request);
   await clock.pass(600_000);
   expect(latest(B).all('REQ')).toHaveLength(5);
-  expect(ends).toBe(1);
+  // now it is known what the relays hold
+  expect(onStoredEnd.mock.calls).toEqual([[undefined], [[0]]]);
   expect([1, 2, 3, 4, 5, 6, 7].map((failures) => resubscribeDelay(failures, 0.5) / 1000)).toEqual([
     15, 30, 60, 120, 240, 300, 300,
   ]);
+});
+
+test('a pool says since when nothing is missing, as far as the relays were reached', async () => {
+  const { clock, pool, latest, event } = scriptedPool([A, B, C]);
+  const onStoredEnd = vi.fn();
+  const filters = [
+    { kinds: [CHAT], since: 1000, limit: 500 },
+    { kinds: [7], since: 1000, limit: 500 },
+  ];
+  pool.subscribe(filters, () => {}, onStoredEnd);
+  for (const url of [A, B]) latest(url).open();
+  // one of them gives no more than a hundred at once, and both have the same
+  for (let second = 5000; second > 4850; second--) {
+    const said = event('hello', second);
+    latest(A).say('EVENT', latest(A).request, said);
+    if (second > 4900) latest(B).say('EVENT', latest(B).request, said);
+  }
+  latest(A).say('EOSE', latest(A).request);
+  latest(B).cut();
+  await clock.pass(8000);
+  expect(onStoredEnd.mock.calls).toEqual([[undefined]]);
+
+  await clock.pass(20_000);
+  latest(B).open();
+  latest(B).say('EOSE', latest(B).request);
+  await clock.pass(0);
+  expect(onStoredEnd.mock.calls).toEqual([[undefined], [[4901, 1000]]]);
 });
 
 test('a message leaves during the call, and the first relay that takes it is enough', async () => {
@@ -241,7 +265,11 @@ test('people on a real relay hear each other again after its restart', async () 
   const heard: string[] = [];
   await writer.publish(say('before', 1));
   await new Promise<void>((resolve) => {
-    reader.subscribe([{ kinds: [CHAT] }], ({ content }) => heard.push(content), resolve);
+    reader.subscribe(
+      [{ kinds: [CHAT] }],
+      ({ content }) => heard.push(content),
+      () => resolve(),
+    );
   });
   await first.close();
   const meanwhile = writer.publish(say('while it was away', 2));

@@ -16,7 +16,7 @@ import type { Urgency } from './relay-turns.ts';
 import { checkRelayList, normalizeRelayUrlOrText } from './relay-url.ts';
 import { createSlices } from './slices.ts';
 import { guardSends } from './socket-wrappers.ts';
-import type { RelayDescription, Transport } from './transport.ts';
+import type { OnStoredEnd, RelayDescription, Transport } from './transport.ts';
 
 export type RelayPoolNeeds = Omit<PoolLinkNeeds, 'wanted' | 'onChange'> & {
   readonly authentication?: readonly RelayAuthenticationEntry[];
@@ -184,7 +184,7 @@ export class RelayPool implements Transport {
   subscribe(
     filters: readonly Filter[],
     onEvent: (event: NostrEvent, source: string) => void,
-    onStoredEnd?: () => void,
+    onStoredEnd?: OnStoredEnd,
     urgency?: Urgency,
   ): () => void {
     this.#mustBeOpen();

@@ -331,7 +331,13 @@ test('pools that share a connection write to each other over it', async () => {
   const kind = 20_106;
   const event = signEvent({ kind, created_at: nowSeconds(systemClock), tags: [], content: 'hello' }, SECRET);
   const heard: string[] = [];
-  await new Promise<void>((asked) => one.subscribe([{ kinds: [kind] }], ({ id }) => heard.push(id), asked));
+  await new Promise<void>((asked) =>
+    one.subscribe(
+      [{ kinds: [kind] }],
+      ({ id }) => heard.push(id),
+      () => asked(),
+    ),
+  );
   await Promise.all([other.publish(event), one.publish(event)]);
   await expect.poll(() => heard).toEqual([event.id]);
   expect(opened).toBe(1);

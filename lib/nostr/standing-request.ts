@@ -15,8 +15,8 @@ export type StandingRequestNeeds = {
   /** Whether this pool can say to the relay who it is. */
   hasIdentity(): boolean;
   onEvent(event: NostrEvent): void;
-  /** Nothing more is to be waited for: all stored events came, or the relay ended the request. */
-  onAnswered(): void;
+  /** Nothing more is to be waited for: all stored events came (`isWhole`), or the relay ended the request. */
+  onAnswered(isWhole: boolean): void;
 };
 
 /** A relay that says nothing may have lost the request. */
@@ -145,13 +145,13 @@ export class StandingRequest {
           if (!narrowed) this.#wholeDue = startedAt + WHOLE_AFTER_MS + this.#needs.random() * WHOLE_SPREAD_MS;
         }
         if (narrowed) this.#later(() => this.ask(link), this.#wholeDue - clock.steadyMs());
-        onAnswered();
+        onAnswered(true);
       },
       onClosed: (reason) => {
         this.#stopTimer();
         this.#endTurn(false);
         if (reason !== undefined) this.#refused(link, reason);
-        onAnswered();
+        onAnswered(false);
       },
     });
     endPrevious(); // only now, so that no event falls between the two
@@ -196,8 +196,8 @@ export const resubscribeDelay = (failures: number, fraction: number): number =>
  * stored. Null when there is nothing to narrow, or when the question would not travel as one any more.
  */
 function narrowFilters(filters: readonly Filter[], since: number): readonly Filter[] | null {
-  const canWait = ({ since: from, kinds }: Filter) =>
-    from !== undefined && from < since && kinds && !kinds.includes(GIFT_WRAP);
+  const canWait = ({ since: from, kinds, limit }: Filter) =>
+    from !== undefined && from < since && limit !== 0 && kinds && !kinds.includes(GIFT_WRAP);
   const waiting = filters.filter(canWait);
   if (waiting.length === 0 || filters.length + waiting.length > MOST_FILTERS) return null;
   const onlyNew = filters.map((filter) => (canWait(filter) ? { ...filter, since } : filter));

@@ -9,19 +9,26 @@ export type RelayDescription = {
   readonly circle?: true;
 };
 
+/**
+ * Told when there is nothing more to wait for, and again when a relay that took longer has answered after all. For each filter,
+ * `wholeSince` is the second since which everything has come that the relays hold which were reached. It is missing while one
+ * of them owes its answer, and where nobody can tell.
+ */
+export type OnStoredEnd = (wholeSince?: readonly number[]) => void;
+
 /** What a room speaks through: relays, or later a home node or a quiet drop. */
 export type Transport = {
   /** Resolves once a relay accepted the event, rejects when none did. */
   publish(event: NostrEvent): Promise<unknown>;
   /**
-   * Gives only events whose id and signature are right. They may arrive more than once, and already during the call. `onStoredEnd` means "stop waiting", never "complete".
+   * Gives only events whose id and signature are right. They may arrive more than once, and already during the call.
    * `urgency` counts after a relay has asked for a pause; without it, that of the transport does. Gives the end of the
    * subscription.
    */
   subscribe(
     filters: readonly Filter[],
     onEvent: (event: NostrEvent, source?: string) => void,
-    onStoredEnd?: () => void,
+    onStoredEnd?: OnStoredEnd,
     urgency?: Urgency,
   ): () => void;
   close(): void;

@@ -153,6 +153,7 @@ export function followRoom(
         ...options,
         ...{ clock, archive, roomId, policy, isRemoved, isMember: membership.isMember },
         onCurrentWriter: membership.saw,
+        reader: participant,
         epoch: keys.current,
         past: past(),
         expiresAt: endsAt,

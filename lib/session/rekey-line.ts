@@ -86,10 +86,10 @@ export function createRekeyLine(
       question = new AbortController();
       const isOver = AbortSignal.any([signal, question.signal]);
       const since = Math.max(0, Math.min(answeredAt - ASK_BACK_SECONDS, nextDate()));
-      const missed = await newestStored(transport, { ...filter, since }, isOver, 'keys');
+      const { events } = await newestStored(transport, { ...filter, since }, isOver, 'keys');
       if (isOver.aborted) return;
       answered();
-      for (const event of missed) onRekey(event);
+      for (const event of events) onRekey(event);
     },
     close: () => stopListening(),
   };

@@ -167,7 +167,7 @@ test('a database of the first version is taken in little by little, and what was
   expect(await listed(name)).toHaveLength(300);
 });
 
-test('a record that is damaged or gone leaves a gap that is told', async () => {
+test('a record that is damaged or gone leaves a gap that is told, until another copy fills it', async () => {
   const streams = createStoredStreams({ database: 'damaged' });
   await streams.add(STREAM, messages(0, 10));
   const database = await openDB('damaged');
@@ -175,15 +175,20 @@ test('a record that is damaged or gone leaves a gap that is told', async () => {
   await database.put('events', { ...record, ciphertext: another.ciphertext });
   expect(await streams.read(STREAM, ALL)).toMatchObject({ gap: 'unreadable', events: { length: 9 } });
   await expect(everything(streams)).rejects.toThrow('Some saved messages could not be opened.');
+  await streams.add(STREAM, messages(0, 10));
+  expect(await streams.read(STREAM, ALL)).toMatchObject({ gap: null, events: { length: 10 } });
+
   await database.delete('events', record.key);
   expect(await streams.read(STREAM, ALL)).toMatchObject({ gap: 'missing', events: { length: 9 } });
+  await streams.add(STREAM, messages(0, 10));
+  expect(await listed('damaged')).toHaveLength(10);
 
   await database.clear('keys');
   const later = createStoredStreams({ database: 'damaged' });
   for (const attempt of [later.read(STREAM, ALL), later.add(STREAM, messages(10, 11))]) {
     await expect(attempt).rejects.toThrow('The device key for saved history is unavailable.');
   }
-  expect([await database.count('keys'), await database.count('events')]).toEqual([0, 9]);
+  expect([await database.count('keys'), await database.count('events')]).toEqual([0, 10]);
   database.close();
 });
 

@@ -2,7 +2,8 @@ import { expect, test, vi } from 'vitest';
 import type { ArchiveStream } from '../../../lib/chat/archive-port.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
-import { deviceInMemory } from '../records/records-fixture.ts';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { deviceInMemory, personInMemory } from '../records/records-fixture.ts';
 import { createRoomArchives } from './archive-streams.ts';
 import type { RoomArchive } from './room-archive.ts';
 
@@ -22,15 +23,21 @@ function start(store = deviceInMemory()) {
     keep: vi.fn(({ kind, tags }) => void streams.add(nameOf({ kind, d: tags[0]?.[1] ?? '' }))),
     forget: vi.fn(async (stream) => void streams.delete(nameOf(stream))),
     read: async () => [],
+    written: async () => true,
     flushed: async () => true,
     migrationSnapshot: async () => ({ complete: true, entries: [] }),
   } satisfies RoomArchive;
-  return { store, archive, rooms: createRoomArchives(archive, store), left: () => [...streams].sort() };
+  return {
+    store,
+    archive,
+    rooms: createRoomArchives(archive, store, createFakeClock()),
+    left: () => [...streams].sort(),
+  };
 }
 
 /** The main conversation under three keys, a channel under the third, and the rekeys. */
 function fill({ rooms }: ReturnType<typeof start>): void {
-  const room = rooms.of(ROOM);
+  const room = rooms.of(ROOM, personInMemory());
   room.keep(event(ROOM));
   room.keep(event(ROOM, KINDS.ROOM_REKEY));
   room.keep(event(FIRST), { epoch: FIRST });
@@ -42,8 +49,8 @@ test('a room’s streams are found again by the next start, and by two windows a
   const one = start();
   const other = start(one.store);
   fill(one);
-  const room = one.rooms.of(ROOM);
-  other.rooms.of(ROOM).keep(event('b7'.repeat(32)), { epoch: FIRST });
+  const room = one.rooms.of(ROOM, personInMemory());
+  other.rooms.of(ROOM, personInMemory()).keep(event('b7'.repeat(32)), { epoch: FIRST });
   const overwritten = one.store.get(LIST) ?? '';
   room.keep(event('c7'.repeat(32)), { epoch: FIRST });
   // the other window had read the list a moment before

@@ -1,18 +1,21 @@
 import type { ArchivePort, ArchiveStream } from '../../../lib/chat/archive-port.ts';
 import { isRecord } from '../../../lib/check.ts';
+import type { Clock } from '../../../lib/flow/clock.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
 import { readRecord, writeRecord } from '../records/records.ts';
-import type { DeviceStore } from '../records/stores.ts';
+import type { DeviceStore, PersonStore } from '../records/stores.ts';
+import { createDailyQuestions } from './daily-questions.ts';
 import type { RoomArchive } from './room-archive.ts';
 import { streamTag } from './sealed-event.ts';
+import { createWholeSpans } from './whole-spans.ts';
 
 /**
  * Which streams of the archive belong to a room. Their names come from the room's keys, so once those are gone nobody could
  * find them any more, not even to remove them.
  */
 export type RoomArchives = {
-  /** What the room's conversations and its session see, for as long as they are open. */
-  of(roomId: string): ArchivePort;
+  /** What a person's conversations and session in the room see, for as long as they are open. */
+  of(roomId: string, records: PersonStore): ArchivePort;
   /** Removes what was written under keys that nobody has any more. The rekeys and the room's first key stay. */
   forgetEpochs(roomId: string, epochs: readonly string[]): Promise<void>;
   forgetRoom(roomId: string): Promise<void>;
@@ -25,7 +28,8 @@ type RoomStream = ArchiveStream & { readonly epoch?: string | undefined };
 
 const STREAMS = 'quendle.archive-streams.v1.';
 
-export function createRoomArchives(archive: RoomArchive, store: DeviceStore): RoomArchives {
+export function createRoomArchives(archive: RoomArchive, store: DeviceStore, clock: Clock): RoomArchives {
+  const askDaily = createDailyQuestions(clock);
   const streamsOf = (roomId: string) => readRecord(store, STREAMS + roomId, readStreams) ?? [];
 
   function strike(roomId: string, stream: RoomStream): void {
@@ -47,7 +51,7 @@ export function createRoomArchives(archive: RoomArchive, store: DeviceStore): Ro
   }
 
   return {
-    of(roomId) {
+    of(roomId, records) {
       let noted: readonly RoomStream[] = [];
 
       function note(stream: RoomStream): void {
@@ -69,6 +73,8 @@ export function createRoomArchives(archive: RoomArchive, store: DeviceStore): Ro
           archive.keep(event, options);
         },
         read: archive.read,
+        written: archive.written,
+        spans: createWholeSpans(records, roomId, askDaily),
       };
     },
     forgetEpochs(roomId, epochs) {

@@ -29,10 +29,18 @@ type OpenPage = (note: PageNote) => Promise<Entries>;
 const MOST_ENTRIES = 128;
 const CUT_AFTER = 64;
 
-/** Adds entries and keeps the newest `most`. Only pages that it needs are opened. */
-export async function changePages(notes: PageNotes, added: Entries, most: number, open: OpenPage): Promise<PageChange> {
+/** Adds entries, leaves out those that are `lost`, and keeps the newest `most`. Only pages that it needs are opened. */
+export async function changePages(
+  notes: PageNotes,
+  added: Entries,
+  most: number,
+  open: OpenPage,
+  lost: Entries = [],
+): Promise<PageChange> {
   const groups = groupByPage(notes, added);
+  const losses = groupByPage(notes, lost);
   const written = new Map<string, Entries>();
+  const emptied: string[] = [];
   const write = (key: string, entries: Entries): PageNote => {
     written.set(key, entries);
     const [createdAt, id] = entries[entries.length - 1] as ArchiveEntry;
@@ -41,16 +49,20 @@ export async function changePages(notes: PageNotes, added: Entries, most: number
 
   const changed = await Promise.all(
     (notes.length > 0 ? notes : [null]).map(async (note) => {
-      const group = groups.get(note);
-      const held = group && note ? await open(note) : [];
-      const entries = group ? mergeEntries(held, group) : held;
+      const [group, loss] = [groups.get(note), losses.get(note)];
+      const held = (group || loss) && note ? await open(note) : [];
+      const sound = loss ? held.filter(([, id]) => !loss.some(([, lostId]) => id === lostId)) : held;
+      const entries = group ? mergeEntries(sound, group) : sound;
       if (entries === held) return note ? [note] : [];
+      if (entries.length === 0) {
+        if (note) emptied.push(note[0]);
+        return [];
+      }
       return cut(entries).map((part, index) => write(index === 0 && note ? note[0] : crypto.randomUUID(), part));
     }),
   );
   const pages = changed.flat();
 
-  const emptied: string[] = [];
   const dropped: ArchiveEntry[] = [];
   let excess = pages.reduce((sum, [, , , count]) => sum + count, 0) - most;
   while (excess > 0) {

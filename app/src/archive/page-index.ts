@@ -6,7 +6,7 @@ import {
 } from '../../../lib/chat/archive-port.ts';
 import type { ArchiveTurn, SealedEvent, StoredStream } from './archive-database.ts';
 import { eventKey } from './archive-keys.ts';
-import { type ArchiveEntry, changePages, chooseEntries, type PageNote } from './page-entries.ts';
+import { type ArchiveEntry, changePages, chooseEntries, type Entries, type PageNote } from './page-entries.ts';
 import { openEvent, sealEvent } from './sealed-event.ts';
 import { type ArchiveHead, openEntries, openHead, sealPage } from './sealed-page.ts';
 import type { StoredAnswer } from './stored-streams.ts';
@@ -53,8 +53,19 @@ export function readStream(at: StoredStream, selection: ArchiveSelection, most: 
     // it may have become quiet since the index was read
     const events = opened.filter((kept) => !!kept).filter(({ quiet }) => !(selection.reseedable && quiet));
     const isUnreadable = head.unreadable || opened.includes(null);
+    const lost = entries.filter((_, index) => !opened[index]);
+    if (lost.length > 0) await leaveOut(at, lost, most);
     return { events, gap: !head.indexed ? 'preparing' : isMissing ? 'missing' : isUnreadable ? 'unreadable' : null };
   });
+}
+
+/** What the index lists passes for known: without these, copies from relays are written in their place. */
+async function leaveOut(at: StoredStream, lost: Entries, most: number): Promise<void> {
+  try {
+    await tryToUpdate(at, [], most, undefined, lost);
+  } catch (error) {
+    console.warn('The history index still lists messages that cannot be opened:', error);
+  }
 }
 
 /** The next records of the stream, by their keys. */
@@ -81,15 +92,18 @@ async function tryToUpdate(
   events: readonly KeptEvent[],
   most: number,
   seal = (kept: KeptEvent): Promise<SealedEvent> => sealEvent(at, kept),
+  lost: Entries = [],
 ): Promise<FoundHead> {
   const found = await readHead(at);
   const older = found.head.indexed ? null : await takeInOlder(at, found.head, events);
   const given = new Map(events.map((kept) => [entryOf(kept), kept]));
   const added = [...(older?.entries ?? []), ...given.keys()];
-  const change = await changePages(found.head.pages, added, most, (note) => readPage(at, note, found.revision));
+  const open = (note: PageNote) => readPage(at, note, found.revision);
+  const change = await changePages(found.head.pages, added, most, open, lost);
 
   const kept = [...change.written.values()].flat().flatMap((entry) => given.get(entry) ?? []);
-  if (!older && kept.length === 0 && change.dropped.every((entry) => given.has(entry))) return found;
+  const isSame = kept.length + lost.length === 0 && change.dropped.every((entry) => given.has(entry));
+  if (!older && isSame) return found;
 
   const head = { ...(older?.head ?? found.head), pages: change.notes };
   const [headPage, pages, records, dropped] = await Promise.all([

@@ -151,6 +151,12 @@ export function createRoomArchive({ streams, clock, onStorageFailure }: RoomArch
 
     flushed,
 
+    async written(stream) {
+      const queue = queueOf(stream);
+      await queue.flushed();
+      return queue.waiting.length === 0;
+    },
+
     async migrationSnapshot(wanted) {
       if (wanted.length < 1 || wanted.length > MOST_MIGRATING_STREAMS) {
         throw new Error('Invalid migration archive streams');

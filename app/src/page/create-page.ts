@@ -67,7 +67,7 @@ export function createPage(needs: PageNeeds): Page {
   window.addEventListener('pageshow', ({ persisted }) => persisted && void relays.probeAll());
   return {
     ...{ window, clock, random, storage, store, network, relays, defaultRelays, fileServers, linkBase, showStatus },
-    archives: createRoomArchives(archive, store),
+    archives: createRoomArchives(archive, store, clock),
     stage,
     dialogs: createDialogQueue(document),
     lock: (name, work) => window.navigator.locks.request(name, work) as ReturnType<typeof work>,

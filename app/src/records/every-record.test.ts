@@ -11,6 +11,7 @@ import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { saveGuestName } from '../account/guest-name.ts';
 import { OwnProfileStore } from '../account/profile/own-profile-store.ts';
+import { createWholeSpans } from '../archive/whole-spans.ts';
 import { boardContextKey } from '../boards/board-contexts.ts';
 import { createDraftStore } from '../conversation/composer/draft-store.ts';
 import { createDeliveryReceipts } from '../conversation/delivery/delivery-receipts.ts';
@@ -73,6 +74,8 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
 
   keepRoomName(store, roomId, { ...said, name: 'Choir' });
   keepRoomLogo(store, roomId, { ...said, image: null });
+  const span = { from: NOW, until: NOW, askedAt: NOW, isOver: false };
+  createWholeSpans(store, roomId, () => () => {}).set(roomId, span);
   const draft = createDraftStore(store, { roomId, account: person, deviceSk });
   draft.restore();
   draft.save({ text: 'I could', picked: new Map(), reply: null });

@@ -116,6 +116,13 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     mayBeReplaced: true,
     why: 'its picture',
   },
+  'quendle.whole-spans.v1.': {
+    of: 'person',
+    room: true,
+    mayGo: true,
+    mayBeReplaced: true,
+    why: 'what of its history need not be asked for again',
+  },
   'quendle.uploads.v1.': { of: 'person', room: true, wasShared: true, why: 'files on servers, to delete them there' },
   'quendle.room-storage.v1.': { of: 'person', room: true, why: 'where the room keeps its files' },
   'quendle.storage-grants.v1.': { of: 'person', room: true, why: 'leave to keep files there' },

@@ -4,7 +4,7 @@ import type { Published } from '../../../lib/nostr/pool-publisher.ts';
 import type { RelayHealth } from '../../../lib/nostr/relay-health.ts';
 import type { GuardedOptions, QueryResult, RelayPool } from '../../../lib/nostr/relay-pool.ts';
 import type { Urgency } from '../../../lib/nostr/relay-turns.ts';
-import type { RelayDescription, Transport } from '../../../lib/nostr/transport.ts';
+import type { OnStoredEnd, RelayDescription, Transport } from '../../../lib/nostr/transport.ts';
 
 /** One caller's share of a pool that several use. Which relays it has, and as whom, is not for one of them to change. */
 export interface PoolView extends Transport {
@@ -21,7 +21,7 @@ export interface PoolView extends Transport {
   subscribe(
     filters: readonly Filter[],
     onEvent: (event: NostrEvent, source: string) => void,
-    onStoredEnd?: () => void,
+    onStoredEnd?: OnStoredEnd,
     urgency?: Urgency,
   ): () => void;
   /** What one relay holds. An answer that did not come in time, or not in full, is not complete. */

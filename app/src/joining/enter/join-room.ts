@@ -84,7 +84,7 @@ export function createJoinFlow(needs: JoinNeeds) {
         endsAt: endsAt ?? undefined,
         expectedEpoch: access.reached,
       },
-      device: { deviceSk, transport, clock, random: Math.random, archive: needs.archives.of(roomId) },
+      device: { deviceSk, transport, clock, random: Math.random, archive: needs.archives.of(roomId, store) },
       person: who.credential ? { ...who, name } : { ...who, ...renewal(roomId, now), name },
       on: { ...on, unknownAsking: room.unknownGuests.tell },
     });

@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { NO_ARCHIVE } from '../../../../lib/chat/archive-port.ts';
+import { type ArchivePort, NO_ARCHIVE } from '../../../../lib/chat/archive-port.ts';
 import { createConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import { watchRoomName } from '../../../../lib/chat/room-name.ts';
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, pause } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { createDeviceCredential } from '../../../../lib/room/credentials/device-credential.ts';
@@ -14,6 +14,7 @@ import { createPerson } from '../../../../lib/session/person-fixture.ts';
 import { authoritySk, createWorld, roomId, secret, type World } from '../../../../lib/session/session-fixture.ts';
 import type { KeptEpoch } from '../../../../lib/session/session-options.ts';
 import { countSubscriptions } from '../../../../testing/counted-subscriptions.ts';
+import { createMemoryArchive } from '../../../../testing/memory-archive.ts';
 import { createRoomWatch, type RoomWatchNeeds } from './room-watch.ts';
 
 /** Ann keeps the room. Ben was there once, and his device keeps what it needs to watch it. */
@@ -52,10 +53,10 @@ function inOneGo(transport: Transport): Transport {
       return transport.subscribe(
         filters,
         (event) => (stored ? void stored.unshift(event) : onEvent(event)),
-        () => {
+        (wholeSince) => {
           for (const event of stored ?? []) onEvent(event);
           stored = null;
-          onStoredEnd?.();
+          onStoredEnd?.(wholeSince);
         },
       );
     },
@@ -110,6 +111,37 @@ test('a watch shows what is new in a room with one subscription, and says nothin
   watch.close();
   await ann.says('Unheard');
   expect(count.open).toBe(0);
+});
+
+test('a watch waits for what was kept, and asks for the rest with its one subscription', async () => {
+  const { world, ann, ben, device } = await createRoom();
+  const { clock, relay } = world;
+  for (const day of ['Mon', 'Tue', 'Wed', 'Thu']) {
+    await ann.says(day);
+    await clock.sleep(86_400_000);
+  }
+  await ben.goes();
+  const archive = createMemoryArchive();
+  const look = () => {
+    const given: NostrEvent[] = [];
+    const { transport, count } = countSubscriptions(relay.connect());
+    const subscribe: Transport['subscribe'] = (filters, onEvent, ...more) =>
+      transport.subscribe(filters, (event) => given.push(event) && onEvent(event), ...more);
+    const read: ArchivePort['read'] = async (wanted) => {
+      await pause(clock, 300);
+      return archive.read(wanted);
+    };
+    const needs = { device, participant: ben.pubkey, archive: { ...archive, read } };
+    return { ...openWatch(world, { ...needs, transport: { ...transport, subscribe } }), given, count };
+  };
+  const first = look();
+  await clock.pass(5000);
+  first.watch.close();
+  await ann.says('Fri');
+  const { texts, given, count } = look();
+  await clock.pass(5000);
+  expect([texts(), count]).toEqual([['Mon', 'Tue', 'Wed', 'Thu', 'Fri'], { opened: 1, open: 1 }]);
+  expect(given.filter(({ kind }) => kind === KINDS.CHAT)).toHaveLength(3);
 });
 
 test('once relays have answered, nothing in a watch wakes up by itself', async () => {

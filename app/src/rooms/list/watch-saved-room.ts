@@ -70,7 +70,7 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
       epoch: keys.epoch,
     },
     ...{ transport, clock, random: needs.random, device, participant, readAt },
-    archive: archives.of(roomId),
+    archive: archives.of(roomId, store),
     selfName: needs.name,
     kept: keptAppearance(store, roomId, needs.resaved),
     onChange: needs.changed,

@@ -1,0 +1,116 @@
+import { expect, test } from 'vitest';
+import { createMemoryArchive } from '../../testing/memory-archive.ts';
+import { nowSeconds } from '../flow/clock.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import type { Transport } from '../nostr/transport.ts';
+import type { ConversationLogOptions } from './conversation-log.ts';
+import { createRoom, createWriter, DAY, epoch, keysOf, openLog, texts } from './conversation-log-fixture.ts';
+
+const DAY_MS = DAY * 1000;
+
+/** Ben writes. Ann comes and goes, and her device keeps what it has seen. */
+function createTwo() {
+  const room = createRoom();
+  const { clock, relay } = room;
+  const writer = createWriter(clock, 3, 'Ben', 400 * DAY);
+  const archive = createMemoryArchive();
+  const given: NostrEvent[] = [];
+
+  /** A line on which relays get no further than that. */
+  function connect(most: number): Transport {
+    const transport = relay.connect();
+    return {
+      ...transport,
+      subscribe(filters, onEvent, onStoredEnd) {
+        let left = most;
+        const hear = (event: NostrEvent) => {
+          if (left-- <= 0) return;
+          given.push(event);
+          onEvent(event);
+        };
+        return transport.subscribe(filters, hear, (wholeSince) => left > 0 && onStoredEnd?.(wholeSince));
+      },
+    };
+  }
+
+  return {
+    ...{ room, archive, given, writer },
+    async annComes(options: Partial<ConversationLogOptions> = {}, most = Number.POSITIVE_INFINITY) {
+      given.length = 0;
+      const log = openLog(room, { archive, transport: connect(most), isMember: () => true, ...options });
+      await clock.pass(5000);
+      return log;
+    },
+    /** One a day. */
+    async benSays(words: readonly string[], options: Partial<ConversationLogOptions> = {}) {
+      const log = openLog(room, { writer, ...options });
+      for (const text of words) {
+        await log.send(text);
+        await clock.pass(DAY_MS);
+      }
+      log.close();
+    },
+  };
+}
+
+test('relays give only what is new, and what was written the day before without a connection', async () => {
+  const { room, writer, given, annComes, benSays } = createTwo();
+  await benSays(['Mon', 'Tue', 'Wed', 'Thu', 'Fri']);
+  const offline = openLog(room, { writer }).prepare('Written on the train');
+  (await annComes()).close();
+  await room.clock.pass((DAY_MS * 20) / 24);
+  await room.relay.connect().publish(offline.event);
+  await benSays(['New']);
+  const log = await annComes();
+  expect(texts(log)).toEqual(['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Written on the train', 'New']);
+  expect(given.map((event) => log.read(event)?.text)).toEqual(['New', 'Written on the train', 'Fri', 'Thu']);
+});
+
+test.each([false, true])(
+  'whoever leaves while relays still answer has all of the days away on the next visit (with a new key: %s)',
+  async (hasMoved) => {
+    const { room, annComes, benSays } = createTwo();
+    await benSays(['Before']);
+    (await annComes()).close();
+    await benSays(['Mon', 'Tue', 'Wed']);
+    const keys = hasMoved ? { epoch: keysOf(9), past: [{ ...epoch, leftAt: nowSeconds(room.clock) }] } : {};
+    await benSays(['Thu', 'Fri'], keys);
+    const hasty = await annComes(keys, 2);
+    expect(texts(hasty)).toContain('Fri');
+    expect(texts(hasty)).not.toContain('Mon');
+    hasty.close();
+    expect(texts(await annComes(keys))).toEqual(['Before', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri']);
+  },
+);
+
+test('what only a relay has that was away comes when everything is asked for, once a day', async () => {
+  const { room, writer, archive, annComes, benSays } = createTwo();
+  await benSays(['Mon']);
+  const elsewhere = openLog(room, { writer }).prepare('On another relay');
+  await room.clock.pass(1000);
+  await benSays(['Tue', 'Wed', 'Thu']);
+  (await annComes()).close();
+  await room.relay.connect().publish(elsewhere.event);
+  const log = await annComes();
+  expect(texts(log)).toEqual(['Mon', 'Tue', 'Wed', 'Thu']);
+  await Promise.all([archive.askAll(), room.clock.pass(1000)]);
+  expect(texts(log)).toEqual(['Mon', 'On another relay', 'Tue', 'Wed', 'Thu']);
+});
+
+test('what was left out while somebody was blocked is there afterwards, and what was kept before is hidden', async () => {
+  const { annComes, benSays } = createTwo();
+  await benSays(['Mon']);
+  (await annComes()).close();
+  await benSays(['Tue', 'Wed', 'Thu']);
+  const log = await annComes({ isBlocked: () => true });
+  expect(texts(log)).toEqual([]);
+  log.close();
+  expect(texts(await annComes())).toEqual(['Mon', 'Tue', 'Wed', 'Thu']);
+});
+
+test('an archive that never answers keeps no room silent', async () => {
+  const { archive, annComes, benSays } = createTwo();
+  await benSays(['Mon', 'Tue']);
+  const stuck = { ...archive, read: () => new Promise<never>(() => {}) };
+  expect(texts(await annComes({ archive: stuck }))).toEqual(['Mon', 'Tue']);
+});

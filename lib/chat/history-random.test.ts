@@ -1,0 +1,264 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createFakeClock, type FakeClock } from '../../testing/fake-clock.ts';
+import { createMemoryArchive } from '../../testing/memory-archive.ts';
+import { seededRandom } from '../../testing/moody-relay.ts';
+import { createRelayOnClock } from '../../testing/relay-on-clock.ts';
+import { ScriptedSocket } from '../../testing/scripted-socket.ts';
+import { publicKeyOf } from '../crypto/nostr-keys.ts';
+import { type Clock, nowSeconds, pause } from '../flow/clock.ts';
+import type { Filter, NostrEvent } from '../nostr/event.ts';
+import { RelayPool } from '../nostr/relay-pool.ts';
+import type { PastScope } from '../room/epochs/past-epochs.ts';
+import type { ArchivePort } from './archive-port.ts';
+import { type ConversationLog, createConversationLog } from './conversation-log.ts';
+import { clockAhead, createWriter, DAY, epoch as firstKey, keysOf, roomId, texts } from './conversation-log-fixture.ts';
+import { sealChatMessage } from './envelope.ts';
+
+vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
+vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
+
+/** Many more by hand: HISTORY_RUNS=5000 */
+const RUNS = Number(process.env.HISTORY_RUNS ?? 30);
+const FIRST_RUN = Number(process.env.HISTORY_FIRST_RUN ?? 0);
+const VISITS = 9;
+const HOUR_MS = 3_600_000;
+/** Before anybody asks for more. */
+const FIRST_ANSWER_MS = 1000;
+const SETTLED_MS = 30_000;
+/** A log holds some more. Where it ends depends on how many of them do not count. */
+const MOST_COMPARED = 300;
+/** From one clock to another. */
+const MOST_APART_SECONDS = 600;
+/** Whoever has not heard of a new key may write under the old one for so long. */
+const LATE_SECONDS = 250;
+const URLS = ['wss://a.example/', 'wss://b.example/', 'wss://c.example/'];
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+afterEach(() => void vi.restoreAllMocks());
+
+const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
+
+/** Relays that come and go. One of them gives no more than a hundred events at once. */
+function createRelays(clock: FakeClock) {
+  const relays = URLS.map((url, index) => ({
+    url,
+    isAway: false,
+    /** When somebody looked here without reaching it. */
+    missedAt: 0,
+    arrivals: new Map<string, number>(),
+    mostAtOnce: index === 0 ? 100 : 500,
+    ...createRelayOnClock(clock),
+  }));
+  type Relay = (typeof relays)[number];
+
+  function openSocket(url: string): ScriptedSocket {
+    const relay = relays.find((each) => each.url === url) as Relay;
+    if (relay.isAway) {
+      const socket = new ScriptedSocket(url);
+      clock.later(() => socket.cut(), 100);
+      return socket;
+    }
+    const socket = relay.openSocket(url);
+    const send = socket.send;
+    socket.send = (text) => {
+      const [type, id, ...filters] = JSON.parse(text);
+      if (type !== 'REQ') return send(text);
+      const capped = filters.map((filter: Filter) => ({
+        ...filter,
+        limit: Math.min(filter.limit ?? 500, relay.mostAtOnce),
+      }));
+      send(JSON.stringify([type, id, ...capped]));
+    };
+    return socket;
+  }
+
+  return {
+    relays,
+    connect: (random: () => number) => new RelayPool(URLS, { clock, random, openSocket }),
+    bring(event: NostrEvent, to: readonly Relay[]) {
+      for (const relay of to) {
+        relay.take(event);
+        relay.arrivals.set(event.id, clock.nowMs());
+      }
+    },
+  };
+}
+
+/** What a device keeps. The disk takes its time, and some of what lies there goes bad. */
+function createDisk(clock: Clock, random: () => number) {
+  let archive = createMemoryArchive();
+  const { whole, spans, askAll } = archive;
+  let waiting: readonly NostrEvent[] = [];
+  let damaged: ReadonlySet<string> = new Set();
+  let hasLost = false;
+
+  const port: ArchivePort = {
+    spans,
+    keep(event) {
+      waiting = [...waiting, event];
+      clock.later(() => {
+        if (!waiting.includes(event)) return;
+        waiting = waiting.filter((each) => each !== event);
+        archive.keep(event);
+      }, random() * 200);
+    },
+    async read({ onIncomplete, ...wanted }) {
+      const events = await archive.read(wanted);
+      const lost = events.filter(({ id }) => damaged.has(id));
+      if (lost.length > 0) {
+        onIncomplete?.();
+        hasLost = true;
+      }
+      for (const { id } of lost) archive.lose(id);
+      damaged = new Set([...damaged].filter((id) => archive.kept.has(id)));
+      return events.filter((event) => !lost.includes(event));
+    },
+    async written() {
+      while (waiting.length > 0) await pause(clock, 50);
+      return true;
+    },
+  };
+
+  return {
+    port,
+    askAll,
+    /** The same, without what is known of its gaps. */
+    copy(): ArchivePort {
+      const copy = createMemoryArchive();
+      for (const [id, { event }] of archive.kept) if (!damaged.has(id)) copy.keep(event);
+      return { ...copy, spans: undefined };
+    },
+    crash() {
+      waiting = [];
+    },
+    damage() {
+      damaged = new Set([...archive.kept.keys()].filter(() => random() < 0.1));
+    },
+    lose() {
+      archive = createMemoryArchive();
+      hasLost = true;
+    },
+    /** The engine writes small records late: gives the way back to what stands there now. */
+    remember() {
+      const before = [...whole];
+      hasLost = false;
+      return () => {
+        if (hasLost) return;
+        whole.clear();
+        for (const [name, span] of before) whole.set(name, span);
+      };
+    },
+  };
+}
+
+test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
+  'whoever comes back finds all that the whole question would have found (%i)',
+  async (seed) => {
+    const random = seededRandom(seed);
+    const happens = (chance: number) => random() < chance;
+    const clock = createFakeClock(undefined, settle);
+    const { relays, connect, bring } = createRelays(clock);
+    const disk = createDisk(clock, random);
+    const people = ['Ann', 'Ben', 'Cat', 'Dan'].map((name, index) => ({
+      ...createWriter(clock, index + 2, name, 400 * DAY),
+      ahead: (random() - 0.5) * MOST_APART_SECONDS,
+    }));
+    type Somebody = (typeof people)[number];
+    const reader = people[3] as Somebody;
+    const oneOf = (chance: number) => (happens(chance) ? people[Math.floor(random() * 3)]?.credential.pubkey : null);
+    const events = new Map<string, NostrEvent>();
+    let keys = firstKey;
+    let past: readonly PastScope[] = [];
+    let here: ConversationLog | null = null;
+    let [unknown, blocked] = [oneOf(0), oneOf(0)];
+
+    /** Sent at once, or when there is a connection again, within a day. */
+    function write({ credential, deviceSk, ahead }: Somebody): void {
+      const sentAt = nowSeconds(clock) + Math.round(ahead);
+      const text = `${events.size}`;
+      const message = {
+        ...{ id: text, text, sentAt, credential },
+        ...{ participant: credential.pubkey, device: publicKeyOf(deviceSk) },
+      };
+      const [left] = past;
+      const hasNotHeard = left !== undefined && sentAt < left.leftAt + LATE_SECONDS && happens(0.5);
+      const event = sealChatMessage(message, { stream: hasNotHeard ? left : keys, deviceSk });
+      events.set(text, event);
+      const to = relays.filter(() => happens(0.6));
+      const late = happens(0.3) ? random() * 23.9 * HOUR_MS : 0;
+      clock.later(() => bring(event, to.length > 0 ? to : relays.slice(0, 1)), late);
+    }
+
+    async function live(hours: number): Promise<void> {
+      const end = clock.nowMs() + hours * HOUR_MS;
+      const isBusy = happens(0.2);
+      while (clock.nowMs() < end) {
+        write(people[Math.floor(random() * people.length)] as Somebody);
+        await clock.pass(isBusy ? 5000 + random() * 20_000 : random() * 3 * HOUR_MS);
+        if (happens(0.05)) relays[0]?.cut();
+        if (isBusy && happens(0.005)) return;
+        if (!happens(isBusy ? 0.002 : 0.04)) continue;
+        past = [{ ...keys, leftAt: nowSeconds(clock) }, ...past];
+        keys = keysOf(10 + past.length);
+        here?.rekey(keys, past);
+      }
+    }
+
+    function open(archive: ArchivePort, own: Clock) {
+      const pool = connect(random);
+      const log = createConversationLog({
+        ...{ transport: pool, clock: own, archive, roomId, epoch: keys, past, reader: reader.credential.pubkey },
+        isMember: (participant) => participant !== unknown,
+        isBlocked: (participant) => participant === blocked,
+      });
+      const close = () => {
+        log.close();
+        pool.close();
+      };
+      return { log, close };
+    }
+
+    /** Only relays have it that were away when this device looked last. */
+    function isForAnotherDay(text: string): boolean {
+      const { id } = events.get(text) as NostrEvent;
+      const holders = relays.filter(({ isAway, arrivals }) => !isAway && arrivals.has(id));
+      return holders.every(({ missedAt, arrivals }) => missedAt >= (arrivals.get(id) ?? 0));
+    }
+
+    for (let visit = 1; visit <= VISITS; visit++) {
+      await live(random() * (happens(0.3) ? 150 : 30));
+      const isLast = visit === VISITS;
+      for (const relay of relays) relay.isAway = !isLast && happens(0.2);
+      unknown = oneOf(0.3);
+      blocked = isLast ? null : oneOf(0.1);
+      const own = clockAhead(clock, (random() - 0.5) * (happens(0.1) ? 6 * DAY : MOST_APART_SECONDS));
+      const undo = disk.remember();
+      if (happens(0.08)) (happens(0.6) ? disk.damage : disk.lose)();
+      const copy = disk.copy();
+      const mine = open(disk.port, own);
+      if (!isLast && happens(0.4)) {
+        await clock.pass(random() * 1500);
+      } else {
+        const whole = open(copy, own);
+        await clock.pass(FIRST_ANSWER_MS);
+        const found = texts(whole.log).slice(-MOST_COMPARED);
+        whole.close();
+        await clock.pass(SETTLED_MS);
+        const missing = () => found.filter((text) => !texts(mine.log).includes(text));
+        expect(missing().filter((text) => !isForAnotherDay(text))).toEqual([]);
+        if (isLast) await Promise.all([disk.askAll(), clock.pass(SETTLED_MS)]);
+        if (isLast) expect(missing()).toEqual([]);
+        else if (happens(0.3)) {
+          here = mine.log;
+          await live(random() * 30);
+          here = null;
+        }
+      }
+      for (const relay of relays) if (relay.isAway) relay.missedAt = clock.nowMs();
+      mine.close();
+      disk.crash();
+      if (happens(0.1)) undo();
+    }
+  },
+  60_000,
+);
