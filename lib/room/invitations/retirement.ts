@@ -53,7 +53,12 @@ export function decodeInvitationRetirementNotice(
 /** The link opens nothing any more, whoever answers. */
 export class RetiredInvitationError extends Error {
   override readonly name = 'RetiredInvitationError';
+  readonly retirement: InvitationRetirement;
+
+  constructor(retirement: InvitationRetirement) {
+    super(retirement.ended ? ROOM_ENDED_MESSAGE : 'this room invitation has been retired');
+    this.retirement = retirement;
+  }
 }
 
-export const retirementError = ({ ended }: InvitationRetirement): Error =>
-  new RetiredInvitationError(ended ? ROOM_ENDED_MESSAGE : 'this room invitation has been retired');
+export const retirementError = (retirement: InvitationRetirement): Error => new RetiredInvitationError(retirement);

@@ -8,8 +8,10 @@ import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import { KEY_REPLACED } from '../../records/approved-rooms.ts';
 import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
-import { endSavedRoom, rememberRoom, roomTitle } from '../../records/saved-rooms.ts';
+import { rememberRoom, roomTitle } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
+import { roomEndedText } from '../../room/endings/end-texts.ts';
+import type { RoomEnd } from '../../room/endings/room-ended.ts';
 import type { AskOwner } from '../asking/ask-owner.ts';
 import type { AskToJoin, PersonalLink } from '../asking/ask-to-join.ts';
 import { fetchGroupInvitation } from './group-invitation.ts';
@@ -30,6 +32,8 @@ export type LoadLinkNeeds = {
   readonly askOwner: AskOwner;
   /** Tells the person what they are waiting for. */
   say(progress: string): void;
+  /** A room is over. */
+  ended(end: RoomEnd): void;
 };
 
 /** It makes no difference whether anybody answers. */
@@ -93,8 +97,8 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     const now = nowSeconds(clock);
     const saved = rememberRoom(store, { roomId, link: address, openedAt: now, endsAt, destruct: destruct ?? false });
     if (endsAt !== null && endsAt <= now) {
-      endSavedRoom(store, roomId, endsAt);
-      throw new UselessLinkError(`This conference room ended on ${formatEnd(endsAt)}.`);
+      needs.ended({ roomId, how: 'time', at: endsAt, destruct: destruct ?? false });
+      throw new UselessLinkError(roomEndedText(endsAt));
     }
     const access: RoomAccess = {
       roomId,
@@ -117,13 +121,3 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     return access;
   };
 }
-
-/** Such as "Sat, 3 Feb, 14:05". */
-const formatEnd = (seconds: number): string =>
-  new Date(seconds * 1000).toLocaleString('en-GB', {
-    weekday: 'short',
-    day: 'numeric',
-    month: 'short',
-    hour: '2-digit',
-    minute: '2-digit',
-  });
