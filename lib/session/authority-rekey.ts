@@ -54,7 +54,12 @@ const TRY_AGAIN_MS = 5000;
 /** All devices of the authority notice it at once, and one is enough: the one that made it goes first, if it is there. */
 const OTHERS_WAIT_MS = [1000, 3000] as const;
 
-const unavailable = () => new Error('room authority is unavailable or changing epoch');
+/** The room is changing its key just now, or relays have not said yet whether this device has the present one. */
+export class RekeyUnavailableError extends Error {
+  override readonly name = 'RekeyUnavailableError';
+}
+
+const unavailable = () => new RekeyUnavailableError('room authority is unavailable or changing epoch');
 
 /** Moves the room to its next key, as only its authority can. */
 export function createAuthorityRekey(context: SessionContext, needs: AuthorityRekeyNeeds): AuthorityRekey {
@@ -106,7 +111,8 @@ export function createAuthorityRekey(context: SessionContext, needs: AuthorityRe
   async function send(next: NextKey): Promise<void> {
     const event = encode(next);
     rivals.made(event);
-    unconfirmed = next;
+    // whoever has heard that the room is over has left it, and no later change may end it for the others
+    if (!next.order.closed) unconfirmed = next;
     try {
       await needs.publish(event);
     } catch (error) {

@@ -1,6 +1,6 @@
 /**
  * The line drawings of both pages, each in a square of 24 by 24 units. They are Lucide's, with circles and rectangles
- * written as paths, so that an icon is one element.
+ * written as paths, so that an icon is one element. Only the fuse is our own.
  */
 export const ICON_PATHS = {
   back: 'M15 18l-6-6 6-6',
@@ -54,6 +54,7 @@ export const ICON_PATHS = {
   close: 'M18 6 6 18M6 6l12 12',
   signin: 'M10 17l5-5-5-5M15 12H3M15 3h4a2 2 0 0 1 2 2v14a2 2 0 0 1-2 2h-4',
   leave: 'M16 17l5-5-5-5M21 12H9M9 21H5a2 2 0 0 1-2-2V5a2 2 0 0 1 2-2h4',
+  fuse: 'M2 22c8 1 2-6 9-9M16 2l1.6 4.4L22 8l-4.4 1.6L16 14l-1.6-4.4L10 8l4.4-1.6z',
   timer: 'M10 2L14 2M12 14L15 11M4 14a8 8 0 1 0 16 0a8 8 0 1 0 -16 0',
   record: 'M11 12a1 1 0 1 0 2 0a1 1 0 1 0 -2 0M2 12a10 10 0 1 0 20 0a10 10 0 1 0 -20 0',
   hand: 'M18 11V6a2 2 0 0 0-2-2a2 2 0 0 0-2 2M14 10V4a2 2 0 0 0-2-2a2 2 0 0 0-2 2v2M10 10.5V6a2 2 0 0 0-2-2a2 2 0 0 0-2 2v8M18 8a2 2 0 1 1 4 0v6a8 8 0 0 1-8 8h-2c-2.8 0-4.5-.86-5.99-2.34l-3.6-3.6a2 2 0 0 1 2.83-2.82L7 15',

@@ -36,6 +36,15 @@ const SCREENS: readonly Screen[] = [
     },
   ],
   [
+    'new room with an end',
+    ({ ada }) =>
+      ada.evaluate(`(() => {
+        const ends = document.getElementById('roomEnds');
+        ends.value = 'duration';
+        ends.dispatchEvent(new Event('change', { bubbles: true }));
+      })()`),
+  ],
+  [
     'wrong link',
     async (people) => {
       await closes(people);
@@ -94,6 +103,16 @@ const SCREENS: readonly Screen[] = [
       await people.ada.clicks('Close this room');
       await people.jonas.write('One more thing');
       await people.ada.sees('Choose a room');
+    },
+  ],
+  [
+    'ended room',
+    async ({ ada }) => {
+      for (const name of ['Saturday workshop', 'Room info', 'End room for everyone…', 'End room'])
+        await ada.clicks(name);
+      await ada.sees('You ended this room for everyone.');
+      await ada.clicks('Saturday workshop');
+      await ada.sees('hedgehog');
     },
   ],
 ];

@@ -1,8 +1,9 @@
-import { NO_ARCHIVE } from '../../../lib/chat/archive-port.ts';
 import { createLife } from '../../../lib/flow/life.ts';
+import { createSecondHand } from '../../../lib/flow/second-hand.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import type { FakeClock } from '../../../testing/fake-clock.ts';
+import { createMemoryArchive } from '../../../testing/memory-archive.ts';
 import type { MemoryRelay } from '../../../testing/memory-relay.ts';
 import { createAccountContext } from '../account/account-context.ts';
 import type { Person } from '../account/person.ts';
@@ -39,12 +40,15 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
   };
   const relays = new RelayConnections(settings, [RELAY], { clock, openSocket, random: () => 0.5 });
   const said: string[] = [];
+  const archive = createMemoryArchive();
   const window = new EventTarget();
   const stage = createRoomStage();
   const page = {
     ...{ window, stage, clock, defaultRelays: [RELAY], linkBase: 'https://rooms.example/j/' },
     relays: Object.assign(relays, { pool: () => relay.connect() }),
-    archives: { of: () => NO_ARCHIVE, forgetEpochs: async () => {} },
+    archives: { of: () => archive, forgetEpochs: async () => {} },
+    seconds: createSecondHand(clock),
+    dialogs: { confirmInRoom: async () => true },
     lock: (_name: string, work: () => Promise<unknown>) => work(),
     showStatus: ({ text }: { readonly text: string }) => void said.push(text),
   };
@@ -55,6 +59,7 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
     signerRestored: Promise.resolve(),
     name: () => 'Ann',
   };
-  const ways = createWaysIn(person as unknown as Person, page as unknown as Page, askToJoin);
-  return { ways, stage, said, window, records: person.records };
+  const life = { person: person as unknown as Person, page: page as unknown as Page };
+  const ways = createWaysIn(life.person, life.page, askToJoin);
+  return { ...life, ways, stage, said, window, records: person.records };
 }

@@ -1,19 +1,22 @@
 import type { Person } from '../account/person.ts';
 import { goesInAs, wayBackIn } from '../account/who-goes-in.ts';
 import type { Page } from '../open/page.ts';
-import type { RoomContext } from '../open/room-context.ts';
+import type { RoomAccess, RoomContext } from '../open/room-context.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import { roomTitle } from '../records/saved-rooms.ts';
+import { createRoomEnded } from '../room/endings/room-ended.ts';
 import { createAskOwner } from './asking/ask-owner.ts';
 import type { AskToJoin } from './asking/ask-to-join.ts';
 import { createPairThisDevice } from './asking/pair-this-device.ts';
-import { createRoomFlow } from './create/create-room.ts';
+import { createRoomFlow, type NewRoom } from './create/create-room.ts';
 import { endReplacedRooms } from './enter/end-replaced.ts';
+import { createEndedRooms } from './enter/ended-room.ts';
 import { createKeyFollower } from './enter/follow-keys.ts';
 import { createJoinFlow, type JoinHow } from './enter/join-room.ts';
 import { createOpenFlow } from './enter/open-room.ts';
 import { createKeyReplacement } from './letting-in/replace-shared-key.ts';
+import { createEndNotices } from './link/end-notice.ts';
 import { createKnownAdmissions } from './link/known-admission.ts';
 import { createKnownLinks } from './link/known-link.ts';
 import { createLoadLink } from './link/load-link.ts';
@@ -32,7 +35,7 @@ export interface WaysIn {
   /** For a room whose key others have come to know. Gives whether it is open again, under another key. */
   replaceKey(room: RoomContext): Promise<boolean>;
   /** Resolves when the new room exists; the person is then on their way in. */
-  start(name: string, signal: AbortSignal): Promise<void>;
+  start(room: NewRoom, signal: AbortSignal): Promise<void>;
 }
 
 /** For somebody who may be asked to knock: `askToJoin` is how. */
@@ -40,18 +43,24 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin): 
   const { records: store } = person;
   const { stage, clock, relays, archives, linkBase, defaultRelays, showStatus } = page;
   const identity = { account: person.account, store, clock };
+  const ended = createRoomEnded({ ...page, records: store });
   const approved = createApprovedRooms({ store, clock, lock: page.lock });
   const participant = () => goesInAs(identity);
 
+  const openPool = (room: Pick<RoomAccess, 'roomId' | 'relays'>) => relays.pool(`room:${room.roomId}`, room.relays);
+  const notices = createEndNotices({ store, clock, ended, openPool });
   const join = createJoinFlow({
     ...{ ...identity, archives },
     signerRestored: person.signerRestored,
     ownName: person.name,
-    openPool({ roomId, relays: named }) {
-      relays.choices.setRoomRelays(roomId, { fixed: named });
-      return relays.pool(`room:${roomId}`, named);
+    openPool(room) {
+      relays.choices.setRoomRelays(room.roomId, { fixed: room.relays });
+      return openPool(room);
     },
-    followKeys: createKeyFollower({ stage, store, clock, approved, archives, showStatus }),
+    followKeys: createKeyFollower({
+      ...{ stage, store, clock, approved, archives, showStatus, ended },
+      awaitEnd: notices.follow,
+    }),
   });
   const asking = {
     ...{ store, clock },
@@ -60,7 +69,7 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin): 
   };
   const known = createKnownAdmissions({ store, clock, approved, participant });
   const loadLink = createLoadLink({
-    ...{ ...asking, askToJoin, known },
+    ...{ ...asking, askToJoin, known, ended },
     lookup: createLookupRelays(relays, defaultRelays),
     askOwner: createAskOwner({ approved, askToJoin }),
   });
@@ -69,6 +78,8 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin): 
     knownLink: createKnownLinks({ store, known }),
     pairThisDevice: createPairThisDevice(asking),
     wayBackIn: (roomId, joinedAs) => wayBackIn(identity, roomId, joinedAs),
+    endedRoom: createEndedRooms({ store, clock, archives, known }),
+    linkEnded: notices.found,
   });
   endReplacedRooms({ stage, showStatus, store, window: page.window, signal: person.signal });
   const createRoom = createRoomFlow({ store, clock, relays, base: linkBase });
@@ -82,8 +93,8 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin): 
     retry,
     join,
     replaceKey: createKeyReplacement({ stage, approved, clock, linkBase, open }),
-    async start(name, signal) {
-      const { access, link } = await createRoom(name, signal);
+    async start(room, signal) {
+      const { access, link } = await createRoom(room, signal);
       void enterNew(link, access, roomTitle(access));
     },
   };

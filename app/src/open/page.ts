@@ -1,5 +1,6 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
+import type { SecondHand } from '../../../lib/flow/second-hand.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
@@ -14,6 +15,8 @@ import type { RoomStage } from './room-stage.ts';
 export type Page = {
   readonly window: Window & ExtensionHost;
   readonly clock: Clock;
+  /** Of the clock, for what changes every second. */
+  readonly seconds: SecondHand;
   /** From 0 to below 1. */
   readonly random: () => number;
   /** Of everybody who uses this device, as it lies there. */

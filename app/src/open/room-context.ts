@@ -1,3 +1,4 @@
+import type { ConversationLog } from '../../../lib/chat/conversation-log.ts';
 import { wipe } from '../../../lib/crypto/bytes.ts';
 import { createLife, type Life } from '../../../lib/flow/life.ts';
 import { createListeners, type Listeners } from '../../../lib/flow/listeners.ts';
@@ -44,6 +45,8 @@ export type RoomPhase =
   | { readonly at: 'door'; readonly problem: string | null }
   | { readonly at: 'joining'; readonly note: string }
   | { readonly at: 'joined' }
+  /** It has ended. What was said there can still be read. */
+  | { readonly at: 'over'; readonly note: string; readonly chat: ConversationLog; readonly participant: string }
   /** The link could not be opened. `isFinal`: nor will it be, however often the person tries. */
   | { readonly at: 'failed'; readonly problem: string; readonly isFinal: boolean };
 

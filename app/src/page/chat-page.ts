@@ -1,7 +1,9 @@
 import { NEEDS_NOSTR } from '../account/network/account-network.ts';
 import type { Person } from '../account/person.ts';
 import { createNewRoomSheet } from '../joining/create/new-room-sheet.tsx';
+import { lifetimeSeconds } from '../joining/create/room-lifetime.ts';
 import { createDoor } from '../joining/door/show-door.ts';
+import { createEndedRoomScreen } from '../joining/enter/show-ended-room.ts';
 import { openLinkSheet } from '../joining/link/open-link-sheet.tsx';
 import { openRoom } from '../open/open-room.ts';
 import { drawNewMenu } from '../shell/new-menu.tsx';
@@ -59,6 +61,11 @@ export function createChatPage(needs: ChatPageNeeds) {
         await here.ways.join(room, { byNameAlone });
       },
     }),
+    drawEnded: createEndedRoomScreen({
+      ...{ bar: byId('roomBar'), viewport: byId('chatViewport'), log: byId('chatLog') },
+      ...{ messageBox: byId('chatForm'), note: byId('roomOver'), clock },
+      leave: () => stage.show(null),
+    }),
   });
   const address = takePageAddress(window, needs.tab, stage, {
     open: (link, title) => here.ways.open(link, title),
@@ -107,10 +114,11 @@ export function createChatPage(needs: ChatPageNeeds) {
   const newRoom = createNewRoomSheet({
     document: window.document,
     needsName: () => here.person.name() === null,
-    async start({ roomName, yourName }, signal) {
+    seconds: page.seconds,
+    async start({ roomName, yourName, lifetime }, signal) {
       if (!network.nostr) return NEEDS_NOSTR;
       here.person.rename(yourName);
-      await here.ways.start(roomName, signal);
+      await here.ways.start({ name: roomName, lifetime: lifetimeSeconds(lifetime) }, signal);
       showChats();
       return null;
     },

@@ -1,4 +1,5 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
+import { createSecondHand } from '../../../lib/flow/second-hand.ts';
 import { checksOnThreads } from '../../../lib/nostr/checks-ahead.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createDialogQueue } from '../../../lib/ui/dialog-queue.ts';
@@ -67,6 +68,7 @@ export function createPage(needs: PageNeeds): Page {
   window.addEventListener('pageshow', ({ persisted }) => persisted && void relays.probeAll());
   return {
     ...{ window, clock, random, storage, store, network, relays, defaultRelays, fileServers, linkBase, showStatus },
+    seconds: createSecondHand(clock),
     archives: createRoomArchives(archive, store, clock),
     stage,
     dialogs: createDialogQueue(document),

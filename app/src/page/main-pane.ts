@@ -7,22 +7,25 @@ export type MainPaneNeeds = {
   readonly shell: HTMLElement;
   /** Shown while no room is on screen. */
   readonly start: HTMLElement;
-  /** Shown while the person is in the room on screen. */
+  /** Shown while the person is in the room on screen, or reads what was said there. */
   readonly roomArea: HTMLElement;
   /** Draws what stands between the click on a room and the room itself. */
   drawDoor(room: RoomContext | null): void;
+  /** Draws a room that is over. */
+  drawEnded(room: RoomContext | null): void;
 };
 
 /** The main pane shows the start, the door of a room, or the room. Gives what redraws it when the account changes. */
-export function connectMainPane({ stage, shell, start, roomArea, drawDoor }: MainPaneNeeds): () => void {
+export function connectMainPane({ stage, shell, start, roomArea, drawDoor, drawEnded }: MainPaneNeeds): () => void {
   let stopFollowing = () => {};
 
   function draw(): void {
     const { shown } = stage;
     shell.toggleAttribute('data-detail', shown !== null);
     start.hidden = shown !== null;
-    roomArea.hidden = shown?.phase.at !== 'joined';
+    roomArea.hidden = shown?.phase.at !== 'joined' && shown?.phase.at !== 'over';
     drawDoor(shown);
+    drawEnded(shown);
   }
 
   stage.onChange((room) => {

@@ -14,12 +14,14 @@ export const PAGE_ELEMENTS = {
   identity: 'section',
   roomArea: 'section',
   roomBar: 'header',
+  roomLines: 'div',
   chatViewport: 'section',
   knocks: 'div',
   chatLog: 'div',
   chatArrivals: 'p',
   outbox: 'div',
   chatForm: 'form',
+  roomOver: 'p',
 } as const satisfies Readonly<Record<string, keyof HTMLElementTagNameMap>>;
 
 type PageElementId = keyof typeof PAGE_ELEMENTS;

@@ -5,9 +5,14 @@ import type { WaysIn } from '../joining/ways-in.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { encodeShareFragment } from '../open/share-fragment.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
-import { roomBar } from '../room/bar/room-bar.ts';
+import { loadSavedRoom } from '../records/saved-room.ts';
+import { roomBar } from '../room/bar/room-bar.tsx';
 import { roomConversations } from '../room/conversations/room-conversations.ts';
 import { createRoomDetails } from '../room/details/show-details.tsx';
+import { endingOf } from '../room/endings/countdown.ts';
+import { scheduleRoomEnd } from '../room/endings/end-timer.ts';
+import { showRoomFuse } from '../room/endings/room-fuse.tsx';
+import { roomNews } from '../rooms/list/room-news.ts';
 import { byId } from './page-elements.ts';
 import type { PageParts } from './page-parts.ts';
 import type { PersonParts } from './person-parts.ts';
@@ -30,7 +35,10 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const { stage, clock, lock, linkBase, window } = page;
   const { composer } = needs;
 
-  const conversations = roomConversations(room, { files: needs.files(room), composer });
+  const ending = access && endingOf({ ...access, startsAt: loadSavedRoom(records, access.roomId)?.startsAt });
+  if (ending) scheduleRoomEnd(room, ending);
+  if (ending?.destruct) showRoomFuse(room, byId('roomLines'), ending);
+  const conversations = roomConversations(room, { files: needs.files(room), composer, news: roomNews(room) });
   stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
   answerGuests(room, { element: byId('knocks'), approved: createApprovedRooms({ store: records, clock, lock }) });
   keepLinkWorking(room);
@@ -48,9 +56,9 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     shown.onClose(() => needs.offer(null));
   });
   roomBar(room, byId('roomBar'), {
-    ...commands,
+    ending,
     leave: () => stage.show(null),
-    details: createRoomDetails(room, needs),
+    inRoom: { ...commands, details: createRoomDetails(room, needs) },
   });
   needs.list.entered(room);
   endWithPerson(room);

@@ -45,6 +45,15 @@ export const keptAdmission = (store: PersonStore, invitationId: string, now: num
     return admission?.delegate && hasRunOut(value, now) ? null : admission;
   });
 
+/** Nobody is let into a room that is over, so that nothing stays of the right to do so, nor of its half a day. */
+export function keepSecretOfEnded(store: PersonStore, invitation: RoomInvitation, now: number): void {
+  const id = deriveInvitationId(invitation);
+  const admission = invitationOwner(store, invitation, now) ?? keptAdmission(store, id, now);
+  if (!admission) return;
+  const { roomSecret, ends, destruct } = admission;
+  keepAdmission(store, id, { roomSecret, ends, destruct }, now);
+}
+
 export const dropKeptAdmission = (store: PersonStore, invitationId: string): void =>
   store.remove(ADMISSION + invitationId);
 

@@ -93,6 +93,10 @@ export function loadSavedRoom(store: PersonStore, roomId: string): SavedRoom | n
   return fields && { roomId, ...fields };
 }
 
+/** It was ended, or the end has come that it was given: a clock that ran ahead has closed no room for good. */
+export const isRoomOver = ({ endedAt, endsAt = Number.POSITIVE_INFINITY }: SavedRoom, now: number): boolean =>
+  endsAt <= now || (endedAt !== undefined && endedAt !== endsAt);
+
 /** The room that was opened last comes first. */
 export const listRoomRecords = (store: PersonStore): readonly SavedRoom[] =>
   readAllRecords(store, PREFIX, readFields)

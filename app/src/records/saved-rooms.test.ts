@@ -1,4 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { extendDelegation } from '../../../lib/room/invitations/delegation.ts';
 import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
@@ -138,6 +140,27 @@ test('forgetting a room leaves none of its secrets, and touches no other room', 
 
   forgetSavedRoom(store, roomId);
   expect(store.keys()).toEqual([`quendle.invitation-owner.v1.${deriveInvitationId(other.invitation)}`]);
+});
+
+test('a room that is over can be read for as long as it stands in the list, unless the person did not keep it', () => {
+  const { invitation: single, inviterSk: singleSk } = createRoomInvitation();
+  const id = deriveInvitationId(single);
+  const link = encodeRoomLink('https://quendle.example/j/', { ...common, invitation: single });
+  const terms = { invitation: id, room: roomId, delegate: publicKeyOf(inviterSk) };
+  const delegate = { delegateSk: inviterSk, chain: extendDelegation([], terms, singleSk, T) };
+  const secretAfterDays = () => keptAdmission(store, id, T + 10 * HALF_A_DAY);
+
+  open({ link });
+  keepAdmission(store, id, { roomSecret: SECRET, delegate, reached: 0 }, T);
+  endSavedRoom(store, roomId, T + 5);
+  expect(secretAfterDays()).toEqual({ roomSecret: SECRET });
+  forgetSavedRoom(store, roomId);
+  expect(secretAfterDays()).toBeNull();
+
+  open({ link });
+  setRoomKept(store, roomId, false);
+  endSavedRoom(store, roomId, T + 5);
+  expect(secretAfterDays()).toBeNull();
 });
 
 test('an owner record opens for its own invitation only, for one person half a day long', () => {

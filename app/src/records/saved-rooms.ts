@@ -3,7 +3,7 @@ import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
-import { dropKeptAdmission, forgetRoomInvitations } from './kept-admissions.ts';
+import { dropKeptAdmission, forgetRoomInvitations, keepSecretOfEnded } from './kept-admissions.ts';
 import { nameByPeople } from './kept-appearance.ts';
 import { forgetRoomRecords } from './room-records.ts';
 import { retireRotatedRoom } from './rotated-rooms.ts';
@@ -107,8 +107,9 @@ export function markRoomSelfDestruct(store: PersonStore, roomId: string): void {
 export function endSavedRoom(store: PersonStore, roomId: string, at: number): void {
   const room = loadSavedRoom(store, roomId);
   if (!room || !isFiniteNumber(at)) return;
-  // a room that destroys itself needs its secret once more, to delete what it left elsewhere
-  if (!room.destruct) dropAdmissionOf(store, room.link);
+  const invitation = invitationOf(room.link);
+  // without its secret, nobody could read what was said there, nor delete what the room left elsewhere
+  if (invitation && room.keep !== false) keepSecretOfEnded(store, invitation, at);
   writeSavedRoom(store, { ...room, keep: undefined, endedAt: Math.min(at, room.endedAt ?? at) });
 }
 

@@ -58,6 +58,12 @@ export function decodeInvitationRetirementNotice(
 /** The link opens nothing any more, whoever answers. */
 export class RetiredInvitationError extends Error {
   override readonly name = 'RetiredInvitationError';
+  readonly retirement: InvitationRetirement;
+
+  constructor(retirement: InvitationRetirement) {
+    super(retirement.ended ? ROOM_ENDED_MESSAGE : 'this room invitation has been retired');
+    this.retirement = retirement;
+  }
 }
 
 /** Asks the relays whether the invitation was retired. They may have lost it, so null promises nothing. */
@@ -80,5 +86,4 @@ export function findRetirement(
   });
 }
 
-export const retirementError = ({ ended }: InvitationRetirement): Error =>
-  new RetiredInvitationError(ended ? ROOM_ENDED_MESSAGE : 'this room invitation has been retired');
+export const retirementError = (retirement: InvitationRetirement): Error => new RetiredInvitationError(retirement);

@@ -12,6 +12,7 @@ import { createLookupRelays } from '../link/lookup-relays.ts';
 import { createRoomFlow } from './create-room.ts';
 
 const RELAYS = ['wss://a.example/', 'wss://b.example/'];
+const CHOIR = { name: 'Choir', lifetime: null };
 const nobodyAsked = async () => Promise.reject(new Error('These links open by themselves.'));
 
 function setUp() {
@@ -31,6 +32,7 @@ function setUp() {
       lookup: createLookupRelays(relays, RELAYS),
       openPool,
       say: () => {},
+      ended: () => {},
       known: createKnownAdmissions({
         ...{ store, clock, participant: () => '' },
         approved: createApprovedRooms({ store, clock, lock: async (_name, work) => work() }),
@@ -51,7 +53,7 @@ function setUp() {
 test('a new room opens by its link, for others at once and for its maker without any relay', async () => {
   const { relay, device } = setUp();
   const [maker, guest] = [device(), device()];
-  const { access, link } = await maker.create('  Saturday   workshop ');
+  const { access, link } = await maker.create({ name: '  Saturday   workshop ', lifetime: null });
   expect(access).toMatchObject({ name: 'Saturday workshop', relays: RELAYS, startedHere: true });
   expect(listRoomRecords(maker.store)).toMatchObject([
     { link, roomId: access.roomId, name: 'Saturday workshop', keep: true },
@@ -64,16 +66,28 @@ test('a new room opens by its link, for others at once and for its maker without
   expect(await maker.load(link)).toMatchObject(access);
 });
 
+test('a room with an end tells it to everybody whom its link lets in', async () => {
+  const { clock, device } = setUp();
+  const [maker, guest] = [device(), device()];
+  const { access, link } = await maker.create({ name: 'Choir', lifetime: 3600 });
+  const endsAt = clock.nowMs() / 1000 + 3600;
+  expect([access.endsAt, (await guest.load(link))?.endsAt, (await maker.load(link))?.endsAt]).toEqual([
+    ...[endsAt, endsAt, endsAt],
+  ]);
+  const [saved] = listRoomRecords(maker.store);
+  expect(saved).toMatchObject({ startsAt: endsAt - 3600, endsAt });
+});
+
 test('a room that failed or was called off half-way leaves nothing on the device', async () => {
   const { relay, device } = setUp();
   const { store, create } = device();
   const failure = new Error('every relay rejected the event (a: blocked)');
   relay.refuse = () => ({ error: failure });
-  await expect(create('Choir')).rejects.toBe(failure);
+  await expect(create(CHOIR)).rejects.toBe(failure);
   relay.refuse = () => null;
 
   const sheet = new AbortController();
-  const starting = create('Choir', sheet.signal);
+  const starting = create(CHOIR, sheet.signal);
   sheet.abort();
   await expect(starting).rejects.toBe(sheet.signal.reason);
   expect(store.keys()).toEqual([]);

@@ -23,6 +23,12 @@ export type CreateRoomNeeds = {
   readonly base: string;
 };
 
+export type NewRoom = {
+  readonly name: string;
+  /** Whole seconds, or null for a room without an end. */
+  readonly lifetime: number | null;
+};
+
 export type CreatedRoom = { readonly access: RoomAccess; readonly link: string };
 
 /**
@@ -30,12 +36,13 @@ export type CreatedRoom = { readonly access: RoomAccess; readonly link: string }
  * that fails or is called off, nothing of it stays on this device.
  */
 export function createRoomFlow({ store, clock, relays, base }: CreateRoomNeeds) {
-  return async (name: string, signal?: AbortSignal): Promise<CreatedRoom> => {
+  return async ({ name, lifetime }: NewRoom, signal?: AbortSignal): Promise<CreatedRoom> => {
     const secret = generateRoomSecret();
     const { invitation, inviterSk } = createRoomInvitation(true);
     const { roomId } = deriveRoom(secret);
     const scope = `room:${roomId}`;
     const now = nowSeconds(clock);
+    const endsAt = lifetime === null ? null : now + lifetime;
     // everybody must be able to do both where the room meets
     const shared = relays.choices
       .effective('default')
@@ -50,7 +57,7 @@ export function createRoomFlow({ store, clock, relays, base }: CreateRoomNeeds) 
       relays: shared,
       iceUrls: [],
       name: sanitiseDisplayName(name),
-      endsAt: null,
+      endsAt,
       destruct: false,
       startedHere: true,
     };
@@ -59,12 +66,12 @@ export function createRoomFlow({ store, clock, relays, base }: CreateRoomNeeds) 
     const transport = relays.pool(scope, shared);
     try {
       // before the invitation is out: without this record its link could never be served, renewed or ended
-      writeInvitationOwner(store, invitation, { roomSecret: secret, inviterSk }, now);
-      await publishGroupInvitation({ invitation, inviterSk, secret, relays: shared }, { transport, clock });
+      writeInvitationOwner(store, invitation, { roomSecret: secret, inviterSk, ends: endsAt ?? undefined }, now);
+      await publishGroupInvitation({ invitation, inviterSk, secret, relays: shared, endsAt }, { transport, clock });
       signal?.throwIfAborted();
       relays.choices.inheritDefaults(scope);
       relays.choices.setRoomRelays(roomId, { fixed: shared, signed: true });
-      rememberRoom(store, { roomId, link, openedAt: now, startsAt: now });
+      rememberRoom(store, { roomId, link, openedAt: now, startsAt: now, endsAt });
       return { access, link };
     } catch (error) {
       forgetSavedRoom(store, roomId);

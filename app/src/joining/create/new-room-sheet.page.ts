@@ -1,14 +1,18 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { type Locator, page, userEvent } from 'vitest/browser';
 import { NoRelayReachedError } from '../../../../lib/nostr/relay-publisher.ts';
-import { createNewRoomSheet, type NewRoomSheetNeeds } from './new-room-sheet.tsx';
+import { createNewRoomSheet, type NewRoomSheetNeeds, type NewRoomValues } from './new-room-sheet.tsx';
+import { lifetimeSeconds } from './room-lifetime.ts';
+
+const NOW = new Date(2026, 2, 10, 12).getTime() / 1000;
 
 beforeEach(() => {
   document.body.innerHTML = '<button id="newRoom">New</button>';
 });
 
 function openSheet(start: NewRoomSheetNeeds['start'], needsName = false) {
-  const open = createNewRoomSheet({ document, needsName: () => needsName, start });
+  const seconds = { now: NOW, listen: () => () => {} };
+  const open = createNewRoomSheet({ document, needsName: () => needsName, seconds, start });
   document.getElementById('newRoom')?.focus();
   open();
   return { open, isOpen: () => document.querySelector('#newRoomDialog[open]') !== null };
@@ -27,7 +31,37 @@ test('Whoever has no name is asked for one before the room starts', async () => 
 
   await userEvent.keyboard(' Ann {Enter}');
   await expect.poll(isOpen).toBe(false);
-  expect(start).toHaveBeenCalledExactlyOnceWith({ roomName: 'Choir', yourName: 'Ann' }, expect.any(AbortSignal));
+  expect(start).toHaveBeenCalledExactlyOnceWith(
+    { roomName: 'Choir', yourName: 'Ann', lifetime: expect.objectContaining({ ends: '0' }) },
+    expect.any(AbortSignal),
+  );
+});
+
+test('A room ends when the person says, and lasts at least a minute', async () => {
+  const start = vi.fn(async (_values: NewRoomValues) => null);
+  const { isOpen } = openSheet(start);
+  const hint = page.getByText('A conference room.');
+  await expect.element(hint).not.toBeInTheDocument();
+  await page.getByLabelText('Ends').selectOptions('Choose a duration');
+  await expect.element(hint).toBeVisible();
+  await expect
+    .element(page.getByText('Ends Tue 10 Mar, 14:00 (0 days, 2 hours, 0 minutes from creation).'))
+    .toBeVisible();
+
+  const [days, hours] = ['Days', 'Hours'].map((name) => page.getByRole('slider', { name }));
+  await days?.fill('30');
+  await expect.element(page.getByText('(30 days, 0 hours, 0 minutes from creation)')).toBeVisible();
+  await expect.element(hours as Locator).toBeDisabled();
+  await days?.fill('0');
+  await expect.element(page.getByText('Choose at least one minute.')).toBeVisible();
+  await userEvent.click(button());
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Choose at least one minute for the room lifetime.');
+  expect(start).not.toHaveBeenCalled();
+
+  await hours?.fill('5');
+  await userEvent.click(button());
+  await expect.poll(isOpen).toBe(false);
+  expect(start.mock.calls.map(([{ lifetime }]) => lifetimeSeconds(lifetime))).toEqual([5 * 3600]);
 });
 
 test('A room that could not start says why and can be tried again', async () => {

@@ -1,7 +1,10 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import type { SecondHand } from '../../../../lib/flow/second-hand.ts';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
+import { LifetimeControls } from './lifetime-controls.tsx';
+import { changedLifetime, FIRST_CHOICE, type LifetimeChoice, roomLifetimeProblem } from './room-lifetime.ts';
 import { roomStartFailureText } from './start-failure.ts';
 
 export type NewRoomValues = {
@@ -9,20 +12,24 @@ export type NewRoomValues = {
   readonly roomName: string;
   /** What people in the room shall call this person, or null when that was known already. */
   readonly yourName: string | null;
+  readonly lifetime: LifetimeChoice;
 };
 
 export type NewRoomSheetNeeds = {
   readonly document: Document;
   /** Whether nothing is known yet by which others could call this person. */
   needsName(): boolean;
+  readonly seconds: SecondHand;
   /** Gives what speaks against a room now, or null once it is made. The signal aborts when the person closes the sheet. */
   start(values: NewRoomValues, signal: AbortSignal): Promise<string | null>;
 };
 
 /** Gives what opens the sheet. */
-export function createNewRoomSheet({ document, needsName, start }: NewRoomSheetNeeds): () => void {
+export function createNewRoomSheet({ document, needsName, seconds, start }: NewRoomSheetNeeds): () => void {
   /** Of a room that was not started after all. */
   let roomName = '';
+  /** As it was chosen last. */
+  let lifetime = FIRST_CHOICE;
 
   return () => {
     openSheet(document, {
@@ -32,7 +39,7 @@ export function createNewRoomSheet({ document, needsName, start }: NewRoomSheetN
       closedBy: 'closerequest',
       view(sheet) {
         async function submit(values: NewRoomValues): Promise<string | null> {
-          roomName = values.roomName;
+          ({ roomName, lifetime } = values);
           try {
             const problem = await start(values, sheet.signal);
             if (problem !== null || !sheet.current()) return problem;
@@ -45,7 +52,8 @@ export function createNewRoomSheet({ document, needsName, start }: NewRoomSheetN
             return roomStartFailureText(error);
           }
         }
-        return <NewRoomForm roomName={roomName} asksName={needsName()} submit={submit} close={sheet.close} />;
+        const first = { roomName, lifetime, seconds, asksName: needsName() };
+        return <NewRoomForm {...first} submit={submit} close={sheet.close} />;
       },
     });
   };
@@ -56,12 +64,16 @@ const MAX_TYPED = 64;
 
 type NewRoomFormProps = {
   readonly roomName: string;
+  readonly lifetime: LifetimeChoice;
+  readonly seconds: SecondHand;
   readonly asksName: boolean;
   readonly submit: (values: NewRoomValues) => Promise<string | null>;
   readonly close: () => void;
 };
 
-function NewRoomForm({ roomName, asksName, submit, close }: NewRoomFormProps) {
+function NewRoomForm({ roomName, seconds, asksName, submit, close, ...before }: NewRoomFormProps) {
+  const [lifetime, setLifetime] = useState(before.lifetime);
+  const changeLifetime = (change: Partial<LifetimeChoice>) => setLifetime((choice) => changedLifetime(choice, change));
   const [starting, setStarting] = useState(false);
   const [nameMissing, setNameMissing] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
@@ -80,9 +92,11 @@ function NewRoomForm({ roomName, asksName, submit, close }: NewRoomFormProps) {
     const yourName = sanitiseDisplayName(nameField.current?.value);
     setNameMissing(asksName && !yourName);
     if (asksName && !yourName) return nameField.current?.focus();
+    const lifetimeProblem = roomLifetimeProblem(lifetime);
+    setProblem(lifetimeProblem);
+    if (lifetimeProblem !== null) return;
     setStarting(true);
-    setProblem(null);
-    setProblem(await submit({ roomName: roomField.current?.value ?? '', yourName }));
+    setProblem(await submit({ roomName: roomField.current?.value ?? '', yourName, lifetime }));
     setStarting(false);
   };
 
@@ -128,6 +142,7 @@ function NewRoomForm({ roomName, asksName, submit, close }: NewRoomFormProps) {
             </p>
           </div>
         )}
+        <LifetimeControls choice={lifetime} change={changeLifetime} seconds={seconds} />
         {problem !== null && (
           <p id="createError" class="error" role="alert">
             {problem}

@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
-import { createRoomContext } from '../../open/room-context.ts';
+import { createRoomContext, type RoomAccess } from '../../open/room-context.ts';
 import { createRoomStage } from '../../open/room-stage.ts';
 import { createApprovedRooms } from '../../records/approved-rooms.ts';
 import { personInMemory } from '../../records/records-fixture.ts';
 import { writeSavedRoom } from '../../records/saved-room.ts';
+import { createRoomEnded } from '../../room/endings/room-ended.ts';
 import { createKeyFollower } from './follow-keys.ts';
 
 const roomId = 'ab'.repeat(32);
@@ -18,8 +19,11 @@ test('a room that was ended leaves the screen, also when nothing can be written 
   };
   const approved = createApprovedRooms({ store, clock, lock: async (_name, work) => work() });
   const archives = { forgetEpochs: async () => {} };
-  const follow = createKeyFollower({ stage, showStatus, store, clock, approved, archives });
+  const awaitEnd = () => () => {};
+  const ended = createRoomEnded({ records: store, stage, showStatus });
+  const follow = createKeyFollower({ stage, showStatus, store, clock, approved, archives, ended, awaitEnd });
   const room = createRoomContext('link', 'Choir');
+  room.load({ roomId } as RoomAccess);
   stage.show(room);
 
   follow(room, roomId).on.closed?.({ reason: 'closed', epoch: 1 });

@@ -1,14 +1,20 @@
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { everybodyIn } from '../../../../lib/session/people-view.ts';
 import type { EpochWaiting, SessionEvents, SessionRoom } from '../../../../lib/session/session-options.ts';
-import type { RoomContext } from '../../open/room-context.ts';
+import type { RoomAccess, RoomContext } from '../../open/room-context.ts';
 import type { RoomStage } from '../../open/room-stage.ts';
 import { ASK_HOST_AGAIN } from '../../records/approved-rooms.ts';
+import type { RoomEnd } from '../../room/endings/room-ended.ts';
 import type { Status } from '../../shell/status-line.ts';
 import { createKeptKeys, type KeptKeysNeeds } from './kept-keys.ts';
 
 export type FollowKeysNeeds = KeptKeysNeeds & {
   readonly stage: Pick<RoomStage, 'close'>;
   showStatus(status: Status): void;
+  /** A room is over. */
+  ended(end: RoomEnd): void;
+  /** Hears from elsewhere whether the room is over. Gives the end of that. */
+  awaitEnd(access: RoomAccess): () => void;
 };
 
 type KeyOptions = Pick<SessionRoom, 'keysByHand' | 'epoch'> & { readonly on: SessionEvents };
@@ -27,9 +33,17 @@ export const createKeyFollower =
     const approval = room.access?.approved;
     const keys = createKeptKeys(needs, roomId, approval);
     const say = (status: Status) => room.current() && showStatus(status);
+    let isEndAwaited = false;
 
     function end(text: string): void {
       if (stage.close(room)) showStatus({ kind: 'problem', text });
+    }
+
+    /** The key that this device lacks may be the one with which the room was ended: then nobody is there to hand it over. */
+    function awaitEnd(): void {
+      if (isEndAwaited || !room.access) return;
+      isEndAwaited = true;
+      room.onClose(needs.awaitEnd(room.access));
     }
 
     function orSay(work: Promise<unknown>): void {
@@ -50,6 +64,7 @@ export const createKeyFollower =
             end(ASK_HOST_AGAIN);
           } else {
             say(isWaiting ? { kind: 'problem', text: WAITING[why] } : { kind: 'done', text: '' });
+            if (isWaiting) awaitEnd();
           }
         },
         removed({ by }) {
@@ -57,9 +72,9 @@ export const createKeyFollower =
           orSay(keys.removed());
           end(name ? `You were removed from this room by ${name}.` : 'You were removed from this room.');
         },
-        closed(exit) {
-          orSay(keys.closed(exit));
-          end('This room was ended by the person who started it.');
+        closed({ by, destruct = false }) {
+          const how = by !== undefined && by === room.joined?.session.participant ? 'byMe' : 'byKeeper';
+          needs.ended({ roomId, how, at: nowSeconds(needs.clock), destruct });
         },
       },
     };

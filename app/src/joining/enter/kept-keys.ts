@@ -1,10 +1,10 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { deriveEpoch, type EpochKey } from '../../../../lib/room/room-keys.ts';
-import type { KeptEpoch, RoomExit } from '../../../../lib/session/session-options.ts';
+import type { KeptEpoch } from '../../../../lib/session/session-options.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import type { ApprovedRooms, OwnerApproval } from '../../records/approved-rooms.ts';
 import { readRoomEpochRecord, writeRoomEpochRecord } from '../../records/epoch-records.ts';
-import { clearRoomJoin, endSavedRoom, markRoomSelfDestruct } from '../../records/saved-rooms.ts';
+import { clearRoomJoin } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 
 export type KeptKeysNeeds = {
@@ -47,10 +47,6 @@ export function createKeptKeys(
     async removed(): Promise<void> {
       clearRoomJoin(store, roomId);
       if (approval) await approved.removed(roomId, approval.participant);
-    },
-    async closed({ destruct }: Pick<RoomExit, 'destruct'>): Promise<void> {
-      if (destruct) markRoomSelfDestruct(store, roomId);
-      endSavedRoom(store, roomId, nowSeconds(clock));
     },
   };
 }

@@ -1,8 +1,8 @@
 import { type Attempt, runAttempt } from '../../../../lib/flow/attempt.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
-import { RetiredInvitationError } from '../../../../lib/room/invitations/retirement.ts';
-import { createRoomContext, type RoomAccess, type RoomContext } from '../../open/room-context.ts';
+import { type InvitationRetirement, RetiredInvitationError } from '../../../../lib/room/invitations/retirement.ts';
+import { createRoomContext, type RoomAccess, type RoomContext, type RoomPhase } from '../../open/room-context.ts';
 import type { RoomStage } from '../../open/room-stage.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
@@ -28,6 +28,10 @@ export type OpenNeeds = {
   join(room: RoomContext, how: JoinHow): Promise<void>;
   /** How the person goes back in as the one they were there, or null when they have to choose. */
   wayBackIn(roomId: string, joinedAs: string): JoinHow | null;
+  /** How it stands with a room that is over, or null for any other. */
+  endedRoom(room: RoomContext): RoomPhase | null;
+  /** Its link says that the room was ended. */
+  linkEnded(link: string, how: InvitationRetirement): void;
 };
 
 /**
@@ -48,6 +52,8 @@ export function createOpenFlow(needs: OpenNeeds) {
   async function load(room: RoomContext): Promise<void> {
     room.show({ at: 'opening' });
     try {
+      const over = needs.endedRoom(room);
+      if (over) return room.show(over);
       await runAttempt(room, async (attempt) => {
         // when only the pairing failed, nobody has to let this device in a second time
         const access = room.access ?? (await loadLink(attempt, room.link));
@@ -63,6 +69,7 @@ export function createOpenFlow(needs: OpenNeeds) {
       });
     } catch (error) {
       console.error('room link failed:', error);
+      if (error instanceof RetiredInvitationError) needs.linkEnded(room.link, error.retirement);
       room.show({ at: 'failed', problem: messageOf(error), isFinal: isFinal(error) });
     }
   }

@@ -9,8 +9,10 @@ import type { RoomAccess } from '../../open/room-context.ts';
 import { KEY_REPLACED } from '../../records/approved-rooms.ts';
 import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
-import { endSavedRoom, rememberRoom, roomTitle } from '../../records/saved-rooms.ts';
+import { rememberRoom, roomTitle } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
+import { roomEndedText } from '../../room/endings/end-texts.ts';
+import type { RoomEnd } from '../../room/endings/room-ended.ts';
 import type { AskOwner } from '../asking/ask-owner.ts';
 import type { AskToJoin, PersonalLink } from '../asking/ask-to-join.ts';
 import { fetchGroupInvitation } from './group-invitation.ts';
@@ -31,6 +33,8 @@ export type LoadLinkNeeds = {
   readonly askOwner: AskOwner;
   /** Tells the person what they are waiting for. */
   say(progress: string): void;
+  /** A room is over. */
+  ended(end: RoomEnd): void;
 };
 
 /** It makes no difference whether anybody answers. */
@@ -97,8 +101,8 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     const opened = { roomId, link: kept ?? address, openedAt: now, endsAt, destruct: destruct ?? false };
     const saved = rememberRoom(store, opened);
     if (endsAt !== null && endsAt <= now) {
-      endSavedRoom(store, roomId, endsAt);
-      throw new UselessLinkError(`This conference room ended on ${formatEnd(endsAt)}.`);
+      needs.ended({ roomId, how: 'time', at: endsAt, destruct: destruct ?? false });
+      throw new UselessLinkError(roomEndedText(endsAt));
     }
     const access: RoomAccess = {
       roomId,
@@ -121,13 +125,3 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     return access;
   };
 }
-
-/** Such as "Sat, 3 Feb, 14:05". */
-const formatEnd = (seconds: number): string =>
-  new Date(seconds * 1000).toLocaleString('en-GB', {
-    weekday: 'short',
-    day: 'numeric',
-    month: 'short',
-    hour: '2-digit',
-    minute: '2-digit',
-  });

@@ -1,21 +1,21 @@
-import { render } from 'preact';
+import { render, type VNode } from 'preact';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 
-export type RoomBar = { readonly title: string; readonly who: string };
+export type RoomBar = {
+  readonly title: string;
+  readonly who: string;
+  /** How long the room has left, when it has an end. */
+  readonly ends: VNode | null;
+};
 
 export type RoomBarActions = {
   /** Back to the list, with no room on screen. */
   leave(): void;
-  invite(): void;
-  search(): void;
-  details(): void;
+  /** Null while the person is not in the room. */
+  readonly inRoom: { invite(): void; search(): void; details(): void } | null;
 };
 
-export function drawRoomBar(
-  bar: HTMLElement,
-  { title, who }: RoomBar,
-  { leave, invite, search, details }: RoomBarActions,
-): void {
+export function drawRoomBar(bar: HTMLElement, { title, who, ends }: RoomBar, { leave, inRoom }: RoomBarActions): void {
   render(
     <>
       <button class="icon-button to-list" type="button" aria-label="Back to rooms" onClick={leave}>
@@ -25,17 +25,12 @@ export function drawRoomBar(
         <h1 id="roomTitle" dir="auto" title={title}>
           {title}
         </h1>
-        <p id="roomWho">{who}</p>
+        <div class="room-line">
+          <p id="roomWho">{who}</p>
+          {ends}
+        </div>
       </div>
-      <button class="icon-button" type="button" aria-label="Search in room" title="Search in room" onClick={search}>
-        <Icon name="search" />
-      </button>
-      <button class="icon-button" type="button" aria-label="Room info" title="Room info" onClick={details}>
-        <Icon name="info" />
-      </button>
-      <button type="button" onClick={invite}>
-        Invite
-      </button>
+      {inRoom && <RoomButtons {...inRoom} />}
       <button class="icon-button close-room" type="button" aria-label="Close this room" onClick={leave}>
         <Icon name="close" />
       </button>
@@ -43,3 +38,17 @@ export function drawRoomBar(
     bar,
   );
 }
+
+const RoomButtons = ({ search, details, invite }: NonNullable<RoomBarActions['inRoom']>) => (
+  <>
+    <button class="icon-button" type="button" aria-label="Search in room" title="Search in room" onClick={search}>
+      <Icon name="search" />
+    </button>
+    <button class="icon-button" type="button" aria-label="Room info" title="Room info" onClick={details}>
+      <Icon name="info" />
+    </button>
+    <button type="button" onClick={invite}>
+      Invite
+    </button>
+  </>
+);

@@ -19,6 +19,7 @@ import type { Page } from '../../open/page.ts';
 import { createRoomContext, type RoomAccess } from '../../open/room-context.ts';
 import { createRoomStage } from '../../open/room-stage.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
+import { roomNews } from '../../rooms/list/room-news.ts';
 import { type RoomConversations, roomConversations } from './room-conversations.ts';
 
 const NO_FILES = {
@@ -88,7 +89,11 @@ function openWindow() {
     const joined = { session, transport: line as unknown as PoolView };
     room.enter(joined);
     const open = openRoom(room, joined, person, page);
-    const conversations: RoomConversations = roomConversations(open, { files: NO_FILES, composer });
+    const conversations: RoomConversations = roomConversations(open, {
+      files: NO_FILES,
+      composer,
+      news: roomNews(open),
+    });
     stage.whileShown(room, (shown) => screen.show(conversations.main, shown));
     await clock.pass(1000);
     return {

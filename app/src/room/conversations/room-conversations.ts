@@ -7,6 +7,7 @@ import { createDeliveryChecks } from '../../conversation/delivery/delivery-check
 import { createDeliveryReceipts } from '../../conversation/delivery/delivery-receipts.ts';
 import { followDelivery } from '../../conversation/delivery/follow-delivery.ts';
 import { isKeptByRelays } from '../../conversation/delivery/kept-by-relays.ts';
+import type { News } from '../../conversation/news.ts';
 import { createRoomNotes } from '../../conversation/notes/room-notes.ts';
 import { type OpenConversation, openConversation } from '../../conversation/open-conversation.ts';
 import { createOutbox } from '../../conversation/outbox/outbox.ts';
@@ -16,7 +17,6 @@ import { readSendDelay } from '../../conversation/send/send-delay.ts';
 import type { RoomFiles } from '../../files/page-files.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
-import { roomNews } from './room-news.ts';
 
 /** What people write to each other in a room. It goes on while the room is off the screen, and ends with it. */
 export type RoomConversations = {
@@ -30,6 +30,8 @@ export type RoomConversationsNeeds = {
   readonly files: RoomFiles;
   /** Holds what is being written. */
   readonly composer: Pick<Composer, 'draft'>;
+  /** What is new in the room's own conversation. */
+  news(): News;
 };
 
 /** The name of the room's own conversation. */
@@ -39,7 +41,10 @@ const STORAGE_HOLD =
   'Your message is held because this browser could not save its state. Check local storage, then retry.';
 const ARRIVED_UNSAVED = 'The message arrived, but this browser could not save its outbox state.';
 
-export function roomConversations(room: OpenRoom, { files, composer }: RoomConversationsNeeds): RoomConversations {
+export function roomConversations(
+  room: OpenRoom,
+  { files, composer, news }: RoomConversationsNeeds,
+): RoomConversations {
   const { session, transport, access, person, page, say } = room;
   const { roomId, participant } = session;
   const { records } = person;
@@ -83,7 +88,7 @@ export function roomConversations(room: OpenRoom, { files, composer }: RoomConve
     const draft = composer.draft(conversation.key);
     const made = openConversation({
       ...{ conversation, outbox, notes, draft, say },
-      news: name === MAIN_CONVERSATION ? roomNews(room) : null,
+      news: name === MAIN_CONVERSATION ? news : null,
       delivery: followDelivery({
         ...{ conversation, roomId, checks, receipts, records, clock, random, settings: store },
         policy: access?.policy ?? null,

@@ -118,6 +118,7 @@ export function createAnnsDevice(world: World) {
         const conversations = roomConversations(openRoom(room, joined, person, page), {
           files: NO_FILES,
           composer: { draft: (key) => draftOf(drafts, key) },
+          news: () => ({ hasRead: true, first: () => null }),
         });
         const { main } = conversations;
         drafts.keepIn(main.conversation.key, main.draftStore);

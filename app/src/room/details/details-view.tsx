@@ -4,6 +4,7 @@ import { encodeQr } from '../../../../lib/qr/encode-qr.ts';
 import { copyField } from '../../../../lib/ui/copy-field.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
+import { EndRoomButton } from '../endings/end-room-button.tsx';
 import type { DeviceAdder } from './device-adder.ts';
 import type { PersonRow } from './people-rows.ts';
 
@@ -19,6 +20,8 @@ export type RoomDetailsProps = {
   readonly canReplaceKey: boolean;
   remove(person: PersonRow): void;
   replaceKey(): void;
+  /** Null where the person cannot. */
+  readonly endRoom: (() => void) | null;
   close(): void;
 };
 
@@ -31,6 +34,7 @@ export const RoomDetails = ({
   canReplaceKey,
   remove,
   replaceKey,
+  endRoom,
   close,
 }: RoomDetailsProps) => (
   <SheetPage id="roomDetailsTitle" title={title} close={close}>
@@ -70,6 +74,7 @@ export const RoomDetails = ({
         </li>
       ))}
     </ul>
+    {endRoom && <EndRoomButton endRoom={endRoom} />}
   </SheetPage>
 );
 

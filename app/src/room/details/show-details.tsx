@@ -2,6 +2,7 @@ import { messageOf } from '../../../../lib/message-of.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomContext } from '../../open/room-context.ts';
+import { createEndRoom } from '../endings/end-room.tsx';
 import { RoomDetails } from './details-view.tsx';
 import { createDeviceAdder, type DeviceAdder } from './device-adder.ts';
 import { type PersonRow, peopleRows } from './people-rows.ts';
@@ -34,6 +35,7 @@ function detailsIn(sheet: Sheet, room: OpenRoom, devices: DeviceAdder | null, ne
   const { session, page } = room;
   const { showStatus } = page;
   const { confirmInRoom } = page.dialogs;
+  const endRoom = createEndRoom(room);
   let removing: string | null = null;
   let status = '';
 
@@ -82,6 +84,7 @@ function detailsIn(sheet: Sheet, room: OpenRoom, devices: DeviceAdder | null, ne
       canReplaceKey={session.keepsRoom && session.epoch === 0}
       remove={remove}
       replaceKey={replaceKey}
+      endRoom={endRoom && (() => void endRoom(sheet.close))}
       close={sheet.close}
     />
   );

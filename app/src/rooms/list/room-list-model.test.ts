@@ -29,8 +29,19 @@ test('a row says on which day the person was there', () => {
     { ...NOTHING_NEW, now },
   );
   expect(rows.map(({ note }) => note)).toEqual(cases.map(([, note]) => note));
-  const [ended] = roomRows([room('plan', 1, { endedAt: 2, name: undefined })], { ...NOTHING_NEW, now });
-  expect(ended).toMatchObject({ title: 'Untitled room', note: 'Ended', ended: true });
+  const endsAt = now.getTime() / 1000;
+  // ended by its keeper; by time; and by a clock that ran ahead
+  const ends = [{ endedAt: 2 }, { endsAt }, { endsAt: endsAt + 1, endedAt: endsAt + 1 }];
+  const ended = roomRows(
+    ends.map((end) => room('plan', 1, { ...end, name: undefined })),
+    { ...NOTHING_NEW, now },
+  );
+  expect(ended.map((row) => [row.title, row.ended, row.ending?.endsAt])).toEqual([
+    ['Untitled room', true, undefined],
+    ['Untitled room', true, undefined],
+    ['Untitled room', false, endsAt + 1],
+  ]);
+  expect(ended[0]?.note).toBe('Ended');
 });
 
 test('rows stay where they are while a room is on screen; new ones come on top', () => {

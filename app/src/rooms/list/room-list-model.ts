@@ -1,7 +1,8 @@
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { isSameDay } from '../../conversation/log/message-time.ts';
-import type { SavedRoom } from '../../records/saved-room.ts';
+import { isRoomOver, type SavedRoom } from '../../records/saved-room.ts';
 import { roomTitle } from '../../records/saved-rooms.ts';
+import { endingOf, type RoomEnding } from '../../room/endings/countdown.ts';
 import type { RoomSummary } from './room-summary.ts';
 
 export type RoomRow = {
@@ -16,6 +17,8 @@ export type RoomRow = {
   readonly here: string | null;
   readonly latest: RoomSummary['latest'];
   readonly ended: boolean;
+  /** The end that it will have, or null. */
+  readonly ending: RoomEnding | null;
   /** It is the one on screen. */
   readonly shown: boolean;
 };
@@ -42,7 +45,7 @@ export function roomRows(rooms: readonly SavedRoom[], moment: ListMoment): reado
 
 function rowOf(room: SavedRoom, { shownLink, now, timeOfDay, summary }: ListMoment): RoomRow {
   const { name, logo, ...current } = summary(room) ?? NOTHING_NEW;
-  const ended = room.endedAt !== undefined;
+  const ended = isRoomOver(room, now.getTime() / 1000);
   const { unread, here, latest } = ended ? NOTHING_NEW : current;
   const lastAt = Math.max(room.openedAt, latest?.sentAt ?? 0);
   return {
@@ -53,6 +56,7 @@ function rowOf(room: SavedRoom, { shownLink, now, timeOfDay, summary }: ListMome
     note: ended ? 'Ended' : (dayOf(new Date(lastAt * 1000), now) ?? timeOfDay(lastAt)),
     ...{ unread, here, latest },
     ended,
+    ending: ended ? null : endingOf(room),
     shown: room.link === shownLink,
   };
 }

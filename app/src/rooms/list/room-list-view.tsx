@@ -1,16 +1,21 @@
-import { render } from 'preact';
+import { type ComponentChildren, render, type VNode } from 'preact';
+import type { SecondHand } from '../../../../lib/flow/second-hand.ts';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
+import { type RoomEnding, roomCountdown } from '../../room/endings/countdown.ts';
+import { FusePill } from '../../room/endings/fuse-pill.tsx';
+import { useNow } from '../../room/endings/use-now.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { RoomRow } from './room-list-model.ts';
 
-export type RoomListActions = {
+export type RoomListViewNeeds = {
+  readonly seconds: SecondHand;
   open(row: RoomRow): void;
   /** Looks for the account's rooms once more. */
   retry(): void;
 };
 
 /** Gives what draws the list. Of all rows, Tab reaches one; the arrow keys lead to the others. */
-export function createRoomListView(element: HTMLElement, { open, retry }: RoomListActions) {
+export function createRoomListView(element: HTMLElement, { seconds, open, retry }: RoomListViewNeeds) {
   let rows: readonly RoomRow[] = [];
   let sync: Status | null = null;
   let lost = 0;
@@ -32,6 +37,7 @@ export function createRoomListView(element: HTMLElement, { open, retry }: RoomLi
               <Row
                 key={row.roomId}
                 row={row}
+                seconds={seconds}
                 tabStop={row === tabStop}
                 open={() => open(row)}
                 onFocus={() => focus(row)}
@@ -58,14 +64,15 @@ const MOST_SHOWN = 99;
 
 type RowProps = {
   readonly row: RoomRow;
+  readonly seconds: SecondHand;
   readonly tabStop: boolean;
   readonly open: () => void;
   readonly onFocus: () => void;
 };
 
 /** Named by its own text, of which some is only read out. */
-const Row = ({ row, tabStop, open, onFocus }: RowProps) => {
-  const { roomId, title, logo, note, unread, here, latest, ended, shown } = row;
+const Row = ({ row, seconds, tabStop, open, onFocus }: RowProps) => {
+  const { roomId, title, logo, note, unread, here, latest, ended, ending, shown } = row;
   return (
     <li>
       <button
@@ -85,11 +92,10 @@ const Row = ({ row, tabStop, open, onFocus }: RowProps) => {
             <span class="for-ears">{here}</span>
           </span>
         )}
-        {note && <span class="row-side">{note}</span>}
-        {latest && (
-          <span class="row-line">
-            <bdi>{latest.by}</bdi>: <bdi>{latest.text}</bdi>
-          </span>
+        {ending ? (
+          <EndingNews note={note} latest={latest} ending={ending} seconds={seconds} />
+        ) : (
+          <News note={note} line={latest && <Latest {...latest} />} />
         )}
         {unread > 0 && (
           <span class="badge">
@@ -101,6 +107,39 @@ const Row = ({ row, tabStop, open, onFocus }: RowProps) => {
     </li>
   );
 };
+
+type NewsProps = { readonly note: ComponentChildren; readonly line: VNode | null };
+
+const News = ({ note, line }: NewsProps) => (
+  <>
+    {note && <span class="row-side">{note}</span>}
+    {line && <span class="row-line">{line}</span>}
+  </>
+);
+
+const Latest = ({ by, text }: NonNullable<RoomRow['latest']>) => (
+  <>
+    <bdi>{by}</bdi>: <bdi>{text}</bdi>
+  </>
+);
+
+type EndingNewsProps = Pick<RoomRow, 'note' | 'latest'> & {
+  readonly ending: RoomEnding;
+  readonly seconds: SecondHand;
+};
+
+/** In a room's last minutes, how long it has left is the news. */
+function EndingNews({ note, latest, ending, seconds }: EndingNewsProps) {
+  const { stage } = roomCountdown(ending, useNow(seconds));
+  const pill = <FusePill ending={ending} seconds={seconds} />;
+  if (stage === 'red' || stage === 'final') return <News note={note} line={pill} />;
+  const both = (
+    <>
+      {pill} {note}
+    </>
+  );
+  return <News note={both} line={latest && <Latest {...latest} />} />;
+}
 
 const LostRooms = ({ count }: { readonly count: number }) => (
   <p class="lost-rooms">

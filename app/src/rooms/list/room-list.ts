@@ -5,7 +5,8 @@ import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
 import { keptVisitor } from '../../records/participant-key.ts';
 import { onRotatedRoom } from '../../records/rotated-rooms.ts';
-import { loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
+import { isRoomOver, loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
+import { createRoomEnded } from '../../room/endings/room-ended.ts';
 import { followAccount } from '../of-account/follow-account.ts';
 import { followOpenRoomAppearance } from '../room-appearance.ts';
 import { noteWhatIsRead } from './read-marks.ts';
@@ -49,12 +50,15 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   let stopWaiting: (() => void) | null = null;
   let stopWaitingToRead: (() => void) | null = null;
   let hasFormats = false;
+  /** When the next of the rooms ends, in whole seconds. */
+  let nextEnd = Number.POSITIVE_INFINITY;
 
+  const ended = createRoomEnded({ ...page, records });
   const summaries = createRoomSummaries(drawSoon);
   const watches = watchRooms({ clock, open: watch });
   const savedRooms = followAccount(person, { ...page, openPool: () => relays.pool('default'), changed: readSoon });
   const drawRows = createRoomListScreen({
-    ...{ element: needs.element, clock, open: needs.open },
+    ...{ element: needs.element, seconds: page.seconds, open: needs.open },
     timeOfDay: (seconds) => (hasFormats ? formatClock(seconds) : null),
     summary: summaries.of,
     sync: savedRooms,
@@ -67,6 +71,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
       name: person.name(),
       changed: drawSoon,
       resaved: readSoon,
+      ended,
     });
     if (watched) summaries.ask(room.roomId, watched);
     return watched;
@@ -75,8 +80,8 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   /** As whom the person goes into rooms that are new to them. */
   const newcomer = () => account.remembered?.pubkey ?? keptVisitor(records) ?? '';
 
-  const isToBeWatched = ({ roomId, link, endedAt, endsAt = Number.POSITIVE_INFINITY }: SavedRoom) =>
-    link !== shownLink && !entered.has(roomId) && endedAt === undefined && endsAt > nowSeconds(clock);
+  const isToBeWatched = (room: SavedRoom) =>
+    room.link !== shownLink && !entered.has(room.roomId) && !isRoomOver(room, nowSeconds(clock));
 
   function forgetSummaries(): void {
     watches.close();
@@ -87,6 +92,8 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     stopWaitingToRead?.();
     stopWaitingToRead = null;
     rooms = savedRooms.list();
+    const ends = rooms.flatMap((room) => (isRoomOver(room, nowSeconds(clock)) ? [] : (room.endsAt ?? [])));
+    nextEnd = Math.min(...ends, Number.POSITIVE_INFINITY);
     draw();
     watches.watch(network.nostr ? rooms.filter(isToBeWatched) : []);
   }
@@ -110,6 +117,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     hasFormats = true;
     drawSoon();
   }, FORMATS_AFTER_MS);
+  const stopWaitingForEnds = page.seconds.listen((now) => now >= nextEnd && readSoon());
   const stopListening = network.listen(() => {
     // the connections of all watches have ended with the choice before
     forgetSummaries();
@@ -124,6 +132,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   person.onClose(() => {
     stopFormats();
     stopListening();
+    stopWaitingForEnds();
     stopWaiting?.();
     stopWaitingToRead?.();
     forgetSummaries();

@@ -1,4 +1,4 @@
-import type { Clock } from '../../../../lib/flow/clock.ts';
+import type { SecondHand } from '../../../../lib/flow/second-hand.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { Status } from '../../shell/status-line.ts';
 import { type RoomRow, roomRows, totalUnread } from './room-list-model.ts';
@@ -7,7 +7,7 @@ import type { RoomSummary } from './room-summary.ts';
 
 export type RoomListScreenNeeds = {
   readonly element: HTMLElement;
-  readonly clock: Clock;
+  readonly seconds: SecondHand;
   /** Null before the first picture. */
   timeOfDay(seconds: number): string | null;
   /** Null while nothing is known of the room but its record. */
@@ -21,11 +21,11 @@ export type RoomListScreenNeeds = {
 export type DrawRoomList = (rooms: readonly SavedRoom[], shownLink: string | null) => number;
 
 export function createRoomListScreen(needs: RoomListScreenNeeds): DrawRoomList {
-  const { element, clock, timeOfDay, summary, open, sync } = needs;
-  const draw = createRoomListView(element, { open, retry: () => sync.retry() });
+  const { element, seconds, timeOfDay, summary, open, sync } = needs;
+  const draw = createRoomListView(element, { seconds, open, retry: () => sync.retry() });
   let rows: readonly RoomRow[] = [];
   return (rooms, shownLink) => {
-    rows = roomRows(rooms, { shownLink, now: new Date(clock.nowMs()), timeOfDay, before: rows, summary });
+    rows = roomRows(rooms, { shownLink, now: new Date(seconds.now * 1000), timeOfDay, before: rows, summary });
     draw(rows, sync.status, sync.lost);
     return totalUnread(rows);
   };

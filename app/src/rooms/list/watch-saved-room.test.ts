@@ -41,7 +41,7 @@ async function setUp() {
   markRoomJoined(store, roomId, now, ben.pubkey);
 
   const pool = vi.fn(() => relay.connect() as PoolView);
-  const resaved = vi.fn();
+  const [resaved, ended] = [vi.fn(), vi.fn()];
   const saved = () => loadSavedRoom(store, roomId);
   const watch = () => {
     const room = saved();
@@ -55,15 +55,15 @@ async function setUp() {
         flushed: async () => true,
       },
       lock: async (_name, work) => work(),
-      ...{ participant: () => '', name: null, changed() {}, resaved },
+      ...{ participant: () => '', name: null, changed() {}, resaved, ended },
     });
   };
   const open = () => keepAdmission(store, deriveInvitationId(invitation), { roomSecret: secret }, now);
-  return { ...world, store, ann, pool, resaved, saved, watch, open };
+  return { ...world, store, ann, pool, resaved, ended, saved, watch, open };
 }
 
 test('what a watch learns is there on the next visit, and people hear that their messages arrived', async () => {
-  const { clock, relay, store, ann, resaved, saved, watch, open } = await setUp();
+  const { clock, relay, store, ann, resaved, ended, saved, watch, open } = await setUp();
   open();
   const deviceRecord = store.get(`quendle.device.${roomId}`);
   await clock.pass(1000);
@@ -83,7 +83,7 @@ test('what a watch learns is there on the next visit, and people hear that their
   await ann.here().rekey({ closed: true });
   await clock.pass(1000);
   expect(resaved).toHaveBeenCalledOnce();
-  expect(saved()?.endedAt).toBeGreaterThan(0);
+  expect(ended).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ roomId, how: 'byKeeper', destruct: false }));
   watched?.close();
 });
 

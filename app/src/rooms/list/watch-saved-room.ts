@@ -13,6 +13,7 @@ import { hasRotatedRoom, isAccessReplaced } from '../../records/rotated-rooms.ts
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { DeviceStore, PersonStore } from '../../records/stores.ts';
 import type { RelayConnections } from '../../relays/relay-connections.ts';
+import type { RoomEnd } from '../../room/endings/room-ended.ts';
 import { keptAppearance } from '../room-appearance.ts';
 import { confirmArrivals } from './confirm-arrivals.ts';
 import { createRoomWatch, type RoomWatch, type WatchingDevice } from './room-watch.ts';
@@ -34,6 +35,7 @@ export type SavedRoomWatchNeeds = {
   changed(): void;
   /** The room is over, or has lost its name, and is saved as such. */
   resaved(): void;
+  ended(end: RoomEnd): void;
 };
 
 export type SavedRoomWatch = {
@@ -78,8 +80,8 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
     on: {
       epoch: (kept) => orWarn(keys.moved(kept)),
       removed: () => orWarn(keys.removed()),
-      closed(exit) {
-        orWarn(keys.closed(exit));
+      closed({ destruct = false }) {
+        needs.ended({ roomId, how: 'byKeeper', at: nowSeconds(clock), destruct });
         needs.resaved();
       },
     },

@@ -1,17 +1,22 @@
 import type { OpenRoom } from '../../open/open-room.ts';
 import { MAIN_CONVERSATION } from '../conversations/room-conversations.ts';
+import type { RoomEnding } from '../endings/countdown.ts';
+import { FusePill } from '../endings/fuse-pill.tsx';
 import { drawRoomBar, type RoomBarActions } from './bar-view.tsx';
 import { whoLine } from './who-line.ts';
 
-/** Says over the conversation which room it is and who is there, while the room is on screen. */
-export function roomBar(room: OpenRoom, element: HTMLElement, actions: RoomBarActions): void {
+type RoomBarNeeds = RoomBarActions & { readonly ending: RoomEnding | null };
+
+/** Says over the conversation which room it is, who is there and how long it lasts, while the room is on screen. */
+export function roomBar(room: OpenRoom, element: HTMLElement, { ending, ...actions }: RoomBarNeeds): void {
   const { session, transport, page } = room;
+  const ends = ending && <FusePill id="roomEndsLine" ending={ending} seconds={page.seconds} />;
   page.stage.whileShown(room, (shown) => {
     function draw(): void {
       const who = transport.connected
         ? whoLine(MAIN_CONVERSATION, session.participants())
         : 'Connecting to the room’s relays…';
-      drawRoomBar(element, { title: room.title, who }, actions);
+      drawRoomBar(element, { title: room.title, who, ends }, actions);
     }
     for (const end of [session.onChange(draw), room.on('title', draw), transport.onConnection(draw)])
       shown.onClose(end);

@@ -1,0 +1,107 @@
+import { type Clock, nowSeconds, pause } from '../../../../lib/flow/clock.ts';
+import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import type { Transport } from '../../../../lib/nostr/transport.ts';
+import { encodeInvitationRetirement } from '../../../../lib/room/invitations/retirement.ts';
+import { type RekeyOrder, RekeyUnavailableError } from '../../../../lib/session/authority-rekey.ts';
+import type { RoomSession } from '../../../../lib/session/room-session.ts';
+import { openSheet } from '../../../../lib/ui/sheet.ts';
+import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
+import type { OpenRoom } from '../../open/open-room.ts';
+
+/** Asks first. `confirmed` is called when the room is about to end. */
+export type EndRoom = (confirmed: () => void) => Promise<void>;
+
+const NOT_ENDED = 'The room was not ended. Check your connection, then try again.';
+
+/** Null where the person has not the right to end the room for everybody. */
+export function createEndRoom(room: OpenRoom): EndRoom | null {
+  const { session, access, page } = room;
+  if (!session.keepsRoom || !access?.invitation) return null;
+  return async (confirmed) => {
+    if (!(await page.dialogs.confirmInRoom(room, question(room.title)))) return;
+    confirmed();
+    // nobody should write what the others will not get
+    const sheet = openSheet(page.window.document, {
+      id: 'roomBusy',
+      label: 'roomBusyTitle',
+      view: () => <Ending title={room.title} />,
+    });
+    try {
+      await sheet.stayOpenFor(endRoomForEveryone(room));
+    } catch (error) {
+      console.warn('A room could not be ended:', error);
+      room.say({ kind: 'problem', text: NOT_ENDED });
+    } finally {
+      sheet.close();
+    }
+  };
+}
+
+const question = (title: string) => ({
+  title: `End ${title} for everyone?`,
+  message: 'Everyone is taken out and every invite link stops working. People keep what they already received.',
+  confirmLabel: 'End room',
+  danger: true,
+});
+
+const Ending = ({ title }: { readonly title: string }) => (
+  <SheetPage id="roomBusyTitle" title={`Ending ${title}…`}>
+    <p role="status">Taking everyone out and stopping its invite links.</p>
+  </SheetPage>
+);
+
+/** Devices that were away for longer have forgotten the way into the room. */
+const NOTICE_SECONDS = 30 * 24 * 60 * 60;
+const CLOSING_TRIES = 30;
+const CLOSING_PAUSE_MS = 500;
+const NOTICE_TRIES = 5;
+const NOTICE_PAUSE_MS = 30_000;
+
+/**
+ * Takes everybody out, this person too. Rejects when nobody may have heard of it, and the room goes on as it was: only once it
+ * has ended does its link say so.
+ */
+export async function endRoomForEveryone({ session, access, page }: OpenRoom): Promise<void> {
+  if (!access?.invitation || !access.inviterSk) throw new Error('Only the browser that started this room can end it.');
+  const { roomId, invitation, inviterSk, endsAt, destruct, relays } = access;
+  const now = nowSeconds(page.clock);
+  // before the room closes, which takes its keys along
+  const notice = encodeInvitationRetirement({
+    ...{ invitation, inviterSk, now, destruct, ended: true },
+    endsAt: destruct ? now + NOTICE_SECONDS : (endsAt ?? undefined),
+  });
+  const transport = page.relays.pool(`room:${roomId}`, relays);
+  try {
+    await closePatiently(session, { closed: true, by: session.participant, destruct }, page.clock);
+  } catch (error) {
+    transport.close();
+    throw error;
+  }
+  void publishNotice(notice, transport, page.clock);
+}
+
+/** Whoever has just opened the room may want to end it before relays have said whether it has moved meanwhile. */
+async function closePatiently(session: RoomSession, order: RekeyOrder, clock: Clock): Promise<void> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await session.rekey(order);
+    } catch (error) {
+      if (!(error instanceof RekeyUnavailableError) || tries === CLOSING_TRIES) throw error;
+      await pause(clock, CLOSING_PAUSE_MS);
+    }
+  }
+}
+
+/** Relays that have just taken a lot may ask for a pause. Until one has it, whoever opens the link learns of the end inside. */
+async function publishNotice(notice: NostrEvent, transport: Transport, clock: Clock): Promise<void> {
+  for (let tries = 1; tries <= NOTICE_TRIES; tries++) {
+    try {
+      await transport.publish(notice);
+      break;
+    } catch (error) {
+      console.warn('The link of an ended room does not say so yet:', error);
+      await pause(clock, NOTICE_PAUSE_MS);
+    }
+  }
+  transport.close();
+}

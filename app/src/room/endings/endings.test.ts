@@ -1,0 +1,122 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { ROOM_ENDED_MESSAGE } from '../../../../lib/room/invitations/retirement.ts';
+import { KINDS } from '../../../../lib/room/kinds.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import { openWindow } from '../../joining/ways-in-fixture.ts';
+import { type OpenRoom, openRoom } from '../../open/open-room.ts';
+import { loadSavedRoom } from '../../records/saved-room.ts';
+import { endingOf } from './countdown.ts';
+import { endRoomForEveryone } from './end-room.tsx';
+import { ENDED_BY_KEEPER, ENDED_BY_YOU } from './end-texts.ts';
+import { scheduleRoomEnd } from './end-timer.ts';
+
+const LIFETIME = 300;
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  vi.spyOn(console, 'error').mockReturnValue();
+});
+
+/** Ann has made a room, and Ben is in it. */
+async function setUp(lifetime: number | null = null) {
+  const clock = createFakeClock();
+  const relay = createMemoryRelay();
+  const start = () => {
+    const window = openWindow({ clock, relay });
+    const room = (): OpenRoom => {
+      const { shown } = window.stage;
+      if (!shown?.joined) throw new Error(`The room is not open: ${JSON.stringify(shown?.phase)}`);
+      return openRoom(shown, shown.joined, window.person, window.page);
+    };
+    const opens = async (link: string) => {
+      window.ways.open(link);
+      await clock.pass(3000);
+      return window.stage.shown?.phase;
+    };
+    return { ...window, room, opens };
+  };
+  const [ann, ben] = [start(), start()];
+  await ann.ways.start({ name: 'Choir', lifetime }, new AbortController().signal);
+  await clock.pass(3000);
+  const { link, access } = ann.room();
+  await ben.opens(link);
+  const { shown } = ben.stage;
+  if (!shown || !access) throw new Error('Ben has no room.');
+  await ben.ways.join(shown, { byNameAlone: true });
+  await clock.pass(3000);
+  const saved = () => loadSavedRoom(ben.records, access.roomId);
+  return { clock, relay, start, ann, ben, link, saved };
+}
+
+test('a room leaves the screen when its time is over, and what was said can still be read', async () => {
+  const { clock, ann, ben, link } = await setUp(LIFETIME);
+  const room = ben.room();
+  const ending = room.access && endingOf(room.access);
+  if (!ending) throw new Error('Ben does not know of the end.');
+  scheduleRoomEnd(room, ending);
+  await ann.room().session.chat.send('See you on Sunday');
+  await clock.pass(ending.endsAt * 1000 - clock.nowMs() - 1000);
+  expect(ben.stage.shown).toBe(room);
+  await clock.pass(2000);
+  expect([ben.stage.shown, ben.said.at(-1)]).toEqual([null, expect.stringMatching(/^This conference room ended on /)]);
+
+  const phase = await ben.opens(link);
+  if (phase?.at !== 'over') throw new Error(`The room stands at ${phase?.at}.`);
+  expect(phase.chat.messages().map(({ text }) => text)).toEqual(['See you on Sunday']);
+  expect([phase.chat.readOnly, phase.note]).toEqual([true, ben.said.at(-1)]);
+});
+
+test('whoever keeps a room ends it for everybody, and its link says so afterwards', async () => {
+  const { clock, relay, start, ann, ben, link, saved } = await setUp();
+  await ann.room().session.chat.send('Goodbye');
+  await clock.pass(1000);
+  await expect(endRoomForEveryone(ben.room())).rejects.toThrow('Only the browser that started this room can end it.');
+  const ending = endRoomForEveryone(ann.room());
+  await clock.pass(3000);
+  await ending;
+  expect([ann.stage.shown, ann.said.at(-1)]).toEqual([null, ENDED_BY_YOU]);
+  expect([ben.stage.shown, ben.said.at(-1)]).toEqual([null, ENDED_BY_KEEPER]);
+  expect(saved()?.endedAt).toBeGreaterThan(0);
+  expect(relay.events.slice(-2).map(({ kind }) => kind)).toEqual([KINDS.ROOM_REKEY, KINDS.INVITATION_RETIREMENT]);
+
+  expect(await start().opens(link)).toMatchObject({ at: 'failed', problem: ROOM_ENDED_MESSAGE, isFinal: true });
+  for (const { opens } of [ann, ben]) expect(await opens(link)).toMatchObject({ at: 'over', note: ENDED_BY_KEEPER });
+});
+
+test('a room can be ended as soon as it is open', async () => {
+  const { clock, ann, ben, link } = await setUp();
+  ann.stage.show(null);
+  await clock.pass(3000);
+  ann.ways.open(link);
+  await clock.pass(0);
+  for (const work of [endRoomForEveryone(ann.room()), clock.pass(3000)]) await work;
+  expect([ann.stage.shown, ben.stage.shown]).toEqual([null, null]);
+});
+
+test('an ending that reaches nobody changes nothing, and does not come back with the next removal', async () => {
+  const { clock, relay, start, ann, ben, link } = await setUp();
+  relay.refuse = ({ kind }) => (kind === KINDS.ROOM_REKEY ? { error: new Error('no relay could be reached') } : null);
+  await expect(endRoomForEveryone(ann.room())).rejects.toThrow('no relay could be reached');
+  relay.refuse = () => null;
+  await clock.pass(60_000);
+  expect(relay.events.some(({ kind }) => kind === KINDS.INVITATION_RETIREMENT)).toBe(false);
+
+  const removing = ann.room().session.rekey({ removed: ['c'.repeat(64)] });
+  await clock.pass(3000);
+  await removing;
+  expect([ann.room().session.epoch, ben.room().session.epoch]).toEqual([1, 1]);
+  expect(await start().opens(link)).toMatchObject({ at: 'door' });
+});
+
+test('a device that missed a key change learns from the link that the room was ended', async () => {
+  const { clock, ann, ben, link } = await setUp();
+  ben.stage.show(null);
+  await clock.pass(60_000);
+  const { session } = ann.room();
+  for (const work of [session.rekey({ removed: ['c'.repeat(64)] }), clock.pass(3000)]) await work;
+  for (const work of [endRoomForEveryone(ann.room()), clock.pass(3000)]) await work;
+  await ben.opens(link);
+  await clock.pass(30_000);
+  expect([ben.stage.shown, ben.said.at(-1)]).toEqual([null, ENDED_BY_KEEPER]);
+});

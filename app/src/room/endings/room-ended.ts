@@ -1,0 +1,40 @@
+import type { Person } from '../../account/person.ts';
+import type { Page } from '../../open/page.ts';
+import { endSavedRoom, markRoomSelfDestruct } from '../../records/saved-rooms.ts';
+import { ENDED_BY_KEEPER, ENDED_BY_YOU, roomEndedText } from './end-texts.ts';
+
+/** A room is over for everybody. */
+export type RoomEnd = {
+  readonly roomId: string;
+  /** The end that it was given has come; or whoever keeps it has ended it, on this device or another. */
+  readonly how: 'time' | 'byKeeper' | 'byMe';
+  /** Whole seconds. */
+  readonly at: number;
+  /** Its people delete it. */
+  readonly destruct: boolean;
+};
+
+type Needs = Pick<Person, 'records'> & Pick<Page, 'stage' | 'showStatus'>;
+
+/**
+ * Whoever learns that a room is over says so here, and nowhere else is anything done about it: a session, the clock, a watch or
+ * a link. Told again, it changes nothing.
+ */
+export const createRoomEnded =
+  ({ records, stage, showStatus }: Needs) =>
+  ({ roomId, how, at, destruct }: RoomEnd): void => {
+    try {
+      if (destruct) markRoomSelfDestruct(records, roomId);
+      endSavedRoom(records, roomId, at);
+    } catch (error) {
+      // nobody stays in it for that: whoever opens it again learns of its end again
+      console.warn('The end of a room could not be saved:', error);
+    }
+    for (const room of [stage.shown, stage.docked]) {
+      if (room?.access?.roomId !== roomId) continue;
+      stage.close(room);
+      showStatus({ kind: how === 'byMe' ? 'done' : 'problem', text: how === 'time' ? roomEndedText(at) : TEXTS[how] });
+    }
+  };
+
+const TEXTS = { byKeeper: ENDED_BY_KEEPER, byMe: ENDED_BY_YOU };

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { startPerson } from '../testing/person.ts';
+import { startPublicRelay } from '../testing/relay.ts';
+
+test('a room that was ended takes everybody out, stays in their lists, and can be read there', async () => {
+  const relay = await startPublicRelay();
+  const [ann, ben] = await Promise.all([startPerson({ relay: relay.url }), startPerson({ relay: relay.url })]);
+  await ann.startsRoom('Ann', 'Choir');
+  const link = await ann.invites();
+  await ben.joins(link, 'Ben');
+  await ann.write('Thank you all');
+  await ben.sees('Thank you all');
+
+  await ann.clicks('Room info');
+  await ann.clicks('End room for everyone…');
+  await ann.clicks('End room');
+  await ann.sees('You ended this room for everyone. Its invite link no longer works.');
+  await ben.sees('This room was ended by the person who started it.');
+  for (const person of [ann, ben]) {
+    await person.sees('Ended');
+    await person.clicks('Choir');
+    await person.sees('Thank you all');
+    expect(await person.evaluate(`document.getElementById('chatForm').checkVisibility()`)).toBe(false);
+  }
+
+  // the next room has its message box again
+  await ben.clicks('New room or invite link');
+  await ben.clicks('New room');
+  await ben.clicks('Start a room');
+  await ben.write('Hello');
+  await ben.sees('Hello');
+  await Promise.all([ann.close(), ben.close()]);
+  await relay.close();
+});
