@@ -17,6 +17,9 @@ const patient = { testTimeout: 30_000, hookTimeout: 30_000, expect: { poll: { ti
 /** Tests that start the program or its engine, or talk to the system that they run on. */
 const withPrograms = ['tests/**/*.test.ts', 'desktop/src/shell/**/*.test.ts'];
 
+/** Tests that make packages and install them: they need minutes, binutils and some of them root. */
+const withPackages = ['tests/packages/**/*.test.ts'];
+
 /** Rules and models, in Node. */
 const node = {
   ...patient,
@@ -45,10 +48,21 @@ const program = {
   ...patient,
   name: 'program',
   include: withPrograms,
+  exclude: withPackages,
   setupFiles: ['testing/node.ts'],
   testTimeout: 150_000,
   maxWorkers: '50%',
   sequence: { groupOrder: 1 },
+};
+
+/** `npm run test:packages` */
+const packages = {
+  ...patient,
+  name: 'packages',
+  include: withPackages,
+  setupFiles: ['testing/node.ts'],
+  // each of them builds the program anew
+  fileParallelism: false,
 };
 
 export default defineConfig({
@@ -61,6 +75,7 @@ export default defineConfig({
       // ES modules needs its name in `include`
       { optimizeDeps: { noDiscovery: true }, test: page },
       { test: program },
+      { test: packages },
     ],
   },
 });

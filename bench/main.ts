@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { timeArchive } from './archive.ts';
 import { measureComingBack } from './coming-back.ts';
 import { timeFiles } from './files.ts';
@@ -7,7 +8,15 @@ import { timeRedraws } from './log.ts';
 import { timeMessages } from './message.ts';
 import { timePools } from './relay-pool.ts';
 import { type RoomsTimes, timeRooms } from './rooms.ts';
-import { inNewFolder, measure, type Start, startBareEngine, startProgram } from './start.ts';
+import {
+  inNewFolder,
+  installProgram,
+  measure,
+  type Start,
+  startBareEngine,
+  startCommand,
+  startProgram,
+} from './start.ts';
 
 if (!process.env.DISPLAY) throw new Error('Windows need a display: node scripts/with-display.mjs npm run bench');
 
@@ -41,21 +50,25 @@ function compare(what: string, unit: string, ours: readonly number[], bare: read
 }
 
 const program: Start[] = [];
+const installed: Start[] = [];
 const engine: Start[] = [];
-await inNewFolder((own) =>
-  inNewFolder(async (blank) => {
-    for (let run = 0; run < UNCOUNTED + RUNS; run++) {
-      program.push(await measure(await startProgram(own)));
-      engine.push(await measure(await startBareEngine(blank)));
-    }
-  }),
-);
+await inNewFolder(async (folder) => {
+  const executable = await installProgram(folder);
+  for (let run = 0; run < UNCOUNTED + RUNS; run++) {
+    program.push(await measure(await startProgram(join(folder, 'own'))));
+    installed.push(await measure(await startCommand(join(folder, 'installed'), executable)));
+    engine.push(await measure(await startBareEngine(join(folder, 'blank'))));
+  }
+});
 
 const milliseconds = (starts: readonly Start[]) => starts.slice(UNCOUNTED).map((start) => start.milliseconds);
 const megabytes = (starts: readonly Start[]) => starts.slice(UNCOUNTED).map((start) => start.megabytes);
 line(`Median of ${RUNS}`, 'Quendle', 'bare engine', 'ratio');
 compare('Start to a loaded window', 'ms', milliseconds(program), milliseconds(engine));
 compare('Memory with one window', 'MB', megabytes(program), megabytes(engine));
+
+line(`\nMedian of ${RUNS}`.padEnd(29), 'installed', 'with Node', 'ratio');
+compare('Start to a loaded window', 'ms', milliseconds(installed), milliseconds(program));
 
 const ROOMS = isSmoke ? 5 : 100;
 const VISITS = isSmoke ? 1 : 5;

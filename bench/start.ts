@@ -1,12 +1,14 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import { Connection } from '../desktop/src/shell/chromium/connection.ts';
 import { findBrowser } from '../desktop/src/shell/find-browser.mjs';
+import { makePackage } from '../testing/release.ts';
 import { memoryOf } from './processes.ts';
 
 export type Start = { readonly milliseconds: number; readonly megabytes: number };
@@ -19,10 +21,21 @@ export const PROGRAM = resolve(import.meta.dirname, '../dist/desktop/main.js');
 const SETTLE_MS = 1000;
 
 /** The program as `npm start` runs it, until its page has loaded. */
-export async function startProgram(folder: string): Promise<Opened> {
+export const startProgram = (folder: string) => startCommand(folder, process.execPath, PROGRAM);
+
+/** Makes the package, and gives the executable that people get with it. */
+export async function installProgram(folder: string): Promise<string> {
+  const archive = await makePackage('linux', '0.0.1', folder, '');
+  await promisify(execFile)('tar', ['-xzf', archive, '-C', folder]);
+  return join(folder, `Quendle-linux-${process.arch}`, 'quendle');
+}
+
+export async function startCommand(folder: string, command: string, ...args: readonly string[]): Promise<Opened> {
   const began = performance.now();
-  const program = spawn(process.execPath, [PROGRAM, `--user-data-dir=${folder}`], {
+  const program = spawn(command, [...args, `--user-data-dir=${folder}`], {
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    // an installed program enters the menu of whoever starts it
+    env: { ...process.env, XDG_DATA_HOME: join(folder, 'data'), XDG_CONFIG_HOME: join(folder, 'config') },
   });
   await Promise.race([once(program, 'message'), failure(program)]);
   return opened(program, began, () => program.kill('SIGTERM'));

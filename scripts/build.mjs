@@ -57,5 +57,6 @@ await Promise.all([
   single(scripts, 'layer', 'desktop/src/shell/chromium/page/layer.ts'),
   single(scripts, 'main-world', 'desktop/src/shell/chromium/page/main-world.ts'),
 ]);
+await cp('desktop/src/shell/chromium/page/layer.css', `${scripts}/layer.css`);
 await cp('desktop/src/attachment-viewer', 'dist/desktop/attachment-viewer', { recursive: true });
 await writeFile('dist/package.json', JSON.stringify({ name, version, type }));

@@ -21,7 +21,7 @@ const KEPT_PACKAGES = [
 ];
 
 /** Parts of the shell that only its own folder and the program's start may know. */
-const SHELL_INSIDE = /^desktop\/src\/shell\/(chromium|linux)\//;
+const SHELL_INSIDE = /^desktop\/src\/shell\/(chromium|linux|macos|windows)\//;
 const MAY_KNOW_SHELL_INSIDE = /^desktop\/src\/(main\.ts$|shell\/)/;
 
 const IMPORT = /(?:\bfrom|\bimport)\s*\(?\s*['"]([^'"]+)['"]/g;

@@ -7,7 +7,9 @@ const PATIENCE_MS = 40_000;
 const LOOK_MS = 25;
 
 /** Uses the program as a person does: by what stands on the screen, with mouse and keyboard. */
-export function personAt(program: Pick<Program, 'evaluate' | 'press' | 'shell'>) {
+export function personAt(
+  program: Pick<Program, 'evaluate' | 'press'> & { readonly shell: Pick<Program['shell'], 'page'> },
+) {
   const { evaluate, shell } = program;
   const send = shell.page().send;
 

@@ -1,7 +1,9 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { filesIn } from '../desktop/src/program-files.ts';
 import { createChromiumShell } from '../desktop/src/shell/chromium/chromium-shell.ts';
+import type { Session } from '../desktop/src/shell/chromium/connection.ts';
 import { type DesktopNeeds, startDesktop } from '../desktop/src/start-desktop.ts';
 import { ORIGIN } from '../lib/config/endpoints.ts';
 import { evaluate } from './evaluate.ts';
@@ -23,6 +25,17 @@ const KEYS: Readonly<Record<string, object>> = {
   Tab: { key: 'Tab', code: 'Tab', windowsVirtualKeyCode: 9 },
 };
 
+export async function pressKey(page: Session, key: string, modifiers: number): Promise<void> {
+  const known = KEYS[key] ?? {
+    key,
+    code: `Key${key.toUpperCase()}`,
+    windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0),
+  };
+  for (const type of ['keyDown', 'keyUp'] as const) {
+    await page.send('Input.dispatchKeyEvent', { type, modifiers, ...known });
+  }
+}
+
 /** The built program in the real engine, without a window on the screen. What a person sees and presses is at hand. */
 export async function startProgram({
   profile,
@@ -32,6 +45,7 @@ export async function startProgram({
   ...needs
 }: ProgramOptions = {}) {
   const folder = profile ?? (await mkdtemp(join(tmpdir(), 'quendle-program-')));
+  const files = filesIn(PROGRAM_FOLDER);
   let exited = () => {};
   const ended = new Promise<void>((resolve) => {
     exited = resolve;
@@ -40,7 +54,7 @@ export async function startProgram({
     platform: process.platform,
     profile: folder,
     origin: ORIGIN,
-    scriptsFolder: join(PROGRAM_FOLDER, 'desktop', 'page'),
+    files,
     headless: true,
     grantLocalNetwork: needs.automated ?? needs.endpoints !== undefined,
     ...(certificate && { trustedCertificate: certificate }),
@@ -48,7 +62,15 @@ export async function startProgram({
     exit: exited,
   });
   await new Promise((resolve, reject) => {
-    const own = { shell, version: '0.0.0', folder: PROGRAM_FOLDER, profile: folder, args, claimsLinks: false };
+    const own = {
+      shell,
+      version: '0.0.0',
+      files,
+      folder: PROGRAM_FOLDER,
+      profile: folder,
+      args,
+      claimsLinks: false,
+    };
     startDesktop({ ...own, failed: reject, ...needs }).then(resolve, reject);
   });
 
@@ -58,16 +80,7 @@ export async function startProgram({
     ended,
     /** Runs in the page as if the person had just clicked, and gives what it resolves to. */
     evaluate: <T>(expression: string) => evaluate<T>(shell.page(), expression),
-    async press(key: string, modifiers = 0): Promise<void> {
-      const known = KEYS[key] ?? {
-        key,
-        code: `Key${key.toUpperCase()}`,
-        windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0),
-      };
-      for (const type of ['keyDown', 'keyUp'] as const) {
-        await shell.page().send('Input.dispatchKeyEvent', { type, modifiers, ...known });
-      }
-    },
+    press: (key: string, modifiers = 0) => pressKey(shell.page(), key, modifiers),
     async close(): Promise<void> {
       shell.quit();
       await ended;

@@ -1,6 +1,6 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { build } from 'vite';
 import { type ChromiumShellOptions, createChromiumShell } from '../desktop/src/shell/chromium/chromium-shell.ts';
 import type { MainOptions, MainRules } from '../desktop/src/shell/shell.ts';
@@ -28,6 +28,9 @@ export const TEST_FLAGS: readonly string[] = [
   '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE localhost',
 ];
 
+/** What the shell runs in every page. */
+const PAGE = join(import.meta.dirname, '../desktop/src/shell/chromium/page');
+
 let scripts: ReturnType<typeof buildPageScripts> | undefined;
 
 /** The shell in the real engine, on a profile of its own and without a window on the screen. Nothing leaves this computer. */
@@ -42,9 +45,7 @@ export async function startTestShell(options: TestShellOptions = {}) {
   } = options;
   scripts ??= buildPageScripts();
   const profile = rest.profile ?? (await mkdtemp(join(tmpdir(), 'quendle-test-')));
-  const scriptsFolder = join(profile, 'page-scripts');
-  await mkdir(scriptsFolder, { recursive: true });
-  for (const { fileName, code } of await scripts) await writeFile(join(scriptsFolder, fileName), code);
+  const built = await scripts;
   const log: string[] = [];
   let exited = () => {};
   const exit = new Promise<void>((resolve) => {
@@ -54,7 +55,12 @@ export async function startTestShell(options: TestShellOptions = {}) {
     platform: process.platform,
     profile,
     origin: TEST_ORIGIN,
-    scriptsFolder,
+    files: {
+      async read(name) {
+        const script = built.find(({ fileName }) => name.endsWith(`/${fileName}`));
+        return script ? new TextEncoder().encode(script.code) : readFile(join(PAGE, basename(name)));
+      },
+    },
     headless: true,
     exit: exited,
     ...rest,
@@ -114,11 +120,10 @@ export type TestShell = Awaited<ReturnType<typeof startTestShell>>;
 
 /** The shell's own page scripts as they are now, whatever was built last. */
 function buildPageScripts(): Promise<readonly { readonly fileName: string; readonly code: string }[]> {
-  const source = join(import.meta.dirname, '../desktop/src/shell/chromium/page');
   return Promise.all(
     ['layer', 'main-world'].map(async (name) => {
       const output = { format: 'iife', entryFileNames: `${name}.js` } as const;
-      const rolldownOptions = { input: join(source, `${name}.ts`), output };
+      const rolldownOptions = { input: join(PAGE, `${name}.ts`), output };
       const built = await build({
         configFile: false,
         logLevel: 'error',

@@ -3,10 +3,10 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createAttachmentViewerFiles } from '../desktop/src/attachment-viewer-files.ts';
 import { AttachmentWindows } from '../desktop/src/attachment-windows.ts';
 import { ATTACHMENT_ORIGIN } from '../desktop/src/origin-policy.ts';
 import { createPageFiles } from '../desktop/src/page-files.ts';
+import { filesIn } from '../desktop/src/program-files.ts';
 import type { AttachmentMetadata } from '../lib/desktop-bridge.ts';
 import { startTestShell, TEST_ORIGIN, type TestShell } from '../testing/test-shell.ts';
 
@@ -36,11 +36,11 @@ beforeEach(async () => {
   program = await startTestShell({ profile });
   await program.main.load(`${TEST_ORIGIN}/j/`);
   told = [];
-  const viewerAsset = createAttachmentViewerFiles(join(import.meta.dirname, '../desktop/src/attachment-viewer'));
+  const source = filesIn(join(import.meta.dirname, '../desktop/src'));
+  const files = { read: (name: string) => source.read(name.replace('desktop/', '')) };
   windows = new AttachmentWindows({
     randomId: () => randomBytes(32).toString('hex'),
-    viewerAsset,
-    answerPageRequest: createPageFiles({ folder: profile, viewerAsset, loopbackSockets: false }).answerPageRequest,
+    answerPageRequest: createPageFiles({ files, loopbackSockets: false }).answerPageRequest,
     openViewer: (options) =>
       program.shell.openViewer({
         ...options,

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, relative } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { nsecEncode } from 'nostr-tools/nip19';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { toBase64url, toHex } from '../lib/crypto/bytes.ts';
@@ -110,4 +110,28 @@ test('nothing that people say, type or open can be read on the disk, while the p
   expect(await traces(folder, ['a plain setting'])).toEqual([expect.stringContaining('Local Storage')]);
   expect(await traces(folder, secrets)).toEqual([]);
   expect((await readdir(folder, { recursive: true })).filter((file) => file.endsWith('.dmp'))).toEqual([]);
+});
+
+test('a profile of an early version loses the links in it, and nothing that pages stored', async () => {
+  const profile = await mkdtemp(join(tmpdir(), 'quendle-traces-'));
+  onTestFinished(() => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
+  const folder = join(profile, 'engine', 'Default');
+  const first = await startProgram({ profile });
+  await first.evaluate(`localStorage.setItem('quendle.text-size', '1')`);
+  await first.close();
+  for (const name of ['History', 'History-journal', 'Sessions/Tabs_1', 'Top Sites', 'segmentation_platform/ukm_db']) {
+    await mkdir(dirname(join(folder, name)), { recursive: true });
+    await writeFile(join(folder, name), 'https://app.quendle.invalid/j/#secret-of-a-room');
+  }
+  await writeFile(
+    join(folder, 'Preferences'),
+    JSON.stringify({ history: { saving_disabled: false }, own: { kept: 1 } }),
+  );
+
+  const second = await startProgram({ profile });
+  expect(await traces(profile, ['secret-of-a-room'])).toEqual([]);
+  expect(await second.evaluate(`localStorage.getItem('quendle.text-size')`)).toBe('1');
+  await second.close();
+  const preferences = JSON.parse(await readFile(join(folder, 'Preferences'), 'utf8'));
+  expect(preferences).toMatchObject({ history: { saving_disabled: true }, own: { kept: 1 } });
 });

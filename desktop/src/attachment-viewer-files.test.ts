@@ -1,19 +1,17 @@
 import { access } from 'node:fs/promises';
-import { fileURLToPath } from 'node:url';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { ORIGIN } from '../../lib/config/endpoints.ts';
-import { createAttachmentViewerFiles } from './attachment-viewer-files.ts';
-
-const viewerAsset = createAttachmentViewerFiles(fileURLToPath(new URL('attachment-viewer', import.meta.url)));
+import { attachmentViewerAsset } from './attachment-viewer-files.ts';
 
 test.each([
   ['html', 'text/html'],
   ['css', 'text/css'],
   ['js', 'text/javascript'],
 ])('the viewer has its %s file', async (ending, type) => {
-  const file = viewerAsset(`${ORIGIN}/j/attachment-frame.${ending}#id=1`);
+  const file = attachmentViewerAsset(`${ORIGIN}/j/attachment-frame.${ending}#id=1`);
   expect(file?.type).toBe(type);
-  await access(file?.path ?? '');
+  await access(join(import.meta.dirname, String(file?.name).replace('desktop/', '')));
 });
 
 test.each([
@@ -24,5 +22,5 @@ test.each([
   [`${ORIGIN}/j/`, undefined],
   [`${ORIGIN}/j/attachment-frame.svg`, undefined],
 ])('%s is answered with %s', (address, answer) => {
-  expect(viewerAsset(address)).toBe(answer);
+  expect(attachmentViewerAsset(address)).toBe(answer);
 });

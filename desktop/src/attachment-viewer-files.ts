@@ -1,10 +1,10 @@
-import { join } from 'node:path';
 import { ORIGIN } from '../../lib/config/endpoints.ts';
-
-export type ViewerFile = { readonly path: string; readonly type: string };
 
 /** The page that shows one attachment, in a window of its own. */
 export const ATTACHMENT_FRAME_URL = `${ORIGIN}/j/attachment-frame.html`;
+
+/** Among the program's files. */
+const FOLDER = 'desktop/attachment-viewer/';
 
 const TYPES = new Map([
   ['/j/attachment-frame.html', 'text/html'],
@@ -12,15 +12,14 @@ const TYPES = new Map([
   ['/j/attachment-frame.js', 'text/javascript'],
 ]);
 
-/** `folder` holds the viewer's three files. */
-export function createAttachmentViewerFiles(folder: string) {
-  /** The viewer's file at an address; null when the address is refused, undefined when it is none of the viewer's. */
-  return function attachmentViewerAsset(address: string): ViewerFile | null | undefined {
-    if (!URL.canParse(address)) return null;
-    const url = new URL(address);
-    const type = TYPES.get(url.pathname);
-    if (!type) return undefined;
-    const plain = url.origin === ORIGIN && url.username === '' && url.password === '' && url.search === '';
-    return plain ? { path: join(folder, url.pathname.slice('/j/'.length)), type } : null;
-  };
+/** The viewer's file at an address; null when the address is refused, undefined when it is none of the viewer's. */
+export function attachmentViewerAsset(
+  address: string,
+): { readonly name: string; readonly type: string } | null | undefined {
+  if (!URL.canParse(address)) return null;
+  const url = new URL(address);
+  const type = TYPES.get(url.pathname);
+  if (!type) return undefined;
+  const plain = url.origin === ORIGIN && url.username === '' && url.password === '' && url.search === '';
+  return plain ? { name: FOLDER + url.pathname.slice('/j/'.length), type } : null;
 }

@@ -48,7 +48,6 @@ beforeEach(() => {
       return opening({ close, on: viewer.on });
     },
     randomId: () => id(next++),
-    viewerAsset: (url) => (url.endsWith('/attachment-frame.js') ? { path: '', type: '' } : undefined),
     answerPageRequest: async ({ url }) => ({ status: 200, headers: { url } }),
   });
 });

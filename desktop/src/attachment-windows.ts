@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { answerMedia } from './attachment-media.ts';
 import { AttachmentStream, MAX_ATTACHMENT_BYTES, validateAttachmentMetadata } from './attachment-stream.ts';
-import { ATTACHMENT_FRAME_URL, type createAttachmentViewerFiles } from './attachment-viewer-files.ts';
+import { ATTACHMENT_FRAME_URL, attachmentViewerAsset } from './attachment-viewer-files.ts';
 import { ATTACHMENT_ORIGIN } from './origin-policy.ts';
 import type { MainRules, MainWindow, Off, PageRequest, Reply, Shell, Viewer } from './shell/shell.ts';
 
@@ -9,7 +9,6 @@ export type AttachmentWindowsNeeds = {
   openViewer: Shell['openViewer'];
   /** 64 lower-case hex characters that nobody can guess. */
   randomId(): string;
-  viewerAsset: ReturnType<typeof createAttachmentViewerFiles>;
   /** Answers for the program's own files, those of the viewer among them. */
   answerPageRequest: MainRules['answer'];
 };
@@ -112,7 +111,7 @@ export class AttachmentWindows {
 
   async #answer(stream: AttachmentStream, request: PageRequest): Promise<Reply> {
     if (request.url.startsWith(`${ATTACHMENT_ORIGIN}/`)) return answerMedia(stream, request);
-    const reply = this.#needs.viewerAsset(request.url) && (await this.#needs.answerPageRequest(request));
+    const reply = attachmentViewerAsset(request.url) && (await this.#needs.answerPageRequest(request));
     return reply && reply !== 'network' ? reply : { status: 404, headers: {}, body: Buffer.from('Not found') };
   }
 

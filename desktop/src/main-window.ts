@@ -29,7 +29,8 @@ export type MainWindowNeeds = {
   readonly call: CallState;
   readonly guard: CloseGuard;
   channels: MainRules['call'];
-  opened(window: MainWindow): void;
+  /** The window stands, and waits for its page. */
+  opened(window: MainWindow): Promise<void>;
   closed(): void;
   /** The page's process crashed or was killed. */
   gone(): void;
@@ -100,7 +101,7 @@ export function createMainWindow(needs: MainWindowNeeds): MainWindowKeeper {
     });
     // The page that was in the call is no more; the new one has not said anything yet.
     opened.on('document', () => call.set(false));
-    needs.opened(opened);
+    await needs.opened(opened);
     await opened.load(HOME);
   }
 

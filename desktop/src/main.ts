@@ -1,63 +1,118 @@
 // before anything else, so that nobody has time to look
 import './hide-arguments.mjs';
 
-import { readFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
+import { isSea } from 'node:sea';
+import { setTimeout as pause } from 'node:timers/promises';
 import { isRecord } from '../../lib/check.ts';
 import { ORIGIN } from '../../lib/config/endpoints.ts';
+import { bundleOf, findInstalledCopy } from './installed-copy.ts';
 import { readLocalServices } from './local-services.ts';
 import { logFailure } from './log-failure.ts';
+import { withoutLinks } from './open-link.ts';
 import { profileFolder } from './profile-folder.ts';
+import { filesIn, filesInExecutable, readText } from './program-files.ts';
 import { createChromiumShell } from './shell/chromium/chromium-shell.ts';
 import { startDesktop } from './start-desktop.ts';
+import { chooseUpdater } from './updates/choose-updater.ts';
+import { readRequirement } from './updates/macos-updater.ts';
+import { takePlace } from './updates/take-place.ts';
 
-/** The folder of the built program: `desktop/main.js`, which this file becomes, lies in it. */
-const folder = resolve(import.meta.dirname, '..');
+/** How long the person's desktop may take to show why the program did not open. */
+const SAYS_WITHIN_MS = 5000;
+
+/** Built to try it, this file becomes `desktop/main.js`. An installed program is one executable, with this inside. */
+const built = resolve(import.meta.dirname, '..');
+const files = isSea() ? filesInExecutable : filesIn(built);
 
 async function main(): Promise<void> {
   const { env, platform } = process;
   const args = process.argv.slice(2);
-  const about: unknown = JSON.parse(await readFile(resolve(folder, 'package.json'), 'utf8'));
-  const { version, packaged } = isRecord(about) ? about : {};
-  const development = packaged !== true;
-  const testProfile = development ? env.QUENDLE_DESKTOP_TEST_PROFILE : undefined;
+  const about: unknown = JSON.parse(await readText(files, 'package.json'));
+  const { version: given, packaged, updates: settings } = isRecord(about) ? about : {};
+  const version = String(given);
+  const copy = packaged === true ? await findInstalledCopy(process.execPath) : undefined;
+  const requirement = copy && platform === 'darwin' ? await readRequirement(bundleOf(copy)) : null;
+  const testProfile = copy ? undefined : env.QUENDLE_DESKTOP_TEST_PROFILE;
   const automated = testProfile !== undefined;
   const profile = testProfile ?? profileFolder({ args, env, platform, home: homedir() });
   const services =
-    development && env.QUENDLE_DESKTOP_SERVICES ? await readLocalServices(env.QUENDLE_DESKTOP_SERVICES) : undefined;
+    !copy && env.QUENDLE_DESKTOP_SERVICES ? await readLocalServices(env.QUENDLE_DESKTOP_SERVICES) : undefined;
+
+  if (platform === 'win32') {
+    // whatever is started from here keeps this folder in use, and Windows moves none that is: no update would come
+    await mkdir(profile, { recursive: true });
+    process.chdir(profile);
+  }
 
   const shell = createChromiumShell({
     platform,
     profile,
     origin: ORIGIN,
-    scriptsFolder: resolve(folder, 'desktop', 'page'),
+    files,
+    installed: copy,
     headless: automated,
     grantLocalNetwork: automated || services !== undefined,
     ...(services && { trustedCertificate: services.certificate }),
   });
+
+  async function failed(error: unknown): Promise<void> {
+    logFailure('Desktop startup failed', error);
+    const sentence = error instanceof Error ? error.message.split('\n')[0] : undefined;
+    // when an update does not start, the program that waits for it opens the old version
+    if (copy && !copy.unpacked && sentence) {
+      const said = shell.sayFailure(sentence).catch((problem: unknown) => logFailure('Notice', problem));
+      await Promise.race([said, pause(SAYS_WITHIN_MS)]);
+    }
+    process.exit(1);
+  }
+
   const started = await startDesktop({
     shell,
-    version: String(version),
-    folder,
+    version,
+    files,
+    folder: copy ? resolve(copy.folder, 'resources') : built,
     profile,
     args,
     environment: env.XDG_CURRENT_DESKTOP,
     failed,
-    claimsLinks: !development,
+    claimsLinks: copy !== undefined,
     endpoints: services?.endpoints,
     automated,
-  });
-  if (!started) return shell.quit();
-  // Whoever started this process with a channel to it learns that the window is open.
-  process.send?.('open');
-}
-
-function failed(error: unknown): void {
-  logFailure('Desktop startup failed', error);
-  process.exit(1);
+    ...(copy && {
+      async windowStands() {
+        try {
+          await takePlace(copy, version);
+        } catch (error) {
+          if (copy.unpacked) throw error;
+          logFailure('Desktop update failed', error);
+        }
+      },
+      updates: (notify) =>
+        chooseUpdater({
+          copy,
+          profile,
+          settings,
+          requirement,
+          currentVersion: version,
+          platform,
+          arch: process.arch,
+          notify,
+          log: (error) => logFailure('Desktop update failed', error),
+          relaunch: (next) => shell.relaunch(withoutLinks(args), next),
+        }),
+    }),
+  }).catch(failed);
+  if (!started) return void shell.quit();
+  // Whoever started this process with a channel to it learns that the window is open, and may have gone meanwhile.
+  process.send?.('open', undefined, undefined, () => {});
 }
 
 // A message that the engine did not take is no reason to close the window over somebody's draft.
 process.on('unhandledRejection', (error) => logFailure('Desktop', error));
-main().catch(failed);
+main().catch((error: unknown) => {
+  logFailure('Desktop startup failed', error);
+  process.exit(1);
+});

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { appContentPolicy, HOME } from './origin-policy.ts';
 import { createPageFiles, type PageFilesNeeds } from './page-files.ts';
+import { filesIn } from './program-files.ts';
 import type { Reply } from './shell/shell.ts';
 
 let top: string;
@@ -19,7 +20,8 @@ beforeAll(async () => {
     'a b.webp',
     'plosket/index.html',
   ];
-  for (const name of [...shipped.map((each) => `web/${each}`), 'package.json', 'web-old/index.html', 'viewer.html']) {
+  const viewer = 'desktop/attachment-viewer/attachment-frame.html';
+  for (const name of [...shipped.map((each) => `web/${each}`), 'package.json', 'web-old/index.html', viewer]) {
     await mkdir(dirname(join(top, name)), { recursive: true });
     await writeFile(join(top, name), name);
   }
@@ -29,7 +31,7 @@ beforeAll(async () => {
 afterAll(() => rm(top, { recursive: true }));
 
 const ask = (address: string, { method = 'GET', ...needs }: Partial<Request> = {}) =>
-  createPageFiles({ folder: join(top, 'web'), viewerAsset: () => undefined, loopbackSockets: false, ...needs })
+  createPageFiles({ files: filesIn(top), loopbackSockets: false, ...needs })
     // Addresses count from the page.
     .answerPageRequest({ url: URL.canParse(address) ? address : HOME + address, method });
 
@@ -97,17 +99,16 @@ test('a document in a frame loses the camera and the local network, not the clip
 });
 
 test("the viewer's addresses are answered from its own files, and refused in any other form", async () => {
-  const viewer = { path: join(top, 'viewer.html'), type: 'text/x-viewer' };
-  const reply = await ask('attachment-frame.html', { viewerAsset: () => viewer, loopbackSockets: true });
-  expect(read(reply)).toBe('200 viewer.html');
+  const reply = await ask('attachment-frame.html', { loopbackSockets: true });
+  expect(read(reply)).toBe('200 desktop/attachment-viewer/attachment-frame.html');
   expect(reply).toMatchObject({
     headers: {
-      'Content-Type': 'text/x-viewer',
+      'Content-Type': 'text/html',
       'Content-Security-Policy': appContentPolicy(`${HOME}attachment-frame.html`),
       'Cache-Control': 'no-store',
     },
   });
-  expect(read(await ask('https://a.example/j/attachment-frame.html', { viewerAsset: () => null }))).toContain('404');
+  expect(read(await ask('https://a.example/j/attachment-frame.html'))).toContain('404');
 });
 
 test('a run may name its own servers, and reach those on this computer', async () => {

@@ -1,14 +1,12 @@
-import { readFile, realpath } from 'node:fs/promises';
-import { extname, relative, resolve, sep } from 'node:path';
+import { extname, posix } from 'node:path';
 import { type Endpoints, ORIGIN } from '../../lib/config/endpoints.ts';
+import { attachmentViewerAsset } from './attachment-viewer-files.ts';
 import { appContentPolicy, FRAME_PERMISSIONS_POLICY, isAppUrl } from './origin-policy.ts';
+import type { ProgramFiles } from './program-files.ts';
 import type { PageRequest, Reply } from './shell/shell.ts';
 
 export type PageFilesNeeds = {
-  /** The folder of the pages that were shipped with the program. */
-  readonly folder: string;
-  /** The file of the attachment viewer at an address: null when refused, undefined when the address is not the viewer's. */
-  viewerAsset(url: string): { readonly path: string; readonly type: string } | null | undefined;
+  readonly files: ProgramFiles;
   /** Servers for this run, in place of the shipped list. */
   readonly endpoints?: Endpoints;
   /** Lets the page dial relays on this computer, whatever their port. */
@@ -34,6 +32,10 @@ const TYPES: ReadonlyMap<string, string> = new Map([
 
 const HASHED_ASSET = /^\/j\/assets\/[\w.-]+-[\w-]{8}\.(?:js|css|woff2?|webp|png|svg)$/;
 
+/** Among the program's files, the pages lie here. */
+const PAGES = 'web/';
+const ENDPOINTS = `${PAGES}endpoints.json`;
+
 /** No service worker of the web build may take the place of the files shipped with the program. */
 const SERVICE_WORKER = /^(?:sw\.js|workbox-|registerSW)/;
 
@@ -43,19 +45,9 @@ const NOT_FOUND: Reply = {
   body: new TextEncoder().encode('Not found'),
 };
 
-export function createPageFiles({ folder, viewerAsset, endpoints, loopbackSockets }: PageFilesNeeds): PageFiles {
-  const endpointsFile = resolve(folder, 'endpoints.json');
-
-  async function contentOf(path: string, shipped: boolean): Promise<Uint8Array | null> {
-    if (endpoints && path === endpointsFile) return new TextEncoder().encode(JSON.stringify(endpoints));
-    try {
-      // A link inside the folder must not lead out of it.
-      if (shipped && !isInside(await realpath(path), await realpath(folder))) return null;
-      return await readFile(path);
-    } catch {
-      return null;
-    }
-  }
+export function createPageFiles({ files, endpoints, loopbackSockets }: PageFilesNeeds): PageFiles {
+  const contentOf = async (name: string) =>
+    endpoints && name === ENDPOINTS ? new TextEncoder().encode(JSON.stringify(endpoints)) : files.read(name);
 
   function policyFor(url: string): string {
     const policy = appContentPolicy(url);
@@ -64,13 +56,13 @@ export function createPageFiles({ folder, viewerAsset, endpoints, loopbackSocket
 
   return {
     async answerPageRequest({ url, method }) {
-      const viewer = viewerAsset(url);
-      const path = viewer === undefined ? localAsset(url, folder) : (viewer?.path ?? null);
-      if (path === undefined) return 'network';
-      const readable = path !== null && (method === 'GET' || method === 'HEAD');
-      const content = readable ? await contentOf(path, !viewer) : null;
-      if (path === null || content === null) return NOT_FOUND;
-      const type = viewer?.type ?? TYPES.get(extname(path)) ?? 'application/octet-stream';
+      const viewer = attachmentViewerAsset(url);
+      const name = viewer === undefined ? localAsset(url) : (viewer?.name ?? null);
+      if (name === undefined) return 'network';
+      const readable = name !== null && (method === 'GET' || method === 'HEAD');
+      const content = readable ? await contentOf(name) : null;
+      if (name === null || content === null) return NOT_FOUND;
+      const type = viewer?.type ?? TYPES.get(extname(name)) ?? 'application/octet-stream';
       const headers = {
         'Content-Type': type,
         'Content-Security-Policy': policyFor(url),
@@ -84,13 +76,13 @@ export function createPageFiles({ folder, viewerAsset, endpoints, loopbackSocket
 }
 
 /** The shipped file at an address: null when refused, undefined when the network is to answer. */
-export function localAsset(value: string, root: string): string | null | undefined {
+export function localAsset(value: string): string | null | undefined {
   const url = ownAddress(value);
   if (!url?.pathname.startsWith('/j/') || isReleaseNotes(value)) return undefined;
   const name = decode(url.pathname.slice('/j/'.length));
   if (name === null || name.includes('\0') || name.includes('\\') || name.split('/').includes('..')) return null;
-  const path = resolve(root, name || 'index.html');
-  return isInside(path, root) && !SERVICE_WORKER.test(relative(root, path)) ? path : null;
+  const plain = posix.normalize(name || 'index.html');
+  return plain.startsWith('/') || SERVICE_WORKER.test(plain) ? null : PAGES + plain;
 }
 
 /** The notes of the release on offer: the only document that is read from the live origin. It is text, never code. */
@@ -116,5 +108,3 @@ function decode(text: string): string | null {
     return null;
   }
 }
-
-const isInside = (path: string, folder: string) => path.startsWith(resolve(folder) + sep);

@@ -1,10 +1,11 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ORIGIN } from '../../lib/config/endpoints.ts';
 import type { RelayHostState } from '../../lib/desktop-bridge.ts';
 import { noRelayHosting, type RelayHosting } from './call-relay/relay-hosting.ts';
+import { withoutLinks } from './open-link.ts';
 import { createFakeShell, type FakeShell } from './shell/fake-shell.ts';
 import { startDesktop } from './start-desktop.ts';
 
@@ -24,7 +25,8 @@ const start = (args: readonly string[] = [], hosting?: RelayHosting) =>
   startDesktop({
     shell,
     version: '1.2.3',
-    folder: resolve(import.meta.dirname, '../../dist'),
+    files: { read: async () => new Uint8Array() },
+    folder: '/nowhere',
     profile,
     args,
     claimsLinks: false,
@@ -143,4 +145,10 @@ test('a new document in the window ends the call of the old one', async () => {
   expect(shell.asked).toEqual([]);
   expect(shell.log).toContain('closed');
   expect(shell.log).toContain('badge 0');
+});
+
+test('a restart keeps the switches, and not the link that opened the program once', () => {
+  expect(withoutLinks(['--user-data-dir=/a', 'quendle://join?x=1#abc', 'quendle://c/abc-def-gh'])).toEqual([
+    '--user-data-dir=/a',
+  ]);
 });

@@ -1,5 +1,4 @@
 import { randomBytes } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
@@ -7,7 +6,6 @@ import { type Endpoints, ORIGIN } from '../../lib/config/endpoints.ts';
 import type { ShareAreaMode, UpdaterState } from '../../lib/desktop-bridge.ts';
 import { createAppMenu } from './app-menu.ts';
 import { writeAtomically } from './atomic-file.ts';
-import { createAttachmentViewerFiles } from './attachment-viewer-files.ts';
 import { AttachmentWindows } from './attachment-windows.ts';
 import { SHARE_AREA_SWITCH } from './bridge/bridge-port.ts';
 import { createChannels, relayView } from './bridge/channels.ts';
@@ -20,6 +18,7 @@ import { DesktopNotices } from './desktop-notices.ts';
 import { createMainWindow } from './main-window.ts';
 import { createLinkOpener, invitationIn } from './open-link.ts';
 import { createPageFiles } from './page-files.ts';
+import { type ProgramFiles, readText } from './program-files.ts';
 import type { ShareTools } from './share-tools/share-tools.ts';
 import type { Shell } from './shell/shell.ts';
 import { startDetached } from './shell/start-detached.ts';
@@ -30,14 +29,17 @@ import { createWindowMemory } from './window-state.ts';
 export type DesktopNeeds = {
   readonly shell: Shell;
   readonly version: string;
-  /** The folder of the built program, with its pages in `web` and its own files in `desktop`. */
+  readonly files: ProgramFiles;
+  /** Holds what other programs open. */
   readonly folder: string;
   readonly profile: string;
   readonly args: readonly string[];
   /** The desktop environment's name, as the system gives it. */
   readonly environment?: string | undefined;
   /** The program cannot go on: it says why and ends. */
-  failed(error: unknown): void;
+  failed(error: unknown): unknown;
+  /** Awaited when the window stands, before its page loads. */
+  windowStands?(): Promise<void>;
   /** Only an installed program may claim links for itself. */
   readonly claimsLinks: boolean;
   /** Servers for this run, in place of the built-in ones. */
@@ -55,7 +57,7 @@ export type DesktopNeeds = {
  * on this profile: it has the arguments then, and this process has nothing left to do.
  */
 export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
-  const { shell, folder, args, automated = false } = needs;
+  const { shell, files, folder, args, automated = false } = needs;
   const { platform } = shell;
   const window = () => main.current();
   const send = (channel: string, ...values: readonly unknown[]) => window()?.send(channel, ...values);
@@ -107,18 +109,15 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
   });
   const unread = createUnreadBadge({ badge: shell.badge, notices });
 
-  const viewerAsset = createAttachmentViewerFiles(join(folder, 'desktop', 'attachment-viewer'));
-  const files = createPageFiles({
-    folder: join(folder, 'web'),
-    viewerAsset,
+  const pages = createPageFiles({
+    files,
     loopbackSockets: automated,
     ...(needs.endpoints && { endpoints: needs.endpoints }),
   });
   const attachments = new AttachmentWindows({
     openViewer: shell.openViewer,
     randomId: () => randomBytes(32).toString('hex'),
-    viewerAsset,
-    answerPageRequest: files.answerPageRequest,
+    answerPageRequest: pages.answerPageRequest,
   });
 
   const menu = createAppMenu({
@@ -173,19 +172,20 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
     shell,
     version: needs.version,
     preload: {
-      script: await readFile(join(folder, 'desktop', 'page', 'preload.js'), 'utf8'),
+      script: await readText(files, 'desktop/page/preload.js'),
       switches: needs.share ? [`${SHARE_AREA_SWITCH}=${needs.share.mode}`] : [],
     },
     memory: createWindowMemory({ file: join(needs.profile, 'window-state.json'), write: writeAtomically }),
-    files,
+    files: pages,
     call,
     guard,
     channels,
-    opened(opened) {
+    async opened(opened) {
       menu.apply();
       opened.on('focus', unread.refresh);
       opened.on('shown', unread.refresh);
       for (const end of ['document', 'gone', 'closed'] as const) opened.on(end, links.pageEnded);
+      await needs.windowStands?.();
     },
     closed() {
       unread.set(0);
@@ -211,7 +211,7 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
 
   const fail = async (error: unknown) => {
     await hosting.stop({ block: true });
-    needs.failed(error);
+    await needs.failed(error);
   };
   await main.open().catch(fail);
   void main.current()?.hidesAddresses().catch(fail);

@@ -11,6 +11,15 @@ export const PUBLIC_WEB_HOST = 'quendle.invalid';
 /** The web application in which people can keep their key, and approve sign-ins with it. */
 export const SIGNER_APP = 'https://signer.quendle.invalid';
 
+/** Where installed copies look for a newer version. */
+export const UPDATE_ORIGIN = ORIGIN;
+
+/**
+ * Whose signatures they trust: Ed25519 public keys in hex, one for every release and one that is kept offline. Until there
+ * are some, copies look for no update.
+ */
+export const UPDATE_KEYS: readonly string[] = [];
+
 /** The servers that a fresh profile uses. A file served beside the page can name others for one run. */
 export type Endpoints = {
   readonly relays: readonly string[];

@@ -52,7 +52,15 @@ test('the shipped page shows after a restart too, with a service worker and a li
 
 test('what is not shipped comes from the live site, but is never shown as a page', async () => {
   const site = createServer((request, response) => {
-    response.setHeader('Content-Type', 'application/json').end(JSON.stringify({ path: request.url }));
+    const { url: path, headers } = request;
+    let body = '';
+    request.on('data', (part) => {
+      body += part;
+    });
+    request.on('end', () => {
+      const { authorization, 'content-type': type } = headers;
+      response.setHeader('Content-Type', 'application/json').end(JSON.stringify({ path, authorization, type, body }));
+    });
   });
   await new Promise<void>((resolve) => void site.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => void site.close());
@@ -71,6 +79,14 @@ test('what is not shipped comes from the live site, but is never shown as a page
   await shell.main.load(`${origin}/j/`);
   expect(await shell.evaluate(`fetch('/notes.json?1').then((reply) => reply.json())`)).toEqual({
     path: '/notes.json?1',
+    body: '',
+  });
+  const call = `fetch('/call', { method: 'POST', body: '{}', headers: { Authorization: 'Nostr abc', 'Content-Type': 'application/json' } })`;
+  expect(await shell.evaluate(`${call}.then((reply) => reply.json())`)).toEqual({
+    path: '/call',
+    authorization: 'Nostr abc',
+    type: 'application/json',
+    body: '{}',
   });
   await shell.evaluate(`location.href = '/report/'; 0`);
   await expect.poll(() => outside).toEqual([`${origin}/report/`]);

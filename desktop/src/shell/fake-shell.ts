@@ -104,7 +104,11 @@ export function createFakeShell(platform = 'linux'): FakeShell {
         note(allowed ? 'quit' : 'quit refused');
       });
     },
-    relaunch: (args) => note(`relaunch ${args.join(' ')}`),
+    async relaunch(args) {
+      note(`relaunch ${args.join(' ')}`);
+      return true;
+    },
+    sayFailure: async (sentence) => note(`failure ${sentence}`),
     happens: events.emit,
     sleep: async () => power?.sleep(),
     wake: () => power?.wake(),

@@ -108,9 +108,17 @@ export interface Shell {
   /** Asked before every quit; false keeps the program running. */
   beforeQuit(allow: () => Promise<boolean>): void;
   quit(): void;
-  /** Starts the program anew once this process has let go of the profile. */
-  relaunch(args: readonly string[]): void;
+  /**
+   * Starts the program anew once this process has let go of the profile. False when the person stays. `next` is asked then.
+   */
+  relaunch(args: readonly string[], next?: Next): Promise<boolean>;
+  /** Tells the person something when there is no window to say it in. */
+  sayFailure(sentence: string): Promise<void>;
 }
+
+/** Another executable to try first, or what starts the program when this process has ended. */
+export type Next = () => Promise<string | Helper | undefined>;
+export type Helper = { readonly helper: string; readonly args: readonly string[] };
 
 /** The system's storage for secrets. Without one `available` is false, and nothing may be kept in its place. */
 export interface KeyStorage {

@@ -1,12 +1,21 @@
 import type { UpdaterState } from '../../../lib/desktop-bridge.ts';
+import type { Next } from '../shell/shell.ts';
 
 /** Keeps the program up to date, whichever way this copy of it was installed. */
 export interface Updater {
   start(): boolean;
   state(): UpdaterState;
-  /** Starts the restart into an update that is ready. False when there is none, or when it could not start. */
+  /** Starts the restart into an update that is ready. False when there is none, the person stays, or it could not start. */
   install(): Promise<boolean>;
 }
+
+/** What every updater needs of the program. */
+export type UpdaterNeeds = {
+  notify(state: UpdaterState): void;
+  log(error: unknown): void;
+  /** Closes the program and starts it anew; false when the person stays. */
+  relaunch(next?: Next): Promise<boolean>;
+};
 
 /** A copy that nobody updates: one run from its source, or built without an update origin. */
 export const noUpdates: Updater = {

@@ -1,15 +1,12 @@
-import { spawn } from 'node:child_process';
 import { join } from 'node:path';
+import type { InstalledCopy } from '../../installed-copy.ts';
 import { logFailure } from '../../log-failure.ts';
+import type { ProgramFiles } from '../../program-files.ts';
 import { findBrowser } from '../find-browser.mjs';
-import { createInstanceLock } from '../linux/instance-lock.ts';
-import { keepAwake } from '../linux/keep-awake.ts';
-import { createKeyStorage } from '../linux/key-storage.ts';
-import { createLauncherBadge } from '../linux/launcher-badge.ts';
-import { claimScheme } from '../linux/link-scheme.ts';
-import { openOutside } from '../linux/open-outside.ts';
-import { watchSleep } from '../linux/sleep.ts';
-import type { KeyStorage, MainOptions, MenuItem, Shell } from '../shell.ts';
+import { createInstanceLock } from '../instance-lock.ts';
+import type { MainOptions, MenuItem, Next, Shell } from '../shell.ts';
+import { startAgain } from '../start-again.ts';
+import { createSystem } from '../system.ts';
 import type { Session } from './connection.ts';
 import { readDisplays, watchDisplays } from './displays.ts';
 import { type Engine, launchEngine } from './launch.ts';
@@ -23,9 +20,10 @@ export type ChromiumShellOptions = {
   readonly platform: string;
   /** The folder that holds everything of the person who runs the program. */
   readonly profile: string;
-  /** The scripts built from `page/`. */
-  readonly scriptsFolder: string;
+  readonly files: ProgramFiles;
   readonly origin: string;
+  /** None for a program that was built to try it. */
+  readonly installed?: InstalledCopy | undefined;
   readonly headless?: boolean;
   readonly extraFlags?: readonly string[];
   /** Base64 SHA-256 of the public key of a certificate that counts as valid: servers on this computer use one. */
@@ -49,25 +47,19 @@ export type ChromiumShell = Shell & {
 /** Tests of calls within this computer name another policy. */
 const ADDRESS_POLICY = '--webrtc-ip-handling-policy';
 
-const NO_KEYS: KeyStorage = {
-  available: async () => false,
-  seal: () => Promise.reject(new Error('There is no storage for secrets')),
-  unseal: () => Promise.reject(new Error('There is no storage for secrets')),
-};
-
 /** The program's window and its place in the system, on an installed Chromium. */
 export function createChromiumShell(options: ChromiumShellOptions): ChromiumShell {
-  const { platform, profile, origin } = options;
-  const isLinux = platform === 'linux';
-  const instance = isLinux ? createInstanceLock(profile) : undefined;
-  const scripts = createPageScripts(options.scriptsFolder);
+  const { platform, profile, origin, installed } = options;
+  const system = createSystem(platform, installed);
+  const instance = createInstanceLock(profile);
+  const scripts = createPageScripts(options.files);
   /** Ends with the main window; a later window starts another one. */
   let engine: Promise<Engine> | undefined;
   let engineEnds: Promise<void> | undefined;
   let windows: Windows | undefined;
   let allowQuit = async () => true;
   let quitting = false;
-  let restartWith: readonly string[] | undefined;
+  let restart: { readonly args: readonly string[]; readonly next?: Next | undefined } | undefined;
 
   function startEngine({ title, bounds, maximized }: Pick<MainOptions, 'title' | 'bounds' | 'maximized'>) {
     const program = options.chromium ?? findBrowser();
@@ -106,49 +98,61 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
   /** False when the program or its window stays. */
   async function mayQuit(): Promise<boolean> {
     try {
-      return (await allowQuit()) && (!windows || (await windows.close()));
+      // a page that hangs can show no question
+      if (windows && !(await windows.answers())) await windows.page.destroy();
+      const asked = windows;
+      if (await allowQuit()) return !windows || (await windows.close());
+      // what was asked over a window that has closed since, nobody answered
+      return asked !== windows && (await mayQuit());
     } catch (error) {
       logFailure('Quitting', error);
       return false;
     }
   }
 
-  async function quit(): Promise<void> {
-    if (quitting) return;
+  /** False when the program stays. */
+  async function quit(): Promise<boolean> {
+    if (quitting) return false;
     quitting = true;
     if (!(await mayQuit())) {
       quitting = false;
-      restartWith = undefined;
-      return;
+      restart = undefined;
+      return false;
     }
     await (await engine)?.close();
     await engineEnds;
-    await instance?.release();
-    if (restartWith) startAgain(restartWith);
+    await instance.release();
+    if (restart) {
+      const { args, next } = restart;
+      const found = await next?.().catch((error: unknown) => logFailure('The update', error));
+      await startAgain({ args, installed: installed?.program, next: found ?? undefined });
+    }
     (options.exit ?? process.exit)();
+    return true;
   }
 
   return {
     platform,
-    lock: async (args, second) => instance?.lock(args, second) ?? true,
+    lock: instance.lock,
 
     async openMain(wanted, rules) {
       const isEarly = engine !== undefined;
       const running = await (engine ?? startEngine(wanted));
-      const opened = await openWindows({
+      const opening = openWindows({
         connection: running.connection,
         origin,
         platform,
         localNetwork: options.grantLocalNetwork ?? false,
         hidesAddresses: !options.extraFlags?.some((flag) => flag.startsWith(ADDRESS_POLICY)),
         scripts,
+        files: options.files,
         options: wanted,
         rules,
         run,
-      }).catch(async (error: unknown) => {
-        await running.started; // knows better what went wrong
-        throw error;
       });
+      opening.catch(() => {}); // the engine knows better what went wrong
+      await running.started;
+      const opened = await opening;
       windows = opened;
       opened.main.on('closed', () => {
         windows = undefined;
@@ -168,20 +172,22 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
     onDisplays: (changed) => watchDisplays(async () => (engine ? displays() : []), changed),
     cursor: async () => ({ x: 0, y: 0 }),
 
-    power: (sleep, wake) => (isLinux ? watchSleep({ sleep, wake }) : () => {}),
-    keepAwake: () => (isLinux ? keepAwake() : () => {}),
-    badge: isLinux ? createLauncherBadge() : () => {},
-    openOutside: async (url) => isLinux && openOutside(url),
-    claimScheme: async (scheme) => (isLinux ? claimScheme(scheme) : undefined),
-    keys: isLinux ? createKeyStorage() : NO_KEYS,
+    power: system.power,
+    keepAwake: system.keepAwake,
+    badge: system.badge,
+    openOutside: system.openOutside,
+    claimScheme: system.claimScheme,
+    keys: system.keys,
+    sayFailure: system.sayFailure,
 
     beforeQuit(allow) {
       allowQuit = allow;
     },
     quit: () => void quit(),
-    relaunch(args) {
-      restartWith = args;
-      void quit();
+    async relaunch(args, next) {
+      if (quitting) return false;
+      restart = { args, next };
+      return quit();
     },
 
     page() {
@@ -190,10 +196,4 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
     },
     engine: async () => (await engine)?.pid,
   };
-}
-
-/** The same program with other arguments, on its own from the first moment. */
-function startAgain(args: readonly string[]): void {
-  const [program, script = ''] = process.argv as [string, ...string[]];
-  spawn(program, [...process.execArgv, script, ...args], { detached: true, stdio: 'ignore' }).unref();
 }

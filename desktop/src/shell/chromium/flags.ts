@@ -67,6 +67,7 @@ export function engineFlags(options: EngineOptions, isRoot: boolean): string[] {
     ...(options.maximized ? ['--start-maximized'] : []),
     ...(options.headless ? ['--headless', '--disable-gpu'] : []),
     ...(options.trustedCertificate ? [`--ignore-certificate-errors-spki-list=${options.trustedCertificate}`] : []),
+    ...(process.platform === 'darwin' ? ['--use-mock-keychain'] : []), // or it asks for the person's own
     ...(isRoot ? ['--no-sandbox'] : []), // as root the engine starts only without
     ...options.extraFlags,
   ];

@@ -1,16 +1,17 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, readFile, readlink, writeFile } from 'node:fs/promises';
+import { readFile, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { Connection } from './connection.ts';
-import { type EngineOptions, engineFlags, FIRST_PREFERENCES } from './flags.ts';
+import { prepareProfile } from './engine-profile.ts';
+import { type EngineOptions, engineFlags } from './flags.ts';
 
 export type Engine = {
   readonly connection: Connection;
   readonly pid: number;
-  /** Rejects with what the engine said when it ended at once. Commands need not wait for it. */
+  /** Rejects when the engine is too old, or with what it said when it ended at once. Commands need not wait for it. */
   readonly started: Promise<void>;
   /** Resolves once the process is gone and its storage is written. */
   readonly ended: Promise<void>;
@@ -21,13 +22,12 @@ const CLOSES_WITHIN = 10_000;
 /** An engine whose program was killed needs a moment to notice. */
 const EARLIER_RUN_ENDS_WITHIN = 10_000;
 const LONGEST_COMPLAINT = 2000;
+/** The pages are built for it. */
+const OLDEST_VERSION = 133;
 
 export async function launchEngine(options: EngineOptions): Promise<Engine> {
-  const [crashes] = await Promise.all([
-    refuseCrashDumps(options.folder),
-    writeFirstPreferences(options.folder),
-    earlierRunEnds(options.folder),
-  ]);
+  await earlierRunEnds(options.folder);
+  const crashes = await prepareProfile(options.folder);
   const engine = spawn(options.program, engineFlags(options, process.getuid?.() === 0), {
     // Control+C in a terminal is for this process, which closes the engine in its own time
     detached: true,
@@ -42,7 +42,7 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
   const ended = once(engine, 'exit').then(() => {});
   const connection = new Connection(engine.stdio[3] as Writable, engine.stdio[4] as Readable);
   const started = connection.browser.send('Browser.getVersion').then(
-    () => {},
+    ({ product }) => checkVersion(product),
     async () => {
       await ended;
       throw new Error(`The browser engine did not start. ${complaint.trim()}`);
@@ -64,25 +64,12 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
   };
 }
 
-async function writeFirstPreferences(folder: string): Promise<void> {
-  const profile = join(folder, 'Default');
-  await mkdir(profile, { recursive: true, mode: 0o700 });
-  try {
-    await writeFile(join(profile, 'Preferences'), JSON.stringify(FIRST_PREFERENCES), { flag: 'wx', mode: 0o600 });
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+/** `product` is such as `Chrome/133.0.6943.0`. */
+export function checkVersion(product: string): void {
+  const version = Number(/\/(\d+)/.exec(product)?.[1]);
+  if (version < OLDEST_VERSION) {
+    throw new Error(`Quendle needs Chromium or Chrome ${OLDEST_VERSION} or newer. Version ${version} is installed.`);
   }
-}
-
-/**
- * When a page crashes, the engine writes its memory to the disk, keys and all, and no flag stops that. So it gets a place
- * for it that it cannot use: where it wants a folder stands a file.
- */
-async function refuseCrashDumps(folder: string): Promise<string> {
-  const place = join(folder, 'Crash Reports');
-  await mkdir(place, { recursive: true, mode: 0o700 });
-  await writeFile(join(place, 'pending'), '');
-  return place;
 }
 
 /** A second engine on one folder would hand its window to the first, which belongs to no program any more. */

@@ -1,13 +1,12 @@
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { type ProgramFiles, readText } from '../../program-files.ts';
 import type { Preload } from '../shell.ts';
 
 /** The scripts that run in every document of a window before the page's own, in the layer's world and in the page's. */
 export type PageScripts = { readonly layer: string; readonly mainWorld: string };
 
 /** Built from `page/`. They find their constants around them, so that the page sees none. */
-export function createPageScripts(folder: string) {
-  const read = (name: string) => readFile(join(folder, `${name}.js`), 'utf8');
+export function createPageScripts(files: ProgramFiles) {
+  const read = (name: string) => readText(files, `desktop/page/${name}.js`);
   const built = Promise.all([read('layer'), read('main-world')]);
   built.catch(() => {}); // whoever asks for them hears of it
 

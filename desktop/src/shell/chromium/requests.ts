@@ -84,12 +84,17 @@ export class Requests {
   }
 }
 
+/** These belong to the connection, which is another one from here. */
+const OF_THE_CONNECTION =
+  /^(host|connection|keep-alive|proxy-connection|content-length|transfer-encoding|accept-encoding|te|trailer|upgrade|expect)$/i;
+
 /** The engine itself can't look up the program's own origin, or it would show the live site in place of our files. */
-async function fetchReply({ url, method, postDataEntries }: Protocol.Network.Request): Promise<Reply | null> {
+async function fetchReply({ url, method, headers: sent, postDataEntries }: Protocol.Network.Request) {
   const body = Buffer.concat((postDataEntries ?? []).map(({ bytes }) => Buffer.from(bytes ?? '', 'base64')));
   try {
     const response = await fetch(url, {
       method,
+      headers: Object.entries(sent).filter(([name]) => !OF_THE_CONNECTION.test(name)),
       cache: 'no-store',
       redirect: 'manual', // the engine follows, and asks here again
       ...(body.length > 0 && { body }),

@@ -5,13 +5,12 @@ import type { Reply, Viewer, ViewerOptions } from '../shell.ts';
 import { type Connection, EngineError, type Session } from './connection.ts';
 import { createEvents } from './events.ts';
 
-const WIDTH = 1000;
-const HEIGHT = 750;
+const USUAL_SIZE: Protocol.Browser.Bounds = { width: 1000, height: 750 };
 /** Whatever slipped past our answers would have to go through here, where nobody listens. */
 const NO_NETWORK = 'http://127.0.0.1:9';
 
 /** Opens a window whose storage is its own, in memory, and gone with it. All that it loads comes from `options.answer`. */
-export async function openViewer(connection: Connection, options: ViewerOptions): Promise<Viewer> {
+export async function openViewer(connection: Connection, options: ViewerOptions, bounds = USUAL_SIZE): Promise<Viewer> {
   const { browser } = connection;
   const { browserContextId } = await browser.send('Target.createBrowserContext', { proxyServer: NO_NETWORK });
   const events = createEvents<'closed' | 'gone'>();
@@ -28,7 +27,7 @@ export async function openViewer(connection: Connection, options: ViewerOptions)
       browser.send('Browser.grantPermissions', { permissions: [], browserContextId }), // which denies them all
       browser.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId }),
     ]);
-    const targetId = await openPlainWindow(connection, browserContextId);
+    const targetId = await openPlainWindow(connection, browserContextId, bounds);
     const session = await attach(connection, targetId);
     const listening = [
       session.on('Fetch.requestPaused', (paused) => void answer(session, options, paused).catch(ignoreGone)),
@@ -53,7 +52,11 @@ export async function openViewer(connection: Connection, options: ViewerOptions)
 }
 
 /** Only a page can open a window without tabs and address field, so one is there for a moment, minimised. */
-async function openPlainWindow(connection: Connection, browserContextId: string): Promise<string> {
+async function openPlainWindow(
+  connection: Connection,
+  browserContextId: string,
+  bounds: Protocol.Browser.Bounds,
+): Promise<string> {
   const { browser } = connection;
   const { targetId: opener } = await browser.send('Target.createTarget', {
     url: 'about:blank',
@@ -73,7 +76,7 @@ async function openPlainWindow(connection: Connection, browserContextId: string)
   await browser.send('Target.closeTarget', { targetId: opener });
   // the size that the engine was started with has won over the one asked for
   const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId: opened.targetId });
-  await browser.send('Browser.setWindowBounds', { windowId, bounds: { width: WIDTH, height: HEIGHT } });
+  await browser.send('Browser.setWindowBounds', { windowId, bounds });
   return opened.targetId;
 }
 

@@ -1,6 +1,9 @@
+import type { ProgramFiles } from '../../program-files.ts';
 import type { MainOptions, MainRules, MainWindow, MenuItem } from '../shell.ts';
 import { createChildWindow } from './child-window.ts';
 import type { Connection } from './connection.ts';
+import { reviveCrashed } from './crashed-page.ts';
+import { careForHanging } from './hanging-page.ts';
 import { createLeaving } from './leaving.ts';
 import { createMainWindow } from './main-window.ts';
 import { drawMenu } from './menu-items.ts';
@@ -21,6 +24,7 @@ export type WindowsNeeds = {
   /** Whether calls must not show peers the addresses of this computer. */
   readonly hidesAddresses: boolean;
   readonly scripts: ReturnType<typeof createPageScripts>;
+  readonly files: ProgramFiles;
   readonly options: MainOptions;
   readonly rules: MainRules;
   /** Carries out an item of a menu for the window in which it was chosen. */
@@ -31,6 +35,8 @@ export type Windows = {
   readonly main: MainWindow;
   readonly page: Page;
   readonly place: WindowPlace;
+  /** False when the page hangs. */
+  answers(): Promise<boolean>;
   /** Closes the main window the way a person does. True when it is gone. */
   close(): Promise<boolean>;
 };
@@ -82,10 +88,13 @@ export async function openWindows(needs: WindowsNeeds): Promise<Windows> {
       },
     });
     page.receive({ ...services(page), ...receivers });
+    reviveCrashed(page);
+    const { answers } = careForHanging({ connection, page, place, origin, files: needs.files });
     return {
       main: window,
       page,
       place,
+      answers,
       async close() {
         await leaving.close();
         return page.closed;

@@ -19,7 +19,12 @@ export interface Bus {
 /** Null where there is no such bus. */
 export type ConnectBus = () => Promise<Bus | null>;
 
-const DAEMON = { name: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' };
+/** Whoever passes on the messages. */
+export const DAEMON: Remote = {
+  name: 'org.freedesktop.DBus',
+  path: '/org/freedesktop/DBus',
+  interface: 'org.freedesktop.DBus',
+};
 
 export const connectSystemBus: ConnectBus = () => connect('systemBus');
 export const connectSessionBus: ConnectBus = () => connect('sessionBus');

@@ -84,6 +84,14 @@ test('what one run seals the next can read, and changed or foreign bytes are ref
   await expect(next.unseal(new Uint8Array())).rejects.toThrow();
 });
 
+test('programs that use the keyring for the first time together get one key', async () => {
+  await openKeyring();
+  const [first, second] = [createKeyStorage(), createKeyStorage()];
+  const sealed = await Promise.all([first.seal('one'), second.seal('two')]);
+  const next = createKeyStorage();
+  expect(await Promise.all(sealed.map(next.unseal))).toEqual(['one', 'two']);
+});
+
 test('a locked keyring is opened by the person, who may also refuse', async () => {
   const keyring = await openKeyring();
   const sealed = await createKeyStorage().seal('secret');

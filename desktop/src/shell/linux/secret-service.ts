@@ -1,10 +1,16 @@
 import { createCipheriv, createDecipheriv, getDiffieHellman, hkdfSync, randomBytes } from 'node:crypto';
-import type { Bus, Remote } from './bus.ts';
+import { setTimeout as pause } from 'node:timers/promises';
+import { type Bus, DAEMON, type Remote } from './bus.ts';
 
 /** The program's one entry in the person's keyring. */
 const ATTRIBUTES = { application: 'invalid.quendle.quendle', purpose: 'sealing-key' };
 const LABEL = 'Quendle';
 const KEY_BYTES = 32;
+
+/** A name on the bus, which one connection at a time can have. */
+const TURN = 'invalid.quendle.keyring';
+const DO_NOT_QUEUE = 4;
+const TAKEN = 3;
 
 const NAME = 'org.freedesktop.secrets';
 const ROOT = '/org/freedesktop/secrets';
@@ -24,6 +30,7 @@ const SERVICE = at(ROOT, 'Service');
 
 /** Reads the program's key from the person's keyring, which may ask the person; the first time it makes one. */
 export async function readProgramKey(bus: Bus): Promise<Uint8Array> {
+  await takeTurn(bus);
   const session = await openSession(bus);
   const [open, locked] = (await bus.call(SERVICE, 'SearchItems', 'a{ss}', ATTRIBUTES)) as [string[], string[]];
   const item = open[0] ?? locked[0] ?? (await createItem(bus, session));
@@ -34,6 +41,12 @@ export async function readProgramKey(bus: Bus): Promise<Uint8Array> {
   const key = Buffer.from(decrypt(session, secret).toString(), 'hex');
   if (key.length !== KEY_BYTES) throw new Error('The key in the keyring is damaged');
   return key;
+}
+
+/** Two programs that look at the same time would each find no key and make one. The turn ends with the connection. */
+async function takeTurn(bus: Bus): Promise<void> {
+  const ask = () => bus.call(DAEMON, 'RequestName', 'su', TURN, DO_NOT_QUEUE);
+  while ((await ask())[0] === TAKEN) await pause(50);
 }
 
 /** Agrees on a key, so that no secret crosses the bus in the clear. */

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createInstanceLock, type InstanceLock } from './instance-lock.ts';
+import { meetingPlace } from './meeting-place.ts';
 
 let root: string;
 let folder: string;
@@ -55,8 +56,19 @@ test('the next start holds the folder once the first let go, which leaves nothin
   expect(await starter().lock([link], second)).toBe(false);
   expect(received).toEqual([[link]]);
   await first.release();
-  expect(await readdir(folder)).toEqual([]);
+  expect(await readdir(folder)).toEqual(['instance.lock']);
   expect(await starter().lock([], second)).toBe(true);
+});
+
+test('where sockets have no short paths, the folder tells the address', async () => {
+  const [first, other] = [0, 1].map(() => createInstanceLock(folder, meetingPlace(folder, 'darwin')));
+  if (first) locks.push(first);
+  expect(await first?.lock([], second)).toBe(true);
+  expect(await other?.lock([link], second)).toBe(false);
+  expect(received).toEqual([[link]]);
+  expect((await stat(join(folder, 'instance.address'))).mode & 0o777).toBe(0o600);
+  await first?.release();
+  expect(await readdir(folder)).toEqual(['instance.lock']);
 });
 
 test('takes over from a process that was killed', async () => {
@@ -88,8 +100,9 @@ test('silent, foreign and endless peers neither get through nor hold up others',
     return peer;
   };
   connect();
-  connect().end('{"0":"a"}');
-  connect().end('["a",1]');
+  connect().end('{"0":"a"}\n');
+  connect().end('["a",1]\n');
+  connect().end('["cut short"');
   const endless = connect();
   endless.write('["'.padEnd(1_000_000, 'a'));
   await vi.waitUntil(() => endless.destroyed);

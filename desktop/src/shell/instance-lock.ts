@@ -1,10 +1,11 @@
-import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { constants } from 'node:fs';
-import { type FileHandle, mkdir, open, rm, stat } from 'node:fs/promises';
+import { type FileHandle, mkdir, open } from 'node:fs/promises';
 import { createConnection, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { lockFile } from '../lock-file.ts';
+import { type Address, type MeetingPlace, meetingPlace } from './meeting-place.ts';
 
 export type InstanceLock = {
   /** True: this process holds the folder. False: `args` went to the one that does, whose `second` got them. */
@@ -13,7 +14,6 @@ export type InstanceLock = {
 };
 
 const LOCK = 'instance.lock';
-const SOCKET = 'instance.socket';
 const LONGEST_MESSAGE = 256 * 1024;
 /** How long a starting program waits for the running one to answer. */
 const ANSWER_WITHIN = 10_000;
@@ -22,30 +22,31 @@ const SPEAK_WITHIN = 2000;
 /** The holder listens soon after it took the lock, and lets go of the lock soon after it stopped listening. */
 const TRIES = 200;
 const BETWEEN_TRIES = 50;
-const TAKEN = 'taken';
+/** Some systems end a connection for both sides at once: so a line feed ends what one side says. */
+const END = '\n';
+const TAKEN = `taken${END}`;
 
-type Held = { readonly lock: FileHandle; readonly folder: FileHandle; readonly server: Server };
+type Held = { readonly lock: FileHandle; readonly place: Address; readonly server: Server };
 
 /**
  * One process a folder. The lock is the system's own lock on a file, which ends with the process, however that dies.
- * The socket beside it only carries the arguments of later launches; they can hold a room's secret.
+ * The connection only carries the arguments of later launches; they can hold a room's secret.
  */
-export function createInstanceLock(folder: string): InstanceLock {
+export function createInstanceLock(folder: string, meeting = meetingPlace(folder)): InstanceLock {
   const peers = new Set<Socket>();
   let held: Held | undefined;
 
   return {
     async lock(args, second) {
-      const message = JSON.stringify(args);
+      const message = JSON.stringify(args) + END;
       await mkdir(folder, { recursive: true, mode: 0o700 });
       for (let tries = 0; tries < TRIES; tries++) {
         const lock = await takeLock(join(folder, LOCK));
         if (lock) {
-          await rm(join(folder, SOCKET), { force: true }); // left by a process that died
-          held = { lock, ...(await listen(folder, peers, second)) };
+          held = { lock, ...(await listen(meeting, peers, second)) };
           return true;
         }
-        if (await handOver(folder, message)) return false;
+        if (await handOver(meeting, message)) return false;
         await delay(BETWEEN_TRIES);
       }
       throw new Error('Another process holds the profile folder but takes no messages');
@@ -53,55 +54,55 @@ export function createInstanceLock(folder: string): InstanceLock {
 
     async release() {
       if (!held) return;
-      const { lock, folder: directory, server } = held;
+      const { lock, place, server } = held;
       held = undefined;
       server.close(); // removes the socket
       for (const peer of peers) peer.destroy();
-      await directory.close();
-      await rm(join(folder, LOCK), { force: true });
+      await place.close();
       await lock.close();
     },
   };
 }
 
-/** Null while another process has it. */
-async function takeLock(path: string): Promise<FileHandle | null> {
+/** Opening a file for oneself alone, which Linux does not know. Node has no names for these flags. */
+const ALONE: Readonly<Record<string, { readonly flags: number; readonly taken: string }>> = {
+  win32: { flags: 0x10000000, taken: 'EBUSY' },
+  darwin: { flags: 0x20 | constants.O_NONBLOCK, taken: 'EAGAIN' },
+};
+
+/** Null while another process has it. The file stays: whoever removed it would let two in. */
+async function takeLock(path: string, alone = ALONE[process.platform]): Promise<FileHandle | null> {
+  if (alone) {
+    try {
+      return await open(path, constants.O_RDWR | constants.O_CREAT | alone.flags, 0o600);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === alone.taken) return null;
+      throw error;
+    }
+  }
   const file = await open(path, 'a', 0o600);
   let taken = false;
   try {
-    taken = (await lockFile(file)) && (await isStillAt(file, path));
+    taken = await lockFile(file);
     return taken ? file : null;
   } finally {
     if (!taken) await file.close();
   }
 }
 
-/** The lock belongs to the open file, which the helper shares with this process: it stays when the helper has ended. */
-async function lockFile(file: FileHandle): Promise<boolean> {
-  const helper = spawn('flock', ['-n', '3'], { stdio: ['ignore', 'ignore', 'ignore', file.fd] });
-  const [code] = await once(helper, 'exit');
-  if (code !== 0 && code !== 1) throw new Error('The profile folder cannot be locked');
-  return code === 0;
-}
-
-/** The holder removes the file when it leaves, and a lock on a removed file keeps nobody out. */
-async function isStillAt(file: FileHandle, path: string): Promise<boolean> {
-  const [ours, there] = await Promise.all([file.stat(), stat(path).catch(() => null)]);
-  return ours.ino === there?.ino;
-}
-
-async function listen(folder: string, peers: Set<Socket>, second: (args: readonly string[]) => void) {
-  const directory = await openDirectory(folder);
-  const server = createServer({ allowHalfOpen: true }, (peer) => {
+async function listen(meeting: MeetingPlace, peers: Set<Socket>, second: (args: readonly string[]) => void) {
+  const place = await meeting.open();
+  const server = createServer((peer) => {
     peers.add(peer);
     peer.once('close', () => peers.delete(peer));
     receive(peer, second);
   });
   const usual = process.umask(0o177);
-  server.listen(socketIn(directory)); // makes the socket before it returns
+  server.listen(place.address); // makes the socket before it returns
   process.umask(usual);
   await once(server, 'listening');
-  return { folder: directory, server };
+  await place.listening();
+  return { place, server };
 }
 
 function receive(peer: Socket, second: (args: readonly string[]) => void): void {
@@ -109,12 +110,12 @@ function receive(peer: Socket, second: (args: readonly string[]) => void): void 
   let size = 0;
   peer.setTimeout(SPEAK_WITHIN, () => peer.destroy());
   peer.on('error', () => peer.destroy());
-  peer.on('data', (part) => {
+  peer.on('data', function take(part: Buffer) {
     parts.push(part);
     size += part.length;
-    if (size > LONGEST_MESSAGE) peer.destroy();
-  });
-  peer.once('end', () => {
+    if (size > LONGEST_MESSAGE) return peer.destroy();
+    if (!part.includes(END)) return;
+    peer.off('data', take);
     const args = readArguments(Buffer.concat(parts).toString());
     if (!args) return peer.destroy();
     second(args);
@@ -132,13 +133,14 @@ function readArguments(text: string): readonly string[] | null {
 }
 
 /** False when nobody listens, or the listener died before it took the message. */
-async function handOver(folder: string, message: string): Promise<boolean> {
+async function handOver(meeting: MeetingPlace, message: string): Promise<boolean> {
   if (Buffer.byteLength(message) > LONGEST_MESSAGE) throw new Error('These arguments are too long to hand over');
-  const directory = await openDirectory(folder);
+  const place = await meeting.find();
+  if (!place) return false;
   try {
     return await new Promise<boolean>((resolve, reject) => {
       let answer = '';
-      const socket = createConnection(socketIn(directory));
+      const socket = createConnection(place.address);
       socket.setTimeout(ANSWER_WITHIN, () => {
         reject(new Error('Another process holds the profile folder but does not answer'));
         socket.destroy();
@@ -148,14 +150,9 @@ async function handOver(folder: string, message: string): Promise<boolean> {
       });
       socket.on('error', () => resolve(false));
       socket.on('close', () => resolve(answer === TAKEN));
-      socket.end(message);
+      socket.write(message);
     });
   } finally {
-    await directory.close();
+    await place.close();
   }
 }
-
-const openDirectory = (path: string) => open(path, constants.O_RDONLY | constants.O_DIRECTORY);
-
-/** A socket's path may have about 100 bytes; this one is short, whatever the folder's is. */
-const socketIn = (directory: FileHandle) => `/proc/self/fd/${directory.fd}/${SOCKET}`;

@@ -1,0 +1,29 @@
+import type { InstalledCopy } from '../../installed-copy.ts';
+import { logFailure } from '../../log-failure.ts';
+import type { System } from '../system.ts';
+import { keepAwake } from './keep-awake.ts';
+import { createKeyStorage } from './key-storage.ts';
+import { createLauncherBadge } from './launcher-badge.ts';
+import { claimScheme } from './link-scheme.ts';
+import { enterMenu, leaveMenuToPackage } from './menu-entry.ts';
+import { openOutside } from './open-outside.ts';
+import { sayFailure } from './say-failure.ts';
+import { watchSleep } from './sleep.ts';
+
+export const createLinux = (installed: InstalledCopy | undefined): System => ({
+  power: (sleep, wake) => watchSleep({ sleep, wake }),
+  keepAwake,
+  badge: createLauncherBadge(),
+  openOutside,
+  async claimScheme(scheme) {
+    if (!installed) return;
+    try {
+      await (installed.isPackage ? leaveMenuToPackage(installed) : enterMenu(installed));
+      await claimScheme(scheme);
+    } catch (error) {
+      logFailure('Menu', error);
+    }
+  },
+  keys: createKeyStorage(),
+  sayFailure,
+});

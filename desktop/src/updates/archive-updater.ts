@@ -1,0 +1,104 @@
+import { createHash } from 'node:crypto';
+import { access, mkdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type Clock, pause } from '../../../lib/flow/clock.ts';
+import { readFolderVersion } from '../installed-copy.ts';
+import { type DownloadNeeds, downloadArchive, fetchManifestFile } from './download.ts';
+import { createSelfUpdater, type UpdateSource } from './self-updater.ts';
+import { removeOldCopies, type StagedCopy, stageCopy } from './staged-copy.ts';
+import { backupOf, prepareSwap } from './swap-windows.ts';
+import {
+  archiveUrl,
+  compareVersions,
+  desktopUpdate,
+  MANIFESTS,
+  type ThisCopy,
+  Unverified,
+  type Update,
+  verifyManifest,
+} from './update-manifest.ts';
+import type { Updater, UpdaterNeeds } from './updater.ts';
+
+export type ArchiveNeeds = DownloadNeeds &
+  ThisCopy & {
+    readonly clock: Clock;
+    /** Where the program is installed, wherever it runs from. */
+    readonly installed: string;
+    /** A folder of the profile, for archives on their way. */
+    readonly updatesFolder: string;
+    readonly origin: string;
+    readonly keys: readonly string[];
+    log(error: unknown): void;
+  };
+
+/** On every release there is a moment when the manifest is new and its signature still the old one. */
+const RELEASE_MS = 60_000;
+
+/**
+ * For a copy that replaces itself: fetches what was signed for it, unpacks it beside the installed folder, and lets it run
+ * from there. The new version then takes the installed place by itself, so one that does not start replaces nothing.
+ */
+export function createArchiveUpdater(needs: ArchiveNeeds & UpdaterNeeds): Updater {
+  const { clock, notify, log, relaunch } = needs;
+  return createSelfUpdater({ clock, notify, log, relaunch, source: signedArchives(needs) });
+}
+
+function signedArchives(needs: ArchiveNeeds): UpdateSource<StagedCopy> {
+  const { clock, installed, updatesFolder, origin, keys, platform, arch, log } = needs;
+  // one process at a time runs on a profile
+  const mark = createHash('sha256').update(updatesFolder).digest('hex').slice(0, 12);
+  const place = { installed, mark };
+  const tidyUp = async () => {
+    await removeOldCopies(place, clock.nowMs());
+    if (platform === 'win32') await rm(backupOf(installed), { recursive: true, force: true });
+  };
+
+  async function findUpdate(): Promise<Update | null> {
+    const manifest = (await fetchSigned()) ?? (await pause(clock, RELEASE_MS).then(fetchSigned));
+    if (!manifest) throw new Unverified('update manifest signature did not verify');
+    return desktopUpdate(manifest, needs);
+  }
+
+  async function fetchSigned(): Promise<Uint8Array | null> {
+    const address = `${origin}/${MANIFESTS.desktop}`;
+    const files = [address, `${address}.sig`].map((each) => fetchManifestFile(each, needs));
+    const [manifest, signature] = (await Promise.all(files)) as [Uint8Array, Uint8Array];
+    return verifyManifest(MANIFESTS.desktop, manifest, signature, keys) ? manifest : null;
+  }
+
+  /** Another profile may have brought the installed folder this far in the meantime: then a restart is enough. */
+  async function isInstalled(version: string): Promise<boolean> {
+    const there = await readFolderVersion(installed);
+    return there !== null && compareVersions(there, version) >= 0;
+  }
+
+  return {
+    tidyUp,
+    checkEveryMs: 3_600_000,
+    async fetch(found) {
+      const update = await findUpdate();
+      if (!update) return null;
+      const { version, filename } = update;
+      found(version);
+      await mkdir(updatesFolder, { recursive: true, mode: 0o700 });
+      const archive = join(updatesFolder, filename);
+      await downloadArchive(archiveUrl(origin, version, filename), archive, update, needs);
+      try {
+        return await stageCopy(archive, { version, platform, arch }, place);
+      } finally {
+        await rm(archive, { force: true });
+      }
+    },
+    stands: async ({ version, program }) => (await isThere(program)) || (await isInstalled(version)),
+    async next({ version, program }) {
+      if (await isInstalled(version)) return void (await tidyUp().catch(log));
+      return platform === 'win32' ? prepareSwap(installed, program, updatesFolder) : program;
+    },
+  };
+}
+
+const isThere = (path: string) =>
+  access(path).then(
+    () => true,
+    () => false,
+  );

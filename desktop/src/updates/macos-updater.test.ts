@@ -1,0 +1,78 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { createDesktopUpdater, type Run, readRequirement } from './macos-updater.ts';
+
+const ORIGIN = 'https://updates.example';
+const REQUIREMENT = 'identifier "quendle" and anchor apple generic';
+
+/** The system's commands, played. `signed` and `version` are what they find in the bundle that was unpacked. */
+function start({
+  offered = '0.1.208',
+  url = '/apk/desktop/0.1.208/Quendle.zip',
+  signed = true,
+  version = '0.1.208',
+} = {}) {
+  const top = mkdtempSync(join(tmpdir(), 'quendle-bundle-'));
+  onTestFinished(() => rmSync(top, { recursive: true }));
+  const bundle = join(top, 'Quendle.app');
+  mkdirSync(bundle);
+  writeFileSync(join(bundle, 'version'), '0.1.207');
+  const clock = createFakeClock();
+  const run: Run = async (command, args) => {
+    if (command.endsWith('ditto')) {
+      mkdirSync(join(args[3] as string, 'Quendle.app'));
+      writeFileSync(join(args[3] as string, 'Quendle.app/version'), version);
+    }
+    if (command.endsWith('codesign') && !(signed && args.includes(`-R=${REQUIREMENT}`))) throw new Error('invalid');
+    return { stdout: `${version}\n` };
+  };
+  const updater = createDesktopUpdater({
+    clock,
+    currentVersion: '0.1.207',
+    bundle,
+    requirement: REQUIREMENT,
+    origin: ORIGIN,
+    run,
+    fetch: async (address) =>
+      new Response(String(address).endsWith('.json') ? JSON.stringify({ version: offered, url }) : 'archive'),
+    notify() {},
+    log() {},
+    async relaunch(next) {
+      expect(await next?.()).toBeUndefined();
+      return true;
+    },
+  });
+  updater.start();
+  return { updater, clock, top, installed: () => readFileSync(join(bundle, 'version'), 'utf8') };
+}
+
+test('a bundle that its maker signed takes the installed place when the person restarts', async () => {
+  const { updater, clock, installed, top } = start();
+  await clock.pass(30_000);
+  await expect.poll(updater.state).toEqual({ phase: 'ready', version: '0.1.208' });
+  expect(installed()).toBe('0.1.207');
+  expect(await updater.install()).toBe(true);
+  expect(installed()).toBe('0.1.208');
+  expect(existsSync(join(top, 'Quendle.app.previous'))).toBe(true);
+});
+
+test.each([
+  ['a foreign signature', { signed: false }, true],
+  ['an old version under a new name', { version: '0.1.206' }, true],
+  ['an address elsewhere', { url: 'https://updates.example.org/Quendle.zip' }, undefined],
+])('%s changes nothing', async (_, offer, unverified) => {
+  const { updater, clock, top } = start(offer);
+  await clock.pass(30_000);
+  await expect.poll(() => updater.state().phase).toBe('error');
+  expect(updater.state().unverified).toBe(unverified);
+  expect(readdirSync(top)).toEqual(['Quendle.app']);
+});
+
+test('only a signed bundle has a requirement', async () => {
+  const signed: Run = async () => ({ stdout: `Executable=/x\ndesignated => ${REQUIREMENT}\n` });
+  expect(await readRequirement('/x', signed)).toBe(REQUIREMENT);
+  expect(await readRequirement('/x', () => Promise.reject(new Error('not signed at all')))).toBeNull();
+});

@@ -1,0 +1,1 @@
+export declare function makeSite(packages: string, site: string): void;

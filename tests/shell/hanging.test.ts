@@ -1,0 +1,71 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { startTestShell, TEST_ORIGIN } from '../../testing/test-shell.ts';
+
+const HOME = `${TEST_ORIGIN}/j/`;
+
+async function startHanging() {
+  const shell = await startTestShell();
+  await shell.main.load(HOME);
+  shell.main.on('closed', () => shell.shell.quit()); // as the program does
+  shell.page.send('Runtime.evaluate', { expression: 'for (;;);' }).catch(() => {}); // ends with the page
+  await pause(100);
+  return shell;
+}
+
+test('the close button of a page that hangs ends the program within half a minute', async () => {
+  const started = performance.now();
+  const { page, main, close } = await startHanging();
+  let closed = false;
+  main.on('closed', () => {
+    closed = true;
+  });
+  await page.send('Page.close');
+
+  const question = async () => {
+    const { targetInfos } = await page.send('Target.getTargets');
+    return targetInfos.find(({ url }) => url === `${TEST_ORIGIN}/`)?.targetId;
+  };
+  await expect.poll(question, { timeout: 25_000 }).toBeDefined();
+  const { sessionId } = await page.send('Target.attachToTarget', { targetId: (await question()) as string });
+  const press = `[...document.querySelectorAll('button')].find((each) => each.innerText === 'Close Quendle')?.click()`;
+  const message = JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression: press } });
+  while (!closed) {
+    await page.send('Target.sendMessageToTarget', { sessionId, message }).catch(() => {}); // closed by now
+    await pause(200);
+  }
+  await close();
+  expect(performance.now() - started).toBeLessThan(30_000);
+});
+
+test('quitting does not wait for a page that hangs', async () => {
+  const { close, shell } = await startHanging();
+  let asked = 0;
+  shell.beforeQuit(async () => {
+    asked++;
+    return true;
+  });
+  const started = performance.now();
+  await close();
+  expect(performance.now() - started).toBeLessThan(15_000);
+  expect(asked).toBe(1);
+});
+
+test('a page that crashed is back by itself, with its bridge; one that crashes again at once is left to the person', async () => {
+  const shell = await startTestShell({ preload: 'window.bridge = true' });
+  const { main, page } = shell;
+  await main.load(HOME);
+  let documents = 0;
+  let crashes = 0;
+  main.on('document', () => documents++);
+  main.on('gone', () => crashes++);
+  const crash = () => void page.send('Page.crash').catch(() => {}); // nobody is left to answer
+  crash();
+  await expect.poll(() => documents).toBe(1);
+  expect(await shell.evaluate('window.bridge')).toBe(true);
+  crash();
+  await expect.poll(() => crashes).toBe(2);
+  await pause(1000);
+  expect(documents).toBe(1);
+  await shell.close();
+});
