@@ -1,3 +1,9 @@
+import type { RoomMenuState } from '../../../lib/menu-commands.ts';
+import { CALL_BUTTONS } from '../calls/call-words.ts';
+import { showDock } from '../calls/dock.tsx';
+import { showRing } from '../calls/ring/show-ring.ts';
+import { createRoomCall } from '../calls/room-call.ts';
+import { showCall } from '../calls/show-call.ts';
 import { openInvite } from '../joining/invite/invite-dialog.tsx';
 import { answerGuests } from '../joining/letting-in/answer-guests.ts';
 import type { WaysIn } from '../joining/ways-in.ts';
@@ -12,9 +18,14 @@ import type { PageParts } from './page-parts.ts';
 import type { PersonParts } from './person-parts.ts';
 
 /** What menus can do with the room on screen. Each opens its dialog. */
-export type RoomCommands = { search(): void; invite(): void };
+export type RoomCommands = {
+  call(): void;
+  readonly callLabel: RoomMenuState['call'];
+  search(): void;
+  invite(): void;
+};
 
-export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'search' | 'files'> &
+export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'search' | 'files' | 'windowCall'> &
   Pick<PersonParts, 'list'> &
   Pick<WaysIn, 'replaceKey'> & {
     /** Invites into the room on screen. */
@@ -33,7 +44,16 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
   answerGuests(room, { element: byId('knocks'), approved: createApprovedRooms({ store: records, clock, lock }) });
 
+  const call = createRoomCall(room, needs.windowCall);
+  showCall(room, call, byId('callPane'));
+  showRing(room, call, byId('callNotice'));
+  showDock(room, call, byId('callDock'));
+
   const commands = {
+    call: call.press,
+    get callLabel() {
+      return CALL_BUTTONS[call.action].text;
+    },
     search: needs.search.open,
     invite() {
       if (!access) return;
@@ -43,10 +63,11 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   };
   stage.whileShown(room, (shown) => {
     needs.offer(commands);
+    shown.onClose(call.onChange(() => needs.offer(commands)));
     shown.onClose(() => needs.offer(null));
   });
-  roomBar(room, byId('roomBar'), {
-    ...commands,
+  roomBar(room, byId('roomBar'), call, {
+    ...{ search: commands.search, invite: commands.invite },
     leave: () => stage.show(null),
     details: createRoomDetails(room, needs),
   });

@@ -58,6 +58,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
       defaultRelays: endpoints?.relays ?? [],
       profileRelays: endpoints?.profileRelays ?? endpoints?.relays ?? [],
       fileServers: endpoints?.fileServers ?? [],
+      stunServers: endpoints?.stunServers ?? [],
       linkBase: LINK_BASE,
       clock: systemClock,
       window,
@@ -74,12 +75,16 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
     });
     commands.set('new-room', page.newRoom);
     commands.set('open-link', page.openLink);
+    commands.set('call', () => room?.call());
     commands.set('search', () => room?.search());
     commands.set('invite', () => room?.invite());
   }
 
   if (desktop) {
-    const ofRoom = () => ({ room: room !== null, search: room !== null, invite: room !== null });
+    const ofRoom = () => ({
+      ...{ room: room !== null, search: room !== null, invite: room !== null },
+      ...(room && { call: room.callLabel }),
+    });
     refreshMenu = connectDesktopMenu({
       desktop,
       commands,

@@ -1,11 +1,19 @@
 import { render } from 'preact';
 import { Icon } from '../../../../lib/ui/icons.tsx';
+import { CALL_BUTTONS, type CallAction } from '../../calls/call-words.ts';
 
-export type RoomBar = { readonly title: string; readonly who: string };
+export type RoomBar = {
+  readonly title: string;
+  readonly who: string;
+  /** What the call button does. */
+  readonly action: CallAction;
+  readonly isStarting: boolean;
+};
 
 export type RoomBarActions = {
   /** Back to the list, with no room on screen. */
   leave(): void;
+  call(): void;
   invite(): void;
   search(): void;
   details(): void;
@@ -13,9 +21,10 @@ export type RoomBarActions = {
 
 export function drawRoomBar(
   bar: HTMLElement,
-  { title, who }: RoomBar,
-  { leave, invite, search, details }: RoomBarActions,
+  { title, who, action, isStarting }: RoomBar,
+  { leave, call, invite, search, details }: RoomBarActions,
 ): void {
+  const button = CALL_BUTTONS[action];
   render(
     <>
       <button class="icon-button to-list" type="button" aria-label="Back to rooms" onClick={leave}>
@@ -27,6 +36,18 @@ export function drawRoomBar(
         </h1>
         <p id="roomWho">{who}</p>
       </div>
+      <button
+        id="callToggle"
+        class="icon-button"
+        type="button"
+        data-stance={action}
+        aria-label={button.text}
+        aria-busy={isStarting}
+        title={button.title}
+        onClick={call}
+      >
+        <Icon name={action === 'leave' ? 'hangup' : 'phone'} />
+      </button>
       <button class="icon-button" type="button" aria-label="Search in room" title="Search in room" onClick={search}>
         <Icon name="search" />
       </button>
