@@ -10,6 +10,8 @@ const args = [
   '--disable-sync',
   '--use-fake-ui-for-media-stream',
   '--use-fake-device-for-media-stream',
+  // calls within one page need no network then
+  '--allow-loopback-in-peer-connection',
 ];
 
 /** A busy machine is no fault: a test that fails for real fails at once. */

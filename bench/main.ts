@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { timeArchive } from './archive.ts';
+import { type CallTime, timeCalls } from './call.ts';
 import { measureComingBack } from './coming-back.ts';
 import { timeFiles } from './files.ts';
 import { timeFolding } from './fold.ts';
@@ -93,6 +94,12 @@ const messages = await timeMessages(SAID, MESSAGES);
 const [written, passed] = [median(messages.map((time) => time.program)), median(messages.map((time) => time.bare))];
 line(`\nMedian of ${MESSAGES}`.padEnd(29), 'Quendle', 'bare relay', 'more');
 line('From Send to their screen', ...[written, passed, written - passed].map((time) => `${Math.round(time)} ms`));
+
+const CALLS = isSmoke ? 1 : 10;
+const calls = await timeCalls(UNCOUNTED + CALLS);
+const connected = (what: keyof CallTime) => calls.slice(UNCOUNTED).map((call) => call[what]);
+line(`\nMedian of ${CALLS}`.padEnd(29), 'Quendle', 'bare WebRTC', 'ratio');
+compare('Join call to first picture', 'ms', connected('program'), connected('bare'));
 
 const JOINS = isSmoke ? 1 : 10;
 line(`\nMedian of ${JOINS}`.padEnd(29), 'Quendle', 'bare relay', 'ratio');

@@ -36,6 +36,7 @@ export type MenuCommand = (typeof MENU_COMMANDS)[number];
 const BUILT: readonly MenuCommand[] = [
   'new-room',
   'open-link',
+  'call',
   'settings',
   'show-chats',
   'search',

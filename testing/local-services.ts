@@ -2,6 +2,7 @@ import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { startFiles } from './files.ts';
 import { startRelay } from './relay.ts';
+import { startStun } from './stun.ts';
 import { keptCertificate, publicKeyHash } from './tls.ts';
 
 type Ports = { readonly relay: number; readonly files: number };
@@ -13,8 +14,9 @@ const CHOICES: readonly Ports[] = Array.from({ length: 50 }, (_, index) => ({
 }));
 
 /**
- * The relay and the file server for programs started from this checkout. What they hold lies in the folder, beside
- * `services.json`, which tells those programs where to find them and which certificate they show.
+ * The relay and the file server for programs started from this checkout, and what lets them call each other without a network.
+ * What they hold lies in the folder, beside `services.json`, which tells those programs where to find them and which certificate
+ * they show.
  */
 export async function startLocalServices(folder: string) {
   const tls = keptCertificate(join(folder, 'certificate'));
@@ -22,25 +24,37 @@ export async function startLocalServices(folder: string) {
   const remembered: Ports | null = existsSync(portsFile) ? JSON.parse(readFileSync(portsFile, 'utf8')) : null;
 
   const start = async (ports: Ports) => {
-    const relay = await startRelay({ port: ports.relay, file: join(folder, 'events'), tls });
+    const started: { close(): Promise<unknown> }[] = [];
+    const keep = <Service extends { close(): Promise<unknown> }>(service: Service) => {
+      started.push(service);
+      return service;
+    };
+    const close = () => Promise.all(started.map((service) => service.close()));
     try {
-      const files = await startFiles({ port: ports.files, folder: join(folder, 'blobs'), tls });
-      return { relay, files };
+      const relay = keep(await startRelay({ port: ports.relay, file: join(folder, 'events'), tls }));
+      const files = keep(await startFiles({ port: ports.files, folder: join(folder, 'blobs'), tls }));
+      const stun = keep(await startStun(ports.relay)); // the same number, which nobody holds for UDP
+      return { relay, files, stun, close };
     } catch (error) {
-      await relay.close();
+      await close();
       throw error;
     }
   };
 
   for (const ports of remembered ? [remembered] : CHOICES) {
     try {
-      const { relay, files } = await start(ports);
-      const description = { relays: [relay.url], fileServers: [files.url], certificate: publicKeyHash(tls.cert) };
+      const { relay, files, stun, close } = await start(ports);
+      const description = {
+        relays: [relay.url],
+        fileServers: [files.url],
+        stunServers: [stun.url],
+        certificate: publicKeyHash(tls.cert),
+      };
       writeFileSync(portsFile, JSON.stringify(ports), { mode: 0o600 });
       const descriptionFile = join(folder, 'services.json');
       writeFileSync(`${descriptionFile}.new`, JSON.stringify(description), { mode: 0o600 });
       renameSync(`${descriptionFile}.new`, descriptionFile); // a program may be reading the earlier one
-      return { close: () => Promise.all([relay.close(), files.close()]) };
+      return { close };
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
     }

@@ -92,6 +92,8 @@ const NO_SERVER = 'https://127.0.0.1:9';
 
 export type PersonOptions = {
   readonly relay: string;
+  /** For calls. */
+  readonly stun?: string;
   readonly files?: string;
   /** Kept when the program closes. */
   readonly profile?: string;
@@ -100,10 +102,10 @@ export type PersonOptions = {
 };
 
 /** Starts the built program for somebody with local servers. */
-export async function startPerson({ relay, files = NO_SERVER, profile, link }: PersonOptions) {
+export async function startPerson({ relay, stun, files = NO_SERVER, profile, link }: PersonOptions) {
   const program = await startProgram({
     ...(profile && { profile }),
-    endpoints: { relays: [relay], fileServers: [files] },
+    endpoints: { relays: [relay], fileServers: [files], ...(stun && { stunServers: [stun] }) },
     certificate: publicKeyHash(certificate().cert),
     args: link ? [link] : [],
   });

@@ -26,6 +26,8 @@ export type Endpoints = {
   /** Where public profiles are looked up; on the relays above when a file names none. */
   readonly profileRelays?: readonly string[];
   readonly fileServers: readonly string[];
+  /** They tell a device how others see its address, which calls need. A file that names none allows none. */
+  readonly stunServers?: readonly string[];
 };
 
 export const BUILT_IN_ENDPOINTS: Endpoints = {
@@ -36,6 +38,7 @@ export const BUILT_IN_ENDPOINTS: Endpoints = {
   ],
   profileRelays: ['wss://profiles-one.quendle.invalid/', 'wss://profiles-two.quendle.invalid/'],
   fileServers: ['https://files.quendle.invalid'],
+  stunServers: ['stun:stun.cloudflare.com:3478'],
 };
 
 /** Relays of earlier versions, which old links and saved choices still name. */
@@ -55,8 +58,26 @@ export function readEndpoints(value: unknown): Endpoints | null {
   const relays = readAddresses(value.relays, 'wss:');
   const profileRelays = readAddresses(value.profileRelays ?? value.relays, 'wss:');
   const fileServers = readAddresses(value.fileServers, 'https:');
-  if (!relays || !profileRelays || !fileServers) return null;
-  return { relays, ...(value.profileRelays !== undefined && { profileRelays }), fileServers };
+  const stunServers = value.stunServers ?? [];
+  if (!relays || !profileRelays || !fileServers || !areStunServers(stunServers)) return null;
+  return {
+    relays,
+    ...(value.profileRelays !== undefined && { profileRelays }),
+    fileServers,
+    ...(stunServers.length > 0 && { stunServers }),
+  };
+}
+
+const areStunServers = (value: unknown): value is readonly string[] =>
+  Array.isArray(value) && value.length <= MOST_SERVERS && value.every(isStunServer);
+
+const STUN_SERVER = /^stuns?:(?:[\w.-]+|\[[\da-f:.]+\])(?::(\d{1,5}))?$/i;
+const HIGHEST_PORT = 65_535;
+
+/** The engine makes no connection at all when one address is malformed. */
+export function isStunServer(value: unknown): value is string {
+  const [whole, port = '1'] = typeof value === 'string' ? (STUN_SERVER.exec(value) ?? []) : [];
+  return whole !== undefined && Number(port) > 0 && Number(port) <= HIGHEST_PORT;
 }
 
 function readAddresses(value: unknown, protocol: string): readonly string[] | null {

@@ -6,11 +6,21 @@ const LOCAL = { relays: ['wss://127.0.0.1:4869/'], fileServers: ['https://127.0.
 
 test.each([
   ['the file names the servers', async () => Response.json(LOCAL), LOCAL],
+  [
+    'also those for calls',
+    async () => Response.json({ ...LOCAL, stunServers: ['stun:127.0.0.1:4869'] }),
+    { ...LOCAL, stunServers: ['stun:127.0.0.1:4869'] },
+  ],
   ['without a file the built-in ones hold', async () => new Response('Not found', { status: 404 }), BUILT_IN_ENDPOINTS],
   // never the built-in ones: a run meant for local servers would reach out to public ones
   [
     'an address that is no relay refuses the file',
     async () => Response.json({ ...LOCAL, relays: ['https://a.example'] }),
+    null,
+  ],
+  [
+    'so does one that is no STUN server',
+    async () => Response.json({ ...LOCAL, stunServers: ['turn:a.example'] }),
     null,
   ],
   ['a damaged file names none', async () => new Response('{"relays": ['), null],

@@ -8,12 +8,19 @@ import type { SessionContext } from './session-context.ts';
 
 /** The part that this device has in a call, as the room is told of it. */
 export type CallLink = {
+  /** The call that this device is on. */
+  readonly current: CallRecord | null;
   /** Enters a call, or leaves it with null. Rings for those who are not in the room when a call begins or ends by that. */
   setCall(call: CallRecord | null): void;
   /** What this device sends into the call, and which roles it claims, each with the time of its claim. */
   advertise(tracks: readonly RosterTrack[], claims: ReadonlyMap<string, number>): void;
   /** The time with which to claim a role, such as "mic", so that the person's other devices give it up. */
   nextRoleClaim(role: string): number;
+  /** How long others have been on the call, by their own clocks. */
+  secondsOn(callId: string): number;
+  /** Those to whom this device is connected are here, whatever relays say. Gives the end of asking. */
+  keepInTouch(isConnected: (device: string) => boolean): () => void;
+  isInTouch(device: string): boolean;
 };
 
 export type CallLinkNeeds = {
@@ -33,6 +40,8 @@ const CLAIM_AHEAD_SECONDS = 60;
 export function createCallLink(context: SessionContext, needs: CallLinkNeeds): CallLink {
   const { clock, roomId } = context;
   const { people, deviceSk, endsAt } = needs;
+  const nobody = () => false;
+  let isConnected: (device: string) => boolean = nobody;
 
   /** For how many seconds others have been in it, or null when nobody else is. */
   function secondsOfOthers({ id }: CallRecord): number | null {
@@ -51,6 +60,9 @@ export function createCallLink(context: SessionContext, needs: CallLinkNeeds): C
   }
 
   return {
+    get current() {
+      return people.own().call ?? null;
+    },
     setCall(next) {
       if (!context.live()) return;
       const before = people.own().call;
@@ -73,5 +85,18 @@ export function createCallLink(context: SessionContext, needs: CallLinkNeeds): C
       }
       return Math.max(now, Math.floor(latest) + 1);
     },
+    secondsOn(callId) {
+      const lasted = people
+        .others()
+        .flatMap(({ call, updatedAt }) => (call?.id === callId ? [updatedAt - call.since] : []));
+      return Math.max(0, ...lasted);
+    },
+    keepInTouch(asked) {
+      isConnected = asked;
+      return () => {
+        if (isConnected === asked) isConnected = nobody;
+      };
+    },
+    isInTouch: (device) => isConnected(device),
   };
 }

@@ -5,6 +5,7 @@ import { nowSeconds } from '../flow/clock.ts';
 import { generateDeviceKeys, localIdentity } from '../room/credentials/local-identity.ts';
 import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
 import { deriveRoom } from '../room/room-keys.ts';
+import { callsAmong, peopleHere } from './people-view.ts';
 import { createWorld, openSession, secret, type World } from './session-fixture.ts';
 
 /** What was rung since the last look. */
@@ -46,6 +47,26 @@ test('who enters or leaves a call rings, unless others have been talking for a w
   expect(await bells()).toEqual(['end']);
   ann.calls.setCall(null);
   expect(await bells()).toEqual(['end']);
+});
+
+test('a person with two devices on two calls is on the one that they entered last', () => {
+  const [ann, ben, cid] = ['1', '2', '3'].map((digit) => digit.repeat(64)) as [string, string, string];
+  const on = (participant: string, id: string, since: number, updatedAt: number) => ({
+    ...{ participant, device: `${id}${participant}`, updatedAt, tracks: [], claims: new Map() },
+    call: { id, since },
+  });
+  const [desk, phone] = [on(ann, 'a', 100, 500), on(ann, 'b', 200, 300)];
+  for (const entries of [
+    [desk, phone],
+    [phone, desk],
+  ]) {
+    expect(peopleHere(entries)[0]?.call).toMatchObject({ id: 'b', since: 200, devices: [{ callProfile: 1 }] });
+  }
+  const calls = callsAmong(peopleHere([desk, phone, on(ben, 'c', 50, 1), on(cid, 'b', 150, 1)]));
+  expect(calls.map(({ id, since, participants }) => [id, since, participants.length])).toEqual([
+    ['b', 150, 2],
+    ['c', 50, 1],
+  ]);
 });
 
 test('the microphone belongs to the device that took it last', async () => {

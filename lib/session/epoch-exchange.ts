@@ -77,7 +77,7 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
 
   /** Members hand on whole steps, so the question starts below the first rekey that this device could not follow. */
   function lastSafe(): HeldEpoch {
-    const [first] = ledger.ahead(state.current);
+    const [first] = [...ledger.unread(state.current), ...ledger.ahead(state.current)];
     return (first && state.at(first.epoch - 1)[0]) ?? state.current;
   }
 

@@ -60,7 +60,7 @@ export type EpochSync = {
   follow(grant?: EpochGrant): void;
   /** A rekey that this device has just made. */
   take(rekey: NostrEvent): void;
-  /** Looks whether relays kept a rekey from this device. Meanwhile it goes on speaking. */
+  /** Looks whether relays kept a rekey from this device, or others have a key that it lacks. Meanwhile it goes on speaking. */
   askAgain(): void;
   close(): void;
 };
@@ -191,7 +191,7 @@ export function createEpochSync(
     asking = question;
     let why: EpochWaiting = 'unanswered';
     try {
-      const grant = await needs.ask(question.signal, () => wait('unknown'));
+      const grant = await needs.ask(question.signal, () => isBehind() && wait('unknown'));
       if (asking === question) hold(grant);
     } catch (error) {
       const refused = error instanceof EpochRefusedError ? error.refused : 'unanswered';
@@ -283,7 +283,9 @@ export function createEpochSync(
     follow: begin,
     take,
     askAgain() {
-      if (standing === 'current') void line.askAgain();
+      if (standing !== 'current') return;
+      void line.askAgain();
+      if (ledger.unread(state.current).length > 0) void catchUp();
     },
     close() {
       isFollowing = false;

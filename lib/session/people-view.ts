@@ -12,11 +12,21 @@ export type Participant = NamedPerson & {
   /** An agent that confirms what is said to it. */
   readonly requestReceipts: boolean;
   readonly tracks: readonly (RosterTrack & { readonly device: string })[];
-  readonly call: (CallRecord & { readonly devices: readonly string[] }) | null;
+  readonly call: (CallRecord & { readonly devices: readonly CallDevice[] }) | null;
   /** The device whose microphone and loudspeaker speak for the person in a call. */
   readonly mic: string | null;
   readonly monitor: string | null;
 };
+
+/** A device on a call. */
+export type CallDevice = {
+  readonly device: string;
+  /** How it speaks with others: by fixed media slots, or as older versions do. */
+  readonly callProfile: 1 | 2;
+};
+
+/** A call in the room. `since` is when the first of those who are on it now came. */
+export type RoomCall = CallRecord & { readonly participants: readonly Participant[] };
 
 type Entry = Omit<RosterEntry, 'credential'>;
 
@@ -39,6 +49,18 @@ export function peopleHere(entries: readonly Entry[]): readonly Participant[] {
   }));
 }
 
+/** The calls in the room. The first is the one that everybody is offered: all members must come to the same answer. */
+export function callsAmong(participants: readonly Participant[]): readonly RoomCall[] {
+  const ids = new Set(participants.flatMap(({ call }) => call?.id ?? []));
+  const calls = Array.from(ids, (id) => {
+    const on = participants.filter(({ call }) => call?.id === id);
+    return { id, since: Math.min(...on.flatMap(({ call }) => call?.since ?? [])), participants: on };
+  });
+  return calls.sort(
+    (a, b) => b.participants.length - a.participants.length || a.since - b.since || (a.id < b.id ? -1 : 1),
+  );
+}
+
 /** Adds those who wrote and are not here now, each under their newest name. */
 export function everybodyIn(here: readonly NamedPerson[], messages: readonly ChatMessage[]): readonly NamedPerson[] {
   const names = new Map<string, string | null>();
@@ -59,14 +81,17 @@ function newestName(entries: readonly Entry[]): string | null {
 
 /** A person is in one call at a time: the one that was entered last. */
 function newestCall(entries: readonly Entry[]): Participant['call'] {
-  const inCall = entries.flatMap(({ call, device, updatedAt }) => (call ? [{ call, device, updatedAt }] : []));
-  const [newest] = [...inCall].sort((a, b) => b.updatedAt - a.updatedAt);
+  const calls = entries.flatMap(({ call }) => call ?? []);
+  const [newest] = calls.toSorted((a, b) => b.since - a.since || (a.id < b.id ? -1 : 1));
   if (!newest) return null;
-  const entered = inCall.filter(({ call }) => call.id === newest.call.id);
+  const entered = entries.filter(({ call }) => call?.id === newest.id);
   return {
-    id: newest.call.id,
-    since: Math.min(...entered.map(({ call }) => call.since)),
-    devices: [...new Set(entered.map(({ device }) => device))],
+    id: newest.id,
+    since: Math.min(...calls.flatMap(({ id, since }) => (id === newest.id ? since : []))),
+    devices: Array.from(
+      new Map(entered.map(({ device, callProfile }) => [device, callProfile])),
+      ([device, callProfile]) => ({ device, callProfile: callProfile ?? 1 }),
+    ),
   };
 }
 

@@ -51,6 +51,8 @@ const GREETING_MS = 500;
 /** A profile is large. Whoever is new gets it with the greeting. */
 const PROFILE_EVERY_SECONDS = 120;
 const FAREWELL_MS = 3000;
+/** Nobody says as much at once: the clock was set back. */
+const MOST_AHEAD_SECONDS = 20;
 
 export function createPresencePublisher(context: SessionContext, needs: PublisherNeeds): PresencePublisher {
   const { clock, device } = context;
@@ -62,10 +64,15 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
   };
   let shared: Pick<RosterEntry, 'profile' | 'profileAt'> = {};
   let sharedAt = Number.NEGATIVE_INFINITY;
+  let saidAt = Number.NEGATIVE_INFINITY;
   let stopHeartbeat: (() => void) | null = null;
   let stopGreeting: (() => void) | null = null;
 
-  const entry = (): OwnEntry => ({ participant, device, sid, updatedAt: nowSeconds(clock), ...said });
+  const entry = (): OwnEntry => ({
+    ...{ participant, device, sid, callProfile: 2 },
+    updatedAt: nowSeconds(clock),
+    ...said,
+  });
 
   async function say(more: Pick<RosterEntry, 'reply' | 'left'>, withProfile: boolean): Promise<void> {
     const now = nowSeconds(clock);
@@ -73,7 +80,10 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
     // nobody would believe it
     if (!credential || credentialExpiry(credential) <= now || !context.live()) return;
     if (withProfile) sharedAt = now;
-    const whole = { ...entry(), credential, ...more, ...(withProfile && shared) };
+    // relays may change the order of two entries, and the later one must count also within one second
+    const next = saidAt + 1;
+    saidAt = next > now + MOST_AHEAD_SECONDS ? now : Math.max(now, next);
+    const whole = { ...entry(), updatedAt: saidAt, credential, ...more, ...(withProfile && shared) };
     await needs.publish(sealRosterEntry(whole, { epoch: needs.epoch(), deviceSk, expiresAt: endsAt }));
   }
 

@@ -21,6 +21,8 @@ export type PresenceNeeds = {
   readonly membership: Membership;
   readonly directory?: Pick<CredentialDirectory, 'saw'> | undefined;
   readonly readImage?: ReadStillImage | undefined;
+  /** This device hears the other one by another way than relays. */
+  isInTouch?(device: string): boolean;
   /** Somebody is new and does not know of this device yet. */
   onNewcomer?(): void;
   onChange(): void;
@@ -71,7 +73,7 @@ export function watchPresence(
   }
 
   function sweep(): void {
-    if (devices.sweep(nowSeconds(clock), mayStay)) needs.onChange();
+    if (devices.sweep(nowSeconds(clock), mayStay, needs.isInTouch)) needs.onChange();
   }
 
   return {

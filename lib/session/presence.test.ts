@@ -73,6 +73,39 @@ test('everybody sees who comes, is named anew, leaves, vanishes without a word a
   expect(namesIn(ann)).toEqual(['Ann', 'Benjamin']);
 });
 
+test('whoever is connected on a call is here, also while no relay answers, until that breaks too', async () => {
+  const world = createWorld();
+  const line = breakable(world);
+  const ann = openSession(world, 'Ann');
+  const ben = openSession(world, 'Ben', { device: { transport: line.transport } });
+  await Promise.all([ann.join(), ben.join()]);
+  await world.clock.pass(1000);
+  const [device] = ann.participants()[1]?.devices ?? [];
+  const hangUp = ann.calls.keepInTouch((asked) => asked === device);
+  line.connect(false);
+  await world.clock.pass(300_000);
+  expect(namesIn(ann)).toEqual(['Ann', 'Ben']);
+  hangUp();
+  await world.clock.pass(106_000);
+  expect(namesIn(ann)).toEqual(['Ann']);
+});
+
+test('of two words of one second the later one holds, in whichever order they arrive', async () => {
+  const world = createWorld();
+  const said: NostrEvent[] = [];
+  const transport = world.relay.connect();
+  const publish = async (event: NostrEvent) => void said.push(event);
+  const ann = openSession(world, 'Ann');
+  const ben = openSession(world, 'Ben', { device: { transport: { ...transport, publish } } });
+  await Promise.all([ann.join(), ben.join()]);
+  await world.clock.pass(1000);
+  ben.calls.setCall({ id: 'a'.repeat(32), since: nowSeconds(world.clock) });
+  ben.calls.setCall({ id: 'b'.repeat(32), since: nowSeconds(world.clock) + 1 });
+  for (const event of said.toReversed()) await transport.publish(event);
+  await world.clock.pass(0);
+  expect(ann.participants()[1]?.call?.id).toBe('b'.repeat(32));
+});
+
 test('what somebody said before they left does not bring them back when it arrives late', async () => {
   const world = createWorld();
   const transport = world.relay.connect();

@@ -22,8 +22,11 @@ export type PresentDevices = {
   take(entry: RosterEntry, now: number): 'newcomer' | 'known' | 'farewell' | null;
   /** In the order in which they came. */
   present(): readonly RosterEntry[];
-  /** Drops those who went without a word, and all that `mayStay` refuses. Gives whether anybody went. */
-  sweep(now: number, mayStay: (entry: RosterEntry) => boolean): boolean;
+  /**
+   * Drops those who went without a word, and all that `mayStay` refuses. Gives whether anybody went. Whoever is in touch by
+   * another way is here, also while no relay brings a word of them.
+   */
+  sweep(now: number, mayStay: (entry: RosterEntry) => boolean, isInTouch?: (device: string) => boolean): boolean;
   profileOf(participant: string): RosterProfile | null;
 };
 
@@ -42,6 +45,10 @@ export function createPresentDevices(): PresentDevices {
     }
   }
 
+  /** A window that was closed without a word is not kept by the one that took its place. */
+  const isNewestOf = ({ device, updatedAt }: RosterEntry) =>
+    ![...clients.values()].some(({ entry }) => entry.device === device && entry.updatedAt > updatedAt);
+
   return {
     take(entry, now) {
       const key = clientKey(entry);
@@ -59,10 +66,13 @@ export function createPresentDevices(): PresentDevices {
       return held ? 'known' : 'newcomer';
     },
     present: () => Array.from(clients.values(), ({ entry }) => entry),
-    sweep(now, mayStay) {
+    sweep(now, mayStay, isInTouch = () => false) {
       const before = clients.size;
       for (const [key, { entry, at }] of clients) {
-        if (at < now - PRESENCE_SECONDS || !mayStay(entry)) clients.delete(key);
+        const isSilent = at < now - PRESENCE_SECONDS;
+        if (!mayStay(entry)) clients.delete(key);
+        else if (isSilent && isNewestOf(entry) && isInTouch(entry.device)) clients.set(key, { entry, at: now });
+        else if (isSilent) clients.delete(key);
       }
       for (const [key, at] of farewells) {
         if (at < now - PRESENCE_SECONDS) farewells.delete(key);

@@ -26,6 +26,11 @@ export type RekeyLedger = {
   seal(): void;
   /** The rekeys that lead on from where the device is, and that it cannot follow by itself. */
   ahead(current: { readonly epoch: number; readonly rekey: NostrEvent | null }): readonly SeenRekey[];
+  /**
+   * Those that count before the one that opened where the device is, and that it cannot read: they ended a key that it never had.
+   * It goes on speaking meanwhile, since whoever has that key may be away.
+   */
+  unread(current: { readonly epoch: number; readonly rekey: NostrEvent | null }): readonly SeenRekey[];
   /** All that could be read, in order. */
   read(): readonly ReadRekey[];
   /** The highest epoch that any of them opens, or 0. */
@@ -68,6 +73,12 @@ export function createRekeyLedger(onConflict: (conflict: EpochConflict) => void 
           if (each.epoch !== epoch) return each.epoch > epoch && each.state !== 'open';
           return each.state === 'missed' && precedes(each.event, rekey);
         }),
+      ),
+    unread: ({ epoch, rekey }) =>
+      inOrder(
+        [...seen.values()].filter(
+          (each) => each.state === 'sealed' && each.epoch === epoch && precedes(each.event, rekey),
+        ),
       ),
     read: () => inOrder([...seen.values()].filter((rekey): rekey is Entry & ReadRekey => rekey.notice !== undefined)),
     get newest() {

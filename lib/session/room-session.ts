@@ -113,6 +113,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     device: { deviceSk, sealSks: pass.sealSks },
     presence: {
       ...{ own, directory, readImage: device.readImage },
+      isInTouch: (device) => calls.isInTouch(device),
       onNewcomer: () => people.greet(),
       onChange: () => people.changed(),
     },

@@ -1,5 +1,6 @@
 import { startPerson } from '../../testing/person.ts';
 import { startPublicRelay } from '../../testing/relay.ts';
+import { startStun } from '../../testing/stun.ts';
 
 export type Ada = Awaited<ReturnType<typeof startPerson>>;
 
@@ -76,7 +77,46 @@ const SCREENS: readonly Screen[] = [
       await ada.sees('hedgehog');
     },
   ],
-  ['search', ({ ada }) => ada.clicks('Search in room')],
+  [
+    'ringing',
+    async ({ ada, jonas }) => {
+      await jonas.clicks('Start call');
+      await ada.sees('Jonas is calling');
+    },
+  ],
+  [
+    'call',
+    async ({ ada }) => {
+      await ada.clicks('Join call');
+      await ada.sees('On the call with Jonas.');
+    },
+  ],
+  [
+    'pictures',
+    async ({ ada, jonas }) => {
+      for (const each of [ada, jonas]) await each.clicks('Camera');
+      await ada.evaluate(`new Promise(function look(done) {
+        const isSeen = [...document.querySelectorAll('.media video')].filter(({ videoWidth }) => videoWidth > 0).length === 2;
+        if (isSeen) done();
+        else requestAnimationFrame(() => look(done));
+      })`);
+    },
+  ],
+  [
+    'docked call',
+    async ({ ada }) => {
+      await ada.clicks('Close this room');
+      await ada.sees('On a call in Saturday workshop');
+    },
+  ],
+  [
+    'search',
+    async ({ ada, jonas }) => {
+      await ada.clicks('Return');
+      for (const each of [jonas, ada]) await each.clicks('Leave call');
+      await ada.clicks('Search in room');
+    },
+  ],
   [
     'room info',
     async (people) => {
@@ -132,18 +172,20 @@ export const standsStill = ({ evaluate }: Ada) =>
 
 /** Goes through all screens as a person would, and calls `visit` on each. */
 export async function walkScreens(visit: (name: string, ada: Ada) => Promise<void>): Promise<void> {
-  const relay = await startPublicRelay();
-  const [ada, jonas] = await Promise.all([startPerson({ relay: relay.url }), startPerson({ relay: relay.url })]);
+  const [relay, stun] = await Promise.all([startPublicRelay(), startStun()]);
+  const servers = { relay: relay.url, stun: stun.url };
+  const [ada, jonas] = await Promise.all([startPerson(servers), startPerson(servers)]);
   try {
     for (const [name, steps] of SCREENS) {
       await steps({ ada, jonas });
-      await ada.evaluate(
-        `Promise.allSettled(document.getAnimations().map(({ finished }) => finished)).then(() => null)`,
-      );
+      // what rings goes on for ever
+      await ada.evaluate(`Promise.allSettled(document.getAnimations()
+        .filter(({ effect }) => effect.getComputedTiming().endTime < Infinity)
+        .map(({ finished }) => finished)).then(() => null)`);
       await visit(name, ada);
     }
   } finally {
     await Promise.all([ada.close(), jonas.close()]);
-    await relay.close();
+    await Promise.all([relay.close(), stun.close()]);
   }
 }

@@ -35,6 +35,7 @@ export type Page = {
   /** The program's own servers. */
   readonly defaultRelays: readonly string[];
   readonly fileServers: readonly string[];
+  readonly stunServers: readonly string[];
   /** What stands before the "#" of an invitation. */
   readonly linkBase: string;
   showStatus(status: Status): void;

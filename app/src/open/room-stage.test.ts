@@ -23,7 +23,8 @@ test('what a room draws is gone before the next one draws, and comes back with i
   const [choir, garden] = [openRoom('Choir'), openRoom('Garden')];
   stage.show(choir.room);
   choir.enter();
-  stage.dock();
+  stage.hold(choir.room);
+  stage.show(null);
   stage.show(garden.room);
   garden.enter();
   expect([stage.shown, stage.docked, stage.atDoor]).toEqual([garden.room, choir.room, null]);
@@ -36,14 +37,27 @@ test('what a room draws is gone before the next one draws, and comes back with i
   ]);
 });
 
-test('only a room that the person is in goes into the dock, and whoever leaves closes both', async () => {
+test('a room that is held waits in the dock, and closes there when nobody holds it any more', async () => {
+  const stage = createRoomStage();
+  const [choir, garden, attic] = [openRoom('Choir'), openRoom('Garden'), openRoom('Attic')];
+  stage.show(choir.room);
+  const release = stage.hold(choir.room);
+  stage.show(garden.room);
+  stage.show(attic.room);
+  expect([stage.shown, stage.docked, garden.room.current()]).toEqual([attic.room, choir.room, false]);
+  release();
+  expect([stage.docked, choir.room.current()]).toEqual([null, false]);
+
+  stage.hold(attic.room)();
+  expect(stage.shown).toBe(attic.room);
+});
+
+test('whoever leaves closes the room on screen and the one in the dock', async () => {
   const stage = createRoomStage();
   const [choir, garden] = [openRoom('Choir'), openRoom('Garden')];
   stage.show(choir.room);
-  stage.dock();
-  expect([stage.shown, stage.docked, stage.atDoor]).toEqual([choir.room, null, choir.room]);
   choir.enter();
-  stage.dock();
+  stage.hold(choir.room);
   stage.show(garden.room);
   garden.room.show({ at: 'door', problem: null });
 

@@ -12,8 +12,8 @@ export interface RoomStage {
 
   /** Puts a room on screen at once, or none. The one before closes in its own time. */
   show(room: RoomContext | null): void;
-  /** Takes the room off the screen and lets it go on, when the person is in it. The one docked before closes. */
-  dock(): void;
+  /** The room goes on when another one takes its place on screen. Gives the end of that: a room that waits then closes. */
+  hold(room: RoomContext): () => void;
   /** Brings back what this link opened, if that is still open and did not fail. Gives whether it was. */
   bringBack(link: string): boolean;
   /** Wherever the room stands. Gives whether it was open. */
@@ -40,6 +40,7 @@ export function createRoomStage(): RoomStage {
   const entered = createListeners<[RoomContext, JoinedRoom]>();
   const screens = new WeakMap<RoomContext, ((shown: Life) => void)[]>();
   const closing = new Set<Promise<void>>();
+  const held = new Set<RoomContext>();
   let now: Standing = { shown: null, docked: null };
   let onScreen = createLife();
 
@@ -66,7 +67,10 @@ export function createRoomStage(): RoomStage {
 
   function show(room: RoomContext | null): void {
     const isNew = room !== null && !isOpen(room);
-    change({ shown: room, docked: room === now.docked ? null : now.docked });
+    const { shown, docked } = now;
+    const isKept = shown !== null && shown !== room && held.has(shown);
+    const waiting = isKept ? shown : docked;
+    change({ shown: room, docked: waiting === room ? null : waiting });
     if (isNew) room.on('phase', () => room.phase.at === 'joined' && room.joined && entered.tell(room, room.joined));
   }
 
@@ -81,8 +85,12 @@ export function createRoomStage(): RoomStage {
       return now.shown?.joined ? null : now.shown;
     },
     show,
-    dock() {
-      if (now.shown?.joined) change({ shown: null, docked: now.shown });
+    hold(room) {
+      held.add(room);
+      return () => {
+        held.delete(room);
+        if (now.docked === room) change({ ...now, docked: null });
+      };
     },
     bringBack(link) {
       const room = [now.shown, now.docked].find((each) => each?.link === link);

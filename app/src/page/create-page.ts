@@ -25,6 +25,8 @@ export type PageNeeds = {
   /** Where public profiles are looked up. */
   readonly profileRelays: readonly string[];
   readonly fileServers: readonly string[];
+  /** They tell a device how others see its address, which calls need. */
+  readonly stunServers: readonly string[];
   /** What stands before the "#" of an invitation. */
   readonly linkBase: string;
   readonly textSize: TextSizeSetting;
@@ -40,7 +42,7 @@ const WRONG_CLOCK = 'This computer’s clock seems to be wrong. Until it is righ
 
 /** Opens what the window has for as long as it is open. */
 export function createPage(needs: PageNeeds): Page {
-  const { storage, clock, window, defaultRelays, fileServers, linkBase, showStatus } = needs;
+  const { storage, clock, window, defaultRelays, fileServers, stunServers, linkBase, showStatus } = needs;
   const { document } = window;
   const store = createDeviceStore(storage);
   const random = Math.random;
@@ -67,7 +69,8 @@ export function createPage(needs: PageNeeds): Page {
   document.addEventListener('visibilitychange', () => isVisible() && void relays.probeAll());
   window.addEventListener('pageshow', ({ persisted }) => persisted && void relays.probeAll());
   return {
-    ...{ window, clock, random, storage, store, network, relays, defaultRelays, fileServers, linkBase, showStatus },
+    ...{ window, clock, random, storage, store, network, relays, showStatus },
+    ...{ defaultRelays, fileServers, stunServers, linkBase },
     seconds: createSecondHand(clock),
     archives: createRoomArchives(archive, store, clock),
     stage,

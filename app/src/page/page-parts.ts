@@ -2,6 +2,7 @@ import { type ActingPerson, createActingPerson } from '../account/acting-person.
 import { createAccountProfile } from '../account/profile/account-profile.ts';
 import { createLookupSettings, type LookupSettings } from '../account/profile/profile-settings.ts';
 import { createSignerApproval } from '../account/signer-approval.ts';
+import { createWindowCall } from '../calls/window-call.ts';
 import { createComposer } from '../conversation/composer/composer.ts';
 import { createConversationScreen } from '../conversation/conversation-screen.ts';
 import { createLogScreen } from '../conversation/log/show-log.ts';
@@ -36,8 +37,9 @@ export function pageParts(page: Page, needs: PageNeeds, invite: () => void) {
       ...{ clock: page.clock, invite },
     }),
   });
+  const windowCall = createWindowCall(page.window.quendleDesktop);
   const files = part('files', () => createPageFiles(page, people.account, () => showSettingsPage('files')));
-  return { showDestination, people, composer, search, conversation, files };
+  return { showDestination, people, composer, search, conversation, files, windowCall };
 }
 
 /** Who acts here, and what they can say about their connections. */

@@ -1,3 +1,9 @@
+import type { RoomMenuState } from '../../../lib/menu-commands.ts';
+import { CALL_BUTTONS } from '../calls/call-words.ts';
+import { showDock } from '../calls/dock.tsx';
+import { showRing } from '../calls/ring/show-ring.ts';
+import { createRoomCall } from '../calls/room-call.ts';
+import { showCall } from '../calls/show-call.ts';
 import { openInvite } from '../joining/invite/invite-dialog.tsx';
 import { answerGuests } from '../joining/letting-in/answer-guests.ts';
 import { keepLinkWorking } from '../joining/link/keep-link-working.ts';
@@ -18,9 +24,14 @@ import type { PageParts } from './page-parts.ts';
 import type { PersonParts } from './person-parts.ts';
 
 /** What menus can do with the room on screen. Each opens its dialog. */
-export type RoomCommands = { search(): void; invite(): void };
+export type RoomCommands = {
+  call(): void;
+  readonly callLabel: RoomMenuState['call'];
+  search(): void;
+  invite(): void;
+};
 
-export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'search' | 'files'> &
+export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'search' | 'files' | 'windowCall'> &
   Pick<PersonParts, 'list'> &
   Pick<WaysIn, 'replaceKey'> & {
     /** Invites into the room on screen. */
@@ -43,7 +54,16 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   answerGuests(room, { element: byId('knocks'), approved: createApprovedRooms({ store: records, clock, lock }) });
   keepLinkWorking(room);
 
+  const call = createRoomCall(room, needs.windowCall);
+  showCall(room, call, byId('callPane'));
+  showRing(room, call, byId('callNotice'));
+  showDock(room, call, byId('callDock'));
+
   const commands = {
+    call: call.press,
+    get callLabel() {
+      return CALL_BUTTONS[call.action].text;
+    },
     search: needs.search.open,
     invite() {
       if (!access) return;
@@ -53,12 +73,13 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   };
   stage.whileShown(room, (shown) => {
     needs.offer(commands);
+    shown.onClose(call.onChange(() => needs.offer(commands)));
     shown.onClose(() => needs.offer(null));
   });
   roomBar(room, byId('roomBar'), {
     ending,
     leave: () => stage.show(null),
-    inRoom: { ...commands, details: createRoomDetails(room, needs) },
+    inRoom: { ...commands, call, details: createRoomDetails(room, needs) },
   });
   needs.list.entered(room);
   endWithPerson(room);

@@ -55,6 +55,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
       defaultRelays: endpoints?.relays ?? [],
       profileRelays: endpoints?.profileRelays ?? endpoints?.relays ?? [],
       fileServers: endpoints?.fileServers ?? [],
+      stunServers: endpoints?.stunServers ?? [],
       linkBase: LINK_BASE,
       textSize,
       clock: systemClock,
@@ -72,6 +73,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
     });
     commands.set('new-room', page.newRoom);
     commands.set('open-link', page.openLink);
+    commands.set('call', () => room?.call());
     commands.set('settings', () => page.showDestination('settings'));
     commands.set('show-chats', () => page.showDestination('chats'));
     commands.set('search', () => {
@@ -84,7 +86,10 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
   }
 
   if (desktop) {
-    const ofRoom = () => ({ room: room !== null, search: room !== null, invite: room !== null });
+    const ofRoom = () => ({
+      ...{ room: room !== null, search: room !== null, invite: room !== null },
+      ...(room && { call: room.callLabel }),
+    });
     refreshMenu = connectDesktopMenu({
       desktop,
       commands,

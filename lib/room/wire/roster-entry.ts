@@ -45,7 +45,7 @@ export type RosterEntry = {
   readonly requestReceipts?: true | undefined;
 };
 
-const TRACK_ROLES = ['camera', 'mic', 'screen', 'screen-audio'] as const;
+export const TRACK_ROLES = ['camera', 'mic', 'screen', 'screen-audio'] as const;
 export type TrackRole = (typeof TRACK_ROLES)[number];
 export type RosterTrack = { readonly trackId: string; readonly role: TrackRole; readonly muted?: true | undefined };
 

@@ -1,5 +1,7 @@
 import { render, type VNode } from 'preact';
 import { Icon } from '../../../../lib/ui/icons.tsx';
+import { CALL_BUTTONS } from '../../calls/call-words.ts';
+import type { RoomCall } from '../../calls/room-call.ts';
 
 export type RoomBar = {
   readonly title: string;
@@ -12,7 +14,14 @@ export type RoomBarActions = {
   /** Back to the list, with no room on screen. */
   leave(): void;
   /** Null while the person is not in the room. */
-  readonly inRoom: { invite(): void; search(): void; details(): void } | null;
+  readonly inRoom: InRoom | null;
+};
+
+type InRoom = {
+  readonly call: Pick<RoomCall, 'action' | 'isStarting' | 'press'>;
+  invite(): void;
+  search(): void;
+  details(): void;
 };
 
 export function drawRoomBar(bar: HTMLElement, { title, who, ends }: RoomBar, { leave, inRoom }: RoomBarActions): void {
@@ -39,8 +48,9 @@ export function drawRoomBar(bar: HTMLElement, { title, who, ends }: RoomBar, { l
   );
 }
 
-const RoomButtons = ({ search, details, invite }: NonNullable<RoomBarActions['inRoom']>) => (
+const RoomButtons = ({ call, search, details, invite }: InRoom) => (
   <>
+    <CallButton call={call} />
     <button class="icon-button" type="button" aria-label="Search in room" title="Search in room" onClick={search}>
       <Icon name="search" />
     </button>
@@ -52,3 +62,21 @@ const RoomButtons = ({ search, details, invite }: NonNullable<RoomBarActions['in
     </button>
   </>
 );
+
+function CallButton({ call: { action, isStarting, press } }: Pick<InRoom, 'call'>) {
+  const { text, title } = CALL_BUTTONS[action];
+  return (
+    <button
+      id="callToggle"
+      class="icon-button"
+      type="button"
+      data-stance={action}
+      aria-label={text}
+      aria-busy={isStarting}
+      title={title}
+      onClick={press}
+    >
+      <Icon name={action === 'leave' ? 'hangup' : 'phone'} />
+    </button>
+  );
+}

@@ -1,3 +1,4 @@
+import type { RoomCall } from '../../calls/room-call.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { MAIN_CONVERSATION } from '../conversations/room-conversations.ts';
 import type { RoomEnding } from '../endings/countdown.ts';
@@ -5,10 +6,13 @@ import { FusePill } from '../endings/fuse-pill.tsx';
 import { drawRoomBar, type RoomBarActions } from './bar-view.tsx';
 import { whoLine } from './who-line.ts';
 
-type RoomBarNeeds = RoomBarActions & { readonly ending: RoomEnding | null };
+type RoomBarNeeds = Pick<RoomBarActions, 'leave'> & {
+  readonly ending: RoomEnding | null;
+  readonly inRoom: Omit<NonNullable<RoomBarActions['inRoom']>, 'call'> & { readonly call: RoomCall };
+};
 
 /** Says over the conversation which room it is, who is there and how long it lasts, while the room is on screen. */
-export function roomBar(room: OpenRoom, element: HTMLElement, { ending, ...actions }: RoomBarNeeds): void {
+export function roomBar(room: OpenRoom, element: HTMLElement, { ending, leave, inRoom }: RoomBarNeeds): void {
   const { session, transport, page } = room;
   const ends = ending && <FusePill id="roomEndsLine" ending={ending} seconds={page.seconds} />;
   page.stage.whileShown(room, (shown) => {
@@ -16,9 +20,9 @@ export function roomBar(room: OpenRoom, element: HTMLElement, { ending, ...actio
       const who = transport.connected
         ? whoLine(MAIN_CONVERSATION, session.participants())
         : 'Connecting to the room’s relays…';
-      drawRoomBar(element, { title: room.title, who, ends }, actions);
+      drawRoomBar(element, { title: room.title, who, ends }, { leave, inRoom });
     }
-    for (const end of [session.onChange(draw), room.on('title', draw), transport.onConnection(draw)])
+    for (const end of [inRoom.call.onChange(draw), room.on('title', draw), transport.onConnection(draw)])
       shown.onClose(end);
     draw();
   });

@@ -124,7 +124,8 @@ test('two rooms are alive at once: one on screen and one docked, and both receiv
   choir.connect(false);
   await writes('Who has the notes?');
   expect([unsent(), choir.heard()]).toEqual([['Who has the notes?'], []]);
-  stage.dock();
+  stage.hold(choir.room);
+  stage.show(null);
   expect([texts(), unsent()]).toEqual([[], []]);
 
   const garden = await enter('Garden');

@@ -1,0 +1,69 @@
+import type { CALL_LABELS } from '../../../lib/menu-commands.ts';
+
+/** What the room's call button does when it is pressed. */
+export type CallAction = 'start' | 'join' | 'leave';
+
+export type CallStanding = {
+  /** This device is on the call. */
+  readonly mineOn: boolean;
+  /** Others are, also other ones of this person. */
+  readonly otherDevicesOn: boolean;
+};
+
+export function callAction({ mineOn, otherDevicesOn }: CallStanding): CallAction {
+  if (mineOn) return 'leave';
+  return otherDevicesOn ? 'join' : 'start';
+}
+
+type CallButton = { readonly text: (typeof CALL_LABELS)[number]; readonly title: string };
+
+export const CALL_BUTTONS: Readonly<Record<CallAction, CallButton>> = {
+  start: { text: 'Start call', title: 'Start a call in this room' },
+  join: { text: 'Join call', title: 'A call is on in this room' },
+  leave: { text: 'Leave call', title: 'You are on the call' },
+};
+
+/** Who is on a call that this device is not on. */
+export function callOnText(names: readonly string[]): string {
+  const [first, second, ...more] = names;
+  if (more.length > 1) return `Call on · ${first}, ${second} and ${more.length} more`;
+  return `Call on · ${more.length > 0 ? `${first}, ${second} and ${more[0]}` : names.join(' and ')}`;
+}
+
+const MOST_NAMES = 3;
+
+/** With whom this device is on a call. */
+export function onCallWithText(names: readonly string[]): string {
+  if (names.length === 0) return 'On the call. Just you.';
+  const more = names.length > MOST_NAMES ? ` and ${names.length - MOST_NAMES} more` : '';
+  return `On the call with ${names.slice(0, MOST_NAMES).join(', ')}${more}.`;
+}
+
+/** Both times in whole seconds. */
+export function callDuration(start: number, now: number): string {
+  const elapsed = Math.max(0, now - start);
+  const [hours, ...rest] = [Math.floor(elapsed / 3600), Math.floor(elapsed / 60) % 60, elapsed % 60];
+  const clock = rest.map((part) => `${part}`.padStart(2, '0')).join(':');
+  return hours ? `${hours}:${clock}` : clock;
+}
+
+/** Where a person speaks and hears who is on the call with several devices. Null when all of it is here. */
+export function elsewhereText({ mic, sound }: { readonly mic: boolean; readonly sound: boolean }): string | null {
+  if (sound) return mic ? 'Mic and sound are on your other device.' : 'Sound plays on your other device.';
+  return mic ? 'Your microphone is on your other device.' : null;
+}
+
+export type DeviceWord = 'Microphone' | 'Camera';
+
+/** Why a microphone or camera did not start, and what helps. */
+export function deviceProblem(device: DeviceWord, error: unknown): string {
+  const { name, message } = error instanceof Error || error instanceof DOMException ? error : { name: '', message: '' };
+  const isRefused = /permission (denied|dismissed)|not allowed/i.test(message);
+  if (isRefused || name === 'NotAllowedError' || name === 'SecurityError') {
+    return `${device} blocked. Allow it in your browser settings.`;
+  }
+  if (name === 'NotReadableError') return `${device} could not start. Close other apps using it, then try again.`;
+  if (name === 'NotFoundError')
+    return `No ${device.toLowerCase()} was found. Check that it is connected, then try again.`;
+  return `${device} could not start. Check your device and browser settings, then try again.`;
+}

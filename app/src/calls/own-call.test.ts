@@ -1,0 +1,87 @@
+import { expect, test, vi } from 'vitest';
+import type { CallMesh } from '../../../lib/calls/mesh/call-mesh.ts';
+import { createLife } from '../../../lib/flow/life.ts';
+import { generateDeviceKeys, localIdentity } from '../../../lib/room/credentials/local-identity.ts';
+import { createWorld, openSession, type SessionChanges, type World } from '../../../lib/session/session-fixture.ts';
+import type { LocalDevices } from './local-tracks.ts';
+import { joinOwnCall } from './own-call.ts';
+
+const deviceTrack = (kind: string) =>
+  Object.assign(new EventTarget(), { id: `${Math.random()}`, kind, enabled: true, stop: vi.fn() });
+
+async function enter(world: World, name: string, person: SessionChanges['person'] = {}) {
+  const { secretKey: deviceSk, pubkey: device } = generateDeviceKeys();
+  const session = openSession(world, name, { device: { deviceSk }, person });
+  await session.join();
+  await world.clock.pass(1000);
+  const opened: ReturnType<typeof deviceTrack>[] = [];
+  const devices = {
+    async open(kind: string) {
+      opened.push(deviceTrack(kind));
+      return opened.at(-1);
+    },
+  } as unknown as LocalDevices;
+  const mesh = { publish: vi.fn(), received: () => [], stateOf: () => null, close: vi.fn() } as unknown as CallMesh;
+  const join = (id: string) => {
+    const life = createLife();
+    const sound = { play: vi.fn() };
+    const call = joinOwnCall(life, id, {
+      ...{ session, device, devices, sound, clock: world.clock, openMesh: () => mesh, onChange() {} },
+    });
+    return Object.assign(call, { leave: life.close });
+  };
+  return { session, device, join, opened };
+}
+
+test('two people who start a call in the same moment end up on one', async () => {
+  const world = createWorld();
+  const [ann, ben] = [await enter(world, 'Ann'), await enter(world, 'Ben')];
+  ann.join('b'.repeat(32));
+  ben.join('a'.repeat(32));
+  await world.clock.pass(1000);
+  expect([ann.session.calls.current?.id, ben.session.calls.current?.id]).toEqual(['a'.repeat(32), 'a'.repeat(32)]);
+});
+
+test('a person speaks and hears on one device, and takes both over on the other', async () => {
+  const world = createWorld();
+  const identity = localIdentity(generateDeviceKeys().secretKey);
+  const [desk, phone] = [await enter(world, 'Ann', { identity }), await enter(world, 'Ann', { identity })];
+  const atDesk = desk.join('a'.repeat(32));
+  await atDesk.toggleMic();
+  await world.clock.pass(1000);
+  const onPhone = phone.join('a'.repeat(32));
+  await world.clock.pass(1000);
+  expect([atDesk.isBesideOther, onPhone.isBesideOther]).toEqual([false, true]);
+  expect([atDesk.elsewhere, onPhone.elsewhere]).toEqual([
+    { mic: false, sound: false },
+    { mic: true, sound: true },
+  ]);
+
+  await onPhone.toggleMic();
+  onPhone.takeSound();
+  await world.clock.pass(1000);
+  expect([atDesk.elsewhere, onPhone.elsewhere]).toEqual([
+    { mic: true, sound: true },
+    { mic: false, sound: false },
+  ]);
+  expect([atDesk.tracks.speaks, onPhone.tracks.speaks]).toEqual([false, true]);
+  await atDesk.toggleMic();
+  await world.clock.pass(1000);
+  expect([atDesk.tracks.speaks, onPhone.tracks.speaks]).toEqual([true, false]);
+  expect(desk.opened).toHaveLength(1); // it was muted, not closed
+
+  await onPhone.leave();
+  await world.clock.pass(1000);
+  expect(atDesk.elsewhere).toEqual({ mic: false, sound: false });
+  expect(phone.opened.map(({ stop }) => stop.mock.calls.length)).toEqual([1]);
+});
+
+test('a device that opens after the person has left is closed at once', async () => {
+  const world = createWorld();
+  const ann = await enter(world, 'Ann');
+  const call = ann.join('a'.repeat(32));
+  const opening = call.tracks.toggleCamera();
+  await Promise.all([call.leave(), opening]);
+  expect(ann.opened.map(({ stop }) => stop.mock.calls.length)).toEqual([1]);
+  expect([call.tracks.all, ann.session.calls.current]).toEqual([[], null]);
+});

@@ -1,0 +1,137 @@
+import type { CallMesh } from '../../../lib/calls/mesh/call-mesh.ts';
+import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import type { Life } from '../../../lib/flow/life.ts';
+import type { RosterTrack } from '../../../lib/room/wire/roster-entry.ts';
+import { callsAmong, type Participant } from '../../../lib/session/people-view.ts';
+import type { RoomSession } from '../../../lib/session/room-session.ts';
+import type { CallSound } from './call-sound.ts';
+import { createLocalTracks, type LocalDevices, type LocalTracks } from './local-tracks.ts';
+
+export type OwnCallNeeds = {
+  readonly session: Pick<RoomSession, 'participants' | 'onChange' | 'calls'>;
+  /** This device's public key. */
+  readonly device: string;
+  readonly devices: LocalDevices;
+  readonly sound: CallSound;
+  readonly clock: Clock;
+  openMesh(onChange: () => void): CallMesh;
+  /** There is something else to see. */
+  onChange(): void;
+};
+
+/** The call that this device is on: what it sends and plays there, beside the person's other devices. */
+export type OwnCall = {
+  readonly tracks: Omit<LocalTracks, 'toggleMic'>;
+  readonly mesh: Pick<CallMesh, 'received' | 'stateOf' | 'reconnected'>;
+  /** When the call began, in whole seconds. */
+  readonly since: number;
+  /** The person was on it with another device before. */
+  readonly isBesideOther: boolean;
+  /** What another device of this person does for them. */
+  readonly elsewhere: { readonly mic: boolean; readonly sound: boolean };
+  /** Speaks here, and no longer on the person's other device. */
+  toggleMic(): Promise<void>;
+  /** Plays the call here, and no longer on the person's other device. */
+  takeSound(): void;
+  /** Says again that this device is on the call. */
+  publish(): void;
+};
+
+/** Every other claim outdoes it: the sound stays on another device, and comes here when it is on none. */
+const LEAST_CLAIM = 1;
+
+/** Enters the call, and leaves it at the end of the given life. */
+export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCall {
+  const { session, device, sound, clock, onChange } = needs;
+  const { calls } = session;
+  const now = () => nowSeconds(clock);
+  const self = () => session.participants()[0] as Participant;
+  const { call } = self();
+  // one that was killed on the call stands there for a while, and is this device
+  const isBesideOther = call?.id === id && call.devices.some((other) => other.device !== device);
+  let since = now();
+  let micClaim = 0;
+  let soundClaim = isBesideOther ? LEAST_CLAIM : now();
+
+  const mesh = needs.openMesh(play);
+  const tracks = createLocalTracks({
+    devices: needs.devices,
+    onChange() {
+      publish();
+      onChange();
+    },
+  });
+
+  function publish(): void {
+    mesh.publish(tracks.all);
+    const advert = tracks.all.map(
+      ({ role, track }): RosterTrack => ({ trackId: track.id, role, ...(!track.enabled && { muted: true }) }),
+    );
+    const claims = new Map([['monitor', soundClaim]]);
+    if (tracks.track('mic')) claims.set('mic', micClaim);
+    calls.advertise(advert, claims);
+  }
+
+  const isElsewhere = (holder: string | null) => holder !== null && holder !== device;
+
+  /** Another device whose clock is wrong keeps nobody from speaking here. */
+  function claimMic(): number {
+    try {
+      return calls.nextRoleClaim('mic');
+    } catch {
+      return now();
+    }
+  }
+
+  /** Nobody wants to hear themselves, or everybody twice. */
+  function play(): void {
+    const { monitor, participant } = self();
+    const heard = mesh.received().filter((track) => track.participant !== participant);
+    sound.play(isElsewhere(monitor) ? [] : heard);
+    onChange();
+  }
+
+  function follow(): void {
+    const [main] = callsAmong(session.participants());
+    // two people may start a call in the same moment: everybody goes to the same one of them
+    if (main && calls.current && main.id !== calls.current.id) calls.setCall({ id: main.id, since: now() });
+    // whoever began it may have gone since
+    if (main?.id === calls.current?.id) since = Math.min(since, main?.since ?? since);
+    if (isElsewhere(self().mic)) tracks.mute();
+    play();
+  }
+
+  life.onClose(() => {
+    tracks.stop();
+    mesh.close();
+    sound.play([]);
+    calls.advertise([], new Map());
+    calls.setCall(null);
+  });
+  life.onClose(calls.keepInTouch((other) => mesh.stateOf(other) === 'connected'));
+  calls.setCall({ id, since: now() });
+  publish();
+  life.onClose(session.onChange(follow));
+
+  return {
+    tracks,
+    mesh,
+    isBesideOther,
+    get since() {
+      return since;
+    },
+    get elsewhere() {
+      const { mic, monitor } = self();
+      return { mic: isElsewhere(mic), sound: isElsewhere(monitor) };
+    },
+    async toggleMic() {
+      if (!tracks.speaks) micClaim = claimMic();
+      await tracks.toggleMic();
+    },
+    takeSound() {
+      soundClaim = calls.nextRoleClaim('monitor');
+      publish();
+    },
+    publish,
+  };
+}

@@ -1,0 +1,42 @@
+import { render } from 'preact';
+import { Icon } from '../../../../lib/ui/icons.tsx';
+import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
+
+/** Somebody is calling, or a call goes on that nobody answered here. */
+export type CallNotice =
+  | { readonly kind: 'ring'; readonly caller: string; readonly name: string }
+  | { readonly kind: 'on'; readonly text: string };
+
+export type CallNoticeActions = { join(): void; dismiss(): void };
+
+export function drawCallNotice(element: HTMLElement, notice: CallNotice | null, actions: CallNoticeActions): void {
+  const { join, dismiss } = actions;
+  const ring = (caller: string, name: string) => (
+    <section
+      id="callRing"
+      class="call-ring in-call"
+      role="alertdialog"
+      aria-labelledby="callRingText"
+      onKeyDown={({ key }) => key === 'Escape' && dismiss()}
+    >
+      <RoomAvatar roomId={caller} title={name} />
+      <h2 id="callRingText">{name} is calling</h2>
+      <button type="button" onClick={dismiss}>
+        Not now
+      </button>
+      <button class="primary with-icon" type="button" onClick={join}>
+        <Icon name="phone" />
+        Join call
+      </button>
+    </section>
+  );
+  const banner = (text: string) => (
+    <p id="callBanner" class="call-banner in-call">
+      {text}
+      <button id="joinCall" type="button" onClick={join}>
+        Join call
+      </button>
+    </p>
+  );
+  render(notice && (notice.kind === 'ring' ? ring(notice.caller, notice.name) : banner(notice.text)), element);
+}

@@ -1,0 +1,60 @@
+import { labelPeople } from '../conversation/log/person-label.ts';
+import type { OpenRoom } from '../open/open-room.ts';
+import { CallBarSettler, callBarMode } from './call-bar-mode.ts';
+import { callTiles } from './call-tiles.ts';
+import { drawCall } from './call-view.tsx';
+import { elsewhereText, onCallWithText } from './call-words.ts';
+import type { RoomCall } from './room-call.ts';
+
+/** Shows who is on the call, while this device is on it and its room on screen. */
+export function showCall(room: OpenRoom, call: RoomCall, pane: HTMLElement): void {
+  const { session, page } = room;
+  const { clock, stage } = page;
+  const root = pane.ownerDocument.documentElement;
+
+  stage.whileShown(room, (shown) => {
+    const settler = new CallBarSettler();
+    let stopWaiting = () => {};
+
+    function draw(): void {
+      stopWaiting();
+      const { own } = call;
+      const callId = session.calls.current?.id;
+      const participants = session.participants();
+      const tiles =
+        own && callId
+          ? callTiles({
+              ...{ callId, participants, labels: labelPeople(participants) },
+              ...{ own: own.tracks.all, received: own.mesh.received(), stateOf: own.mesh.stateOf },
+            })
+          : [];
+      const wanted = callBarMode({ mineOn: own !== null, pictures: tiles.some(({ pictures }) => pictures.length > 0) });
+      root.dataset.callPane = settler.settle(wanted, clock.steadyMs());
+      if (settler.due !== null) stopWaiting = clock.later(draw, settler.due - clock.steadyMs());
+      drawCall(
+        pane,
+        own && {
+          tiles,
+          who: onCallWithText(tiles.filter(({ isSelf }) => !isSelf).map(({ name }) => name)),
+          micOn: own.tracks.speaks,
+          cameraOn: own.tracks.track('camera') !== null,
+          elsewhere: elsewhereText(own.elsewhere),
+          soundIsHere: !own.elsewhere.sound,
+          problem: call.problem,
+          toggleMic: () => void call.toggleMic(),
+          toggleCamera: () => void call.toggleCamera(),
+          leave: call.leave,
+          takeSound: call.takeSound,
+        },
+      );
+    }
+
+    shown.onClose(call.onChange(draw));
+    shown.onClose(() => {
+      stopWaiting();
+      delete root.dataset.callPane;
+      drawCall(pane, null);
+    });
+    draw();
+  });
+}

@@ -1,0 +1,35 @@
+import type { QuendleDesktop } from '../../../lib/desktop-bridge.ts';
+import { createListeners } from '../../../lib/flow/listeners.ts';
+
+/** Whether this window is on a call, in whichever room. It is on one at a time. */
+export type WindowCall = {
+  readonly isOn: boolean;
+  /** `leave` ends it. Gives what says that it has ended. */
+  enter(leave: () => void): () => void;
+  leave(): void;
+  onChange(listener: () => void): () => void;
+};
+
+/** The computer stays awake meanwhile, and the program asks before it closes. */
+export function createWindowCall(desktop: Pick<QuendleDesktop, 'setCallActive'> | undefined): WindowCall {
+  const changes = createListeners();
+  let leaveCurrent: (() => void) | null = null;
+
+  function change(next: (() => void) | null): void {
+    leaveCurrent = next;
+    desktop?.setCallActive(next !== null);
+    changes.tell();
+  }
+
+  return {
+    get isOn() {
+      return leaveCurrent !== null;
+    },
+    enter(leave) {
+      change(leave);
+      return () => change(null);
+    },
+    leave: () => leaveCurrent?.(),
+    onChange: changes.add,
+  };
+}

@@ -1,0 +1,39 @@
+/** How much of a camera is sent. The more devices get it, the less each. */
+export type CameraRung = {
+  /** Bits per second. */
+  readonly maxBitrate: number;
+  /** Frames per second. */
+  readonly maxFramerate: number;
+  /** Pixels of the picture's shorter side. */
+  readonly maxHeight: number;
+};
+
+const FEW: CameraRung = { maxBitrate: 800_000, maxFramerate: 24, maxHeight: 540 };
+const MANY: CameraRung = { maxBitrate: 500_000, maxFramerate: 15, maxHeight: 360 };
+
+/** Null for no limit. */
+export function cameraRungFor(receivers: number): CameraRung | null {
+  if (receivers < 2) return null;
+  return receivers < 4 ? FEW : MANY;
+}
+
+/** Makes the engine send so much and no more. What it refuses, it sends as before. */
+export async function applySenderEncoding(sender: RTCRtpSender, rung: CameraRung | null): Promise<void> {
+  const parameters = sender.getParameters();
+  const [encoding] = parameters.encodings;
+  if (!sender.track || !encoding) return;
+  const { maxBitrate, maxFramerate, scaleResolutionDownBy = 1 } = encoding;
+  const scale = rung ? scaleFor(sender.track, rung) : 1;
+  if (maxBitrate === rung?.maxBitrate && maxFramerate === rung?.maxFramerate && scaleResolutionDownBy === scale) return;
+
+  delete encoding.maxBitrate;
+  delete encoding.maxFramerate;
+  if (rung) Object.assign(encoding, { maxBitrate: rung.maxBitrate, maxFramerate: rung.maxFramerate });
+  encoding.scaleResolutionDownBy = scale;
+  await sender.setParameters(parameters);
+}
+
+function scaleFor(track: MediaStreamTrack, { maxHeight }: CameraRung): number {
+  const { width = Number.POSITIVE_INFINITY, height = 0 } = track.getSettings();
+  return Math.max(1, Math.min(width, height) / maxHeight);
+}

@@ -1,0 +1,182 @@
+import { type Clock, nowSeconds } from '../../flow/clock.ts';
+import type { NostrEvent } from '../../nostr/event.ts';
+import type { Transport } from '../../nostr/transport.ts';
+import { ROOM_EVENT_KINDS } from '../../room/kinds.ts';
+import type { TrackRole } from '../../room/wire/roster-entry.ts';
+import type { RoomSession } from '../../session/room-session.ts';
+import { cameraRungFor } from '../media/camera-rung.ts';
+import type { LocalTrack } from '../peers/media-slots.ts';
+import { isOpeningOffer } from '../peers/offer-generation.ts';
+import { createSlotConnection, type SlotConnection } from '../peers/slot-connection.ts';
+import type { CallSignal } from '../signals/call-signal.ts';
+import { createInboundSignalLimiter } from '../signals/inbound-signal-limiter.ts';
+import { openCallSignal, sealCallSignal } from '../signals/sealed-signal.ts';
+import { devicesToReach } from './call-devices.ts';
+import { type CallRoute, createCallRoute, type RouteState } from './call-route.ts';
+import { createEarlySignals } from './early-signals.ts';
+
+export type CallMeshNeeds = {
+  readonly session: Pick<RoomSession, 'roomId' | 'participants' | 'onChange' | 'calls'>;
+  /** This device's public key, and the secret half. */
+  readonly device: string;
+  readonly deviceSk: Uint8Array;
+  readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
+  /** When the room ends, in whole seconds. */
+  readonly endsAt?: number | undefined;
+  readonly clock: Clock;
+  /** From 0 to below 1. */
+  random(): number;
+  openConnection(): RTCPeerConnection;
+  /** Somebody can be reached or no longer, or sends something else. */
+  onChange(): void;
+};
+
+export type ReceivedTrack = LocalTrack & { readonly participant: string; readonly device: string };
+
+/**
+ * Connects this device with all others on the call that it is on, and with nobody else. To be made before it enters the call:
+ * then it hears of that.
+ */
+export type CallMesh = {
+  /** What the others see and hear of this device. */
+  publish(tracks: readonly LocalTrack[]): void;
+  /** All that comes in, also silence and darkness: the roster says what is on. */
+  received(): readonly ReceivedTrack[];
+  /** Null for a device that is not on the call. */
+  stateOf(device: string): RouteState | null;
+  /** Relays answer again, after none did. */
+  reconnected(): void;
+  close(): void;
+};
+
+/** The way to one device. */
+type Way = {
+  readonly participant: string;
+  readonly route: CallRoute;
+  readonly received: Map<TrackRole, MediaStreamTrack>;
+  peer: SlotConnection | null;
+};
+
+export function createCallMesh(needs: CallMeshNeeds): CallMesh {
+  const { session, device: own, deviceSk, transport, endsAt, clock, random, openConnection, onChange } = needs;
+  const { roomId } = session;
+  const ways = new Map<string, Way>();
+  /** By device: how many connections the two have tried. Numbers that were used never come again. */
+  const generations = new Map<string, number>();
+  const limiter = createInboundSignalLimiter(clock);
+  const early = createEarlySignals(clock);
+  let tracks: readonly LocalTrack[] = [];
+  /** The call on which this device was when it last looked. */
+  let enteredId: string | undefined;
+
+  function transmit(recipient: string, signal: CallSignal): void {
+    const event = sealCallSignal(signal, { roomId, deviceSk, recipient, now: nowSeconds(clock), expiresAt: endsAt });
+    transport.publish(event).catch(() => {}); // what gets lost is said again
+  }
+
+  function hear(event: NostrEvent): void {
+    if (!limiter.admitEvent(event.id) || !limiter.admitUnwrap()) return;
+    // the transport has checked the event's own signature
+    const opened = openCallSignal(event, { roomId, deviceSk, now: nowSeconds(clock), verify: () => true });
+    if (!opened || !limiter.admitEvent(opened.id) || !limiter.admitSender(opened.from)) return;
+    const { from, signal } = opened;
+    const way = ways.get(from);
+    const peer = way?.peer;
+    if (!peer && session.participants().some(({ devices }) => devices.includes(from))) early.keep(from, signal);
+    if (isOpeningOffer(signal)) way?.route.wake();
+    peer?.handleSignal(signal);
+  }
+
+  function reach(device: string, participant: string, isEntering: boolean): void {
+    const received: Way['received'] = new Map();
+    const route = createCallRoute({
+      ...{ clock, random, onChange },
+      connect() {
+        disconnect(device, way);
+        const peer = createSlotConnection({
+          ...{ localDevice: own, remoteDevice: device, tracks, clock, random, openConnection },
+          generation: generations.get(device) ?? 0,
+          transmit: (signal) => transmit(device, signal),
+          onTrack({ role, track }) {
+            received.set(role, track);
+            onChange();
+          },
+          announced: () => announcedBy(device),
+          onConnected: route.connected,
+          onFailed: route.failed,
+          onSilent: route.rest,
+        });
+        way.peer = peer;
+        for (const signal of early.take(device)) peer.handleSignal(signal);
+        peer.begin();
+        limitCameras();
+      },
+      disconnect: () => disconnect(device, way),
+    });
+    const way: Way = { participant, route, received, peer: null };
+    ways.set(device, way);
+    // two that begin at once say everything twice
+    if (isEntering) route.begin();
+    else route.expect();
+    if (early.has(device)) route.wake();
+  }
+
+  const announcedBy = (device: string) =>
+    new Set(
+      session.participants().flatMap(({ tracks }) => tracks.flatMap((on) => (on.device === device ? [on.role] : []))),
+    );
+
+  function disconnect(device: string, way: Way): void {
+    if (!way.peer) return;
+    generations.set(device, way.peer.generation);
+    way.peer.close();
+    way.peer = null;
+    way.received.clear();
+  }
+
+  function leave(device: string, way: Way): void {
+    way.route.close();
+    disconnect(device, way);
+    ways.delete(device);
+  }
+
+  function follow(): void {
+    const callId = session.calls.current?.id;
+    const wanted = devicesToReach(session.participants(), callId, own);
+    const isEntering = callId !== enteredId;
+    enteredId = callId;
+    for (const [device, way] of ways) if (!wanted.has(device)) leave(device, way);
+    for (const [device, participant] of wanted) if (!ways.has(device)) reach(device, participant, isEntering);
+    limitCameras();
+    onChange();
+  }
+
+  function limitCameras(): void {
+    const rung = cameraRungFor(ways.size);
+    for (const { peer } of ways.values()) peer?.setCameraRung(rung);
+  }
+
+  const endings = [
+    transport.subscribe([{ kinds: [ROOM_EVENT_KINDS.SIGNAL_WRAP], '#p': [own] }], hear),
+    session.onChange(follow),
+  ];
+
+  return {
+    publish(next) {
+      tracks = next;
+      for (const { peer } of ways.values()) peer?.send(tracks);
+    },
+    received: () =>
+      [...ways].flatMap(([device, { participant, received }]) =>
+        Array.from(received, ([role, track]) => ({ participant, device, role, track })),
+      ),
+    stateOf: (device) => ways.get(device)?.route.state ?? null,
+    reconnected() {
+      for (const { peer } of ways.values()) peer?.reconnected();
+    },
+    close() {
+      for (const end of endings) end();
+      for (const [device, way] of ways) leave(device, way);
+    },
+  };
+}

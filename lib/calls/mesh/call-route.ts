@@ -1,0 +1,88 @@
+import type { Clock } from '../../flow/clock.ts';
+
+export type RouteState = 'connecting' | 'connected' | 'resting';
+
+export type CallRouteNeeds = {
+  readonly clock: Clock;
+  /** From 0 to below 1. */
+  random(): number;
+  /** Begins a connection in place of the one before. It says in the end how it went. */
+  connect(): void;
+  disconnect(): void;
+  onChange(): void;
+};
+
+/** Reaches one device, again and again, as long as it is on the call. */
+export type CallRoute = {
+  readonly state: RouteState;
+  begin(): void;
+  /** The other device has just come to the call, and begins. This one does when nothing is heard of it. */
+  expect(): void;
+  /** It has begun. Whoever rests now would miss it. */
+  wake(): void;
+  connected(): void;
+  failed(): void;
+  /** Nothing helps for now. */
+  rest(): void;
+  close(): void;
+};
+
+const EXPECTED_MS = 1000;
+const REST_MS = 5000;
+const LONGEST_REST_MS = 60_000;
+const JITTER = 0.25;
+
+export function createCallRoute({ clock, random, connect, disconnect, onChange }: CallRouteNeeds): CallRoute {
+  let state: RouteState = 'resting';
+  let isTrying = false;
+  let rests = 0;
+  let stopResting = () => {};
+
+  function change(next: RouteState): void {
+    if (state === next) return;
+    state = next;
+    onChange();
+  }
+
+  function begin(): void {
+    stopResting();
+    isTrying = true;
+    change('connecting');
+    connect();
+  }
+
+  function rest(): void {
+    stopResting();
+    isTrying = false;
+    change('resting');
+    disconnect();
+    const wait = Math.min(REST_MS * 2 ** rests, LONGEST_REST_MS) * (1 + (2 * random() - 1) * JITTER);
+    rests += 1;
+    stopResting = clock.later(begin, wait);
+  }
+
+  return {
+    get state() {
+      return state;
+    },
+    begin,
+    expect() {
+      change('connecting');
+      stopResting = clock.later(begin, EXPECTED_MS);
+    },
+    wake() {
+      if (!isTrying) begin();
+    },
+    connected() {
+      rests = 0;
+      change('connected');
+    },
+    failed() {
+      // what has worked until now may work again at once
+      if (state === 'connected') begin();
+      else if (state === 'connecting') rest();
+    },
+    rest,
+    close: () => stopResting(),
+  };
+}

@@ -1,0 +1,171 @@
+import type { Clock } from '../../flow/clock.ts';
+import type { TrackRole } from '../../room/wire/roster-entry.ts';
+import type { CameraRung } from '../media/camera-rung.ts';
+import { supervisePair } from '../repair/pair-supervisor.ts';
+import type { CallSignal } from '../signals/call-signal.ts';
+import type { LocalTrack } from './media-slots.ts';
+import { decideOfferGeneration, isOpeningOffer, type OpeningOffer } from './offer-generation.ts';
+import { createGeneration, type Generation } from './slot-generation.ts';
+
+export type SlotConnectionNeeds = {
+  readonly localDevice: string;
+  readonly remoteDevice: string;
+  /** How many connections the two have tried before. */
+  readonly generation: number;
+  readonly tracks: readonly LocalTrack[];
+  readonly clock: Clock;
+  random(): number;
+  openConnection(): RTCPeerConnection;
+  /** Hands it to relays. They may lose it. */
+  transmit(signal: CallSignal): void;
+  /** Another track of the same role takes the place of the one before. */
+  onTrack(received: LocalTrack): void;
+  /** What the far side says that it sends. */
+  announced(): ReadonlySet<TrackRole>;
+  onConnected(): void;
+  onFailed(): void;
+  /** It connects, and carries nothing. */
+  onSilent(): void;
+};
+
+/** The way to one other device of a call: one connection after the other, each numbered. */
+export type SlotConnection = {
+  /** The highest number that either side has tried. */
+  readonly generation: number;
+  /** Connects, unless the far side has begun already. */
+  begin(): void;
+  /** These, in place of those before. */
+  send(tracks: readonly LocalTrack[]): void;
+  handleSignal(signal: CallSignal): void;
+  setCameraRung(rung: CameraRung | null): void;
+  /** The relays are back. */
+  reconnected(): void;
+  close(): void;
+};
+
+/** The one before goes on for as long when another takes its place, so that nobody's picture stops. */
+const HANDOVER_MS = 1000;
+const LONGEST_HANDOVER_MS = 20_000;
+/** The engine has a limit for all connections together: one device must not use it up for the others. */
+const MOST_OPENINGS = 10;
+const OPENINGS_MS = 20_000;
+
+export function createSlotConnection(needs: SlotConnectionNeeds): SlotConnection {
+  const { clock, localDevice, remoteDevice } = needs;
+  const polite = localDevice < remoteDevice;
+  let highest = needs.generation;
+  let { tracks } = needs;
+  let rung: CameraRung | null = null;
+  let current: Generation | null = null;
+  let retiring: Generation | null = null;
+  /** What the new connection brings while the one before is still seen and heard. */
+  let received: readonly LocalTrack[] = [];
+  let stopHandover = () => {};
+  /** When something went wrong that another connection mends. */
+  let opened: readonly number[] = [];
+  let isClosed = false;
+
+  function open(gen: number, offer: OpeningOffer | null): void {
+    replace(current);
+    current = null;
+    highest = Math.max(highest, gen);
+    let connection: RTCPeerConnection;
+    try {
+      connection = needs.openConnection();
+    } catch {
+      needs.onFailed(); // the engine allows only so many
+      return;
+    }
+    current = createGeneration({
+      ...{ gen, polite, offer, connection, tracks, rung, clock, random: needs.random },
+      transmit: needs.transmit,
+      onTrack(track) {
+        if (retiring) received = [...received, track];
+        else needs.onTrack(track);
+      },
+      onConnected() {
+        if (retiring) {
+          stopHandover();
+          stopHandover = clock.later(handOver, HANDOVER_MS);
+        }
+        needs.onConnected();
+      },
+      onFailed: needs.onFailed,
+      onBrokenSlot: () => mayOpen() && openNext(),
+    });
+  }
+
+  const openNext = () => open(highest + 1, null);
+  const stopSupervising = supervisePair({
+    clock,
+    connection: () => current,
+    announced: needs.announced,
+    rebuild: openNext,
+    giveUp: needs.onSilent,
+  });
+
+  function replace(before: Generation | null): void {
+    if (before?.isConnected) {
+      handOver();
+      before.retire();
+      retiring = before;
+      stopHandover = clock.later(handOver, LONGEST_HANDOVER_MS);
+    } else {
+      received = [];
+      before?.close();
+    }
+  }
+
+  function handOver(): void {
+    stopHandover();
+    retiring?.close();
+    retiring = null;
+    for (const track of received) needs.onTrack(track);
+    received = [];
+  }
+
+  function mayOpen(): boolean {
+    const now = clock.steadyMs();
+    opened = opened.filter((at) => at <= now && at > now - OPENINGS_MS);
+    if (opened.length >= MOST_OPENINGS) return false;
+    opened = [...opened, now];
+    return true;
+  }
+
+  return {
+    begin() {
+      if (!current) openNext();
+    },
+    send(next) {
+      tracks = next;
+      retiring?.send(tracks);
+      current?.send(tracks);
+    },
+    handleSignal(signal) {
+      if (isClosed || signal.gen === undefined) return;
+      highest = Math.max(highest, signal.gen);
+      const decision = decideOfferGeneration(signal, current, polite);
+      if (decision === 'receive') current?.receive(signal);
+      // what is passed over comes again
+      if (decision === 'receive' || decision === 'ignore' || !mayOpen()) return;
+      if (decision === 'adopt' && isOpeningOffer(signal)) open(signal.gen, signal);
+      else openNext();
+    },
+    setCameraRung(next) {
+      rung = next;
+      current?.limitCamera(rung);
+      retiring?.limitCamera(rung);
+    },
+    reconnected: () => current?.reconnected(),
+    close() {
+      isClosed = true;
+      stopSupervising();
+      stopHandover();
+      current?.close();
+      retiring?.close();
+    },
+    get generation() {
+      return highest;
+    },
+  };
+}

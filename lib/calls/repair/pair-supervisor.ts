@@ -1,0 +1,64 @@
+import { type Clock, every } from '../../flow/clock.ts';
+import type { TrackRole } from '../../room/wire/roster-entry.ts';
+import { createRepairLadder, type RepairStep } from './repair-ladder.ts';
+import { createSlotHealth, type SlotReading } from './slot-health.ts';
+
+/** One of the connections that two devices have, one after the other. */
+export type SupervisedConnection = {
+  readonly isConnected: boolean;
+  /** Null while it has nothing to tell. */
+  read(): Promise<Pick<SlotReading, 'stats' | 'slots' | 'sent'> | null>;
+  /** Tells the far side what does not arrive. */
+  report(dead: readonly TrackRole[]): void;
+  restart(): void;
+};
+
+export type PairSupervisorNeeds = {
+  readonly clock: Clock;
+  /** The one that stands now. */
+  connection(): SupervisedConnection | null;
+  /** What the far side says that it sends. */
+  announced(): ReadonlySet<TrackRole>;
+  rebuild(): void;
+  giveUp(): void;
+};
+
+const LOOK_MS = 2000;
+
+/** Looks every few seconds whether what stands also carries something, and mends it. Gives its end. */
+export function supervisePair({ clock, connection, announced, rebuild, giveUp }: PairSupervisorNeeds): () => void {
+  const ladder = createRepairLadder();
+  let watched: SupervisedConnection | null = null;
+  let health = createSlotHealth();
+  let isOwnRebuild = false;
+  let isReading = false;
+
+  async function look(): Promise<void> {
+    const standing = connection();
+    if (!standing?.isConnected || isReading) return;
+    if (standing !== watched) {
+      watched = standing;
+      health = createSlotHealth();
+      // one that was opened to mend this has yet to show that it does
+      if (!isOwnRebuild) ladder.reset();
+      isOwnRebuild = false;
+    }
+    isReading = true;
+    const reading = await standing.read().catch(() => null);
+    isReading = false;
+    if (!reading || connection() !== standing) return;
+    const step = ladder.observe(health({ ...reading, at: clock.steadyMs(), announced: announced() }));
+    if (step) take(step, standing);
+  }
+
+  function take(step: RepairStep, standing: SupervisedConnection): void {
+    if (step.do === 'report') standing.report(step.dead);
+    else if (step.do === 'restart') standing.restart();
+    else if (step.do === 'rebuild') {
+      isOwnRebuild = true;
+      rebuild();
+    } else giveUp();
+  }
+
+  return every(clock, LOOK_MS, () => void look());
+}

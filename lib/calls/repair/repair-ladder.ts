@@ -1,0 +1,57 @@
+import type { TrackRole } from '../../room/wire/roster-entry.ts';
+import type { SlotSample } from './slot-health.ts';
+
+export type RepairStep =
+  /** Tells the far side what does not arrive. */
+  | { readonly do: 'report'; readonly dead: readonly TrackRole[] }
+  /** Looks for another way on the connection that stands. */
+  | { readonly do: 'restart' }
+  /** Opens the next one. */
+  | { readonly do: 'rebuild' }
+  | { readonly do: 'give-up' };
+
+/** A connection may stand and carry nothing. Mends it by ever stronger means. */
+export type RepairLadder = {
+  observe(sample: SlotSample): RepairStep | null;
+  /** Somebody else has opened another connection. */
+  reset(): void;
+};
+
+const RESTART_MS = 8000;
+const REBUILD_MS = 12_000;
+const REPORT_AGAIN_MS = 10_000;
+
+export function createRepairLadder(): RepairLadder {
+  let tried: 'nothing' | 'restart' | 'rebuild' = 'nothing';
+  let triedAt = 0;
+  let reported = { roles: '', at: Number.NEGATIVE_INFINITY };
+
+  function attempt(step: 'restart' | 'rebuild', at: number): RepairStep {
+    tried = step;
+    triedAt = at;
+    return { do: step };
+  }
+
+  function report({ at, dead, progressed }: SlotSample): RepairStep | null {
+    const roles = dead.join();
+    if (!progressed || !roles || (roles === reported.roles && at < reported.at + REPORT_AGAIN_MS)) return null;
+    reported = { roles, at };
+    return { do: 'report', dead };
+  }
+
+  return {
+    observe(sample) {
+      const { at, isSilent, progressed } = sample;
+      if (!isSilent) {
+        if (progressed) tried = 'nothing';
+        return report(sample);
+      }
+      if (tried === 'nothing') return attempt('restart', at);
+      if (tried === 'restart') return at >= triedAt + RESTART_MS ? attempt('rebuild', at) : null;
+      return at >= triedAt + REBUILD_MS ? { do: 'give-up' } : null;
+    },
+    reset() {
+      tried = 'nothing';
+    },
+  };
+}

@@ -1,0 +1,95 @@
+import { isPositiveInteger, isRecord, isWholeNumber } from '../../check.ts';
+import { TRACK_ROLES, type TrackRole } from '../../room/wire/roster-entry.ts';
+
+const SIGNAL_TYPES = ['offer', 'answer', 'ice', 'ack', 'health', 'sync'] as const;
+
+/** What one device of a call tells another one. Each type has only some of the fields. */
+export type CallSignal = {
+  readonly type: (typeof SIGNAL_TYPES)[number];
+  readonly sdp?: string | undefined;
+  /** One ICE candidate, as JSON text. */
+  readonly candidate?: string | undefined;
+  /** Several that are sent again together, which stand for all numbers from `first` to `seq`. */
+  readonly candidates?: readonly string[] | undefined;
+  readonly first?: number | undefined;
+  readonly seq?: number | undefined;
+  /** Everything up to this number has come. */
+  readonly ack?: number | undefined;
+  /** The number of the offer that is answered. */
+  readonly re?: number | undefined;
+  /** How many connections the pair has tried, this one included. Only devices on call profile 2 say it. */
+  readonly gen?: number | undefined;
+  /** 16 hex digits: the sender's connection, and the recipient's as far as the sender knows it. */
+  readonly conn?: string | undefined;
+  readonly peerConn?: string | undefined;
+  readonly restart?: true | undefined;
+  /** Comes with an offer that opens a connection. */
+  readonly slots?: SlotMap | undefined;
+  /** Which of the recipient's media arrive. */
+  readonly rx?: HealthReport | undefined;
+};
+
+/** Which media section carries which role. */
+export type SlotMap = ReadonlyMap<string, TrackRole>;
+export type HealthReport = Readonly<Partial<Record<TrackRole, 'ok' | 'dead'>>>;
+
+export const MOST_CANDIDATES = 64;
+const LONGEST_CANDIDATE = 2048;
+const LONGEST_MEDIA_ID = 16;
+const CONNECTION_ID = /^[0-9a-f]{16}$/i;
+
+const isConnectionId = (value: unknown) => typeof value === 'string' && CONNECTION_ID.test(value);
+const isText = (value: unknown, longest = Number.POSITIVE_INFINITY): value is string =>
+  typeof value === 'string' && value.length > 0 && value.length <= longest;
+const isRole = (value: unknown) => TRACK_ROLES.some((role) => role === value);
+
+const IS_SOUND: Readonly<Record<Exclude<keyof CallSignal, 'type'>, (value: unknown) => boolean>> = {
+  sdp: (value) => isText(value),
+  candidate: (value) => isText(value),
+  candidates: (value) =>
+    Array.isArray(value) &&
+    value.length > 0 &&
+    value.length <= MOST_CANDIDATES &&
+    value.every((each) => isText(each, LONGEST_CANDIDATE)),
+  first: isPositiveInteger,
+  seq: isPositiveInteger,
+  ack: (value) => isWholeNumber(value) && value >= 0,
+  re: isPositiveInteger,
+  gen: isPositiveInteger,
+  conn: isConnectionId,
+  peerConn: isConnectionId,
+  restart: (value) => value === true,
+  slots(value) {
+    if (!isRecord(value)) return false;
+    const roles = Object.values(value);
+    const areNamed = Object.keys(value).every((mid) => isText(mid, LONGEST_MEDIA_ID));
+    return areNamed && roles.length === TRACK_ROLES.length && TRACK_ROLES.every((role) => roles.includes(role));
+  },
+  rx(value) {
+    if (!isRecord(value)) return false;
+    const report = Object.entries(value);
+    return report.length > 0 && report.every(([role, state]) => isRole(role) && (state === 'ok' || state === 'dead'));
+  },
+};
+
+/** Null for anything malformed, and for what only other versions of the program say. */
+export function readCallSignal(value: unknown): CallSignal | null {
+  if (!isRecord(value) || !SIGNAL_TYPES.some((type) => type === value.type)) return null;
+  const fields = Object.entries(IS_SOUND).filter(([name]) => value[name] !== undefined);
+  if (!fields.every(([name, isSound]) => isSound(value[name]))) return null;
+  if ((value.type === 'sync' && !value.gen) || (value.type === 'health' && !value.rx)) return null;
+
+  const signal = Object.fromEntries(fields.map(([name]) => [name, value[name]])) as Omit<CallSignal, 'type'>;
+  return {
+    ...signal,
+    type: value.type as CallSignal['type'],
+    ...(signal.conn && { conn: signal.conn.toLowerCase() }),
+    ...(signal.peerConn && { peerConn: signal.peerConn.toLowerCase() }),
+    ...(signal.slots && { slots: new Map(Object.entries(signal.slots)) as SlotMap }),
+  };
+}
+
+export const writeCallSignal = (signal: CallSignal): Readonly<Record<string, unknown>> => ({
+  ...signal,
+  ...(signal.slots && { slots: Object.fromEntries(signal.slots) }),
+});

@@ -1,0 +1,227 @@
+import type { Clock } from '../../flow/clock.ts';
+import { type CallSignal, MOST_CANDIDATES } from './call-signal.ts';
+
+export type SignalChannelNeeds = {
+  readonly gen: number;
+  /** This side's connection. */
+  readonly conn: string;
+  /** The far side's, when it opened this generation: known from its offer, which comes first. */
+  readonly opener?: { readonly conn: string; readonly seq: number } | undefined;
+  readonly clock: Clock;
+  /** From 0 to below 1. */
+  random(): number;
+  /** Hands it to relays, which may lose, double and reorder it. */
+  transmit(signal: CallSignal): void;
+  /** In the order in which the far side sent them, and each once; a candidate may come twice. */
+  deliver(signal: CallSignal): void;
+  /** The description as it is now, with the candidates found since it was first sent. */
+  localDescription(type: 'offer' | 'answer'): string | undefined;
+};
+
+/** What two ends of one connection say to each other, made reliable. Each generation has its own. */
+export type SignalChannel = {
+  /** Gives its number. */
+  send(signal: CallSignal): number;
+  /** Once, and never again: by the next time, things will be otherwise. */
+  mention(signal: CallSignal): void;
+  receive(signal: CallSignal): void;
+  /** An offer that no longer holds. */
+  drop(seq: number): void;
+  /** The relays are back: says what came, and repeats what was not confirmed. */
+  reconnected(): void;
+  close(): void;
+  /** Null until the far side is known. */
+  readonly peerConn: string | null;
+  /** This side's last offer, until it is answered. */
+  readonly outstandingOffer: number | null;
+  /** How many have not been confirmed. */
+  readonly queueDepth: number;
+};
+
+const RESEND_MS = 1000;
+const LONGEST_RESEND_MS = 8000;
+const JITTER = 0.2;
+const ACK_DELAY_MS = 200;
+const SYNC_MS = 2000;
+const MOST_EARLY = 64;
+/** No offer has this number: receivers take an answer to it as heard, and do nothing. */
+const NO_OFFER = Number.MAX_SAFE_INTEGER;
+
+type Sent = CallSignal & { readonly seq: number };
+
+export function createSignalChannel(needs: SignalChannelNeeds): SignalChannel {
+  const { gen, conn, opener, clock } = needs;
+  let peerConn = opener?.conn ?? null;
+  let expected = opener?.seq ?? 1;
+  let lastSeq = 0;
+  let queue: readonly Sent[] = [];
+  let outstandingOffer: number | null = null;
+  let attempts = 0;
+  let stopResending: (() => void) | null = null;
+  let stopAck: (() => void) | null = null;
+  let syncedAt = Number.NEGATIVE_INFINITY;
+  let isClosed = false;
+  const early = new Map<number, CallSignal>();
+
+  function transmit(signal: CallSignal): void {
+    stopAck?.();
+    stopAck = null;
+    const ack = expected > 1 ? { ack: expected - 1 } : {};
+    needs.transmit({ ...signal, gen, conn, ...(peerConn !== null && { peerConn }), ...ack });
+  }
+
+  const sayWhatCame = () => {
+    if (expected > 1) transmit({ type: 'ack' });
+  };
+
+  function armResending(): void {
+    if (queue.length === 0 || stopResending) return;
+    const wait = Math.min(RESEND_MS * 2 ** attempts, LONGEST_RESEND_MS);
+    const delay = Math.round(wait * (1 + (2 * needs.random() - 1) * JITTER));
+    stopResending = clock.later(() => {
+      stopResending = null;
+      resend();
+      attempts += 1;
+      armResending();
+    }, delay);
+  }
+
+  function resend(): void {
+    for (const signal of queue) {
+      if (signal.type === 'ice') continue;
+      const isDescription = signal.type === 'offer' || (signal.type === 'answer' && signal.re !== NO_OFFER);
+      const sdp = isDescription ? needs.localDescription(signal.type as 'offer' | 'answer') : undefined;
+      transmit({ ...signal, ...(sdp && { sdp }) });
+    }
+    for (const run of candidateRuns(queue)) transmit(run);
+  }
+
+  function keep(unconfirmed: readonly Sent[]): void {
+    queue = unconfirmed;
+    if (queue.length > 0) return;
+    attempts = 0;
+    stopResending?.();
+    stopResending = null;
+  }
+
+  const confirm = (through: number) => keep(queue.filter(({ seq }) => seq > through));
+
+  /** Whether it was said on this connection, to this one. */
+  function isOurs(signal: CallSignal): boolean {
+    if (signal.peerConn !== undefined && signal.peerConn !== conn) return false;
+    // both sides may have opened this generation at once: the far side's first connection is not the one that answers
+    if (peerConn === null && signal.peerConn === conn) peerConn = signal.conn ?? null;
+    return peerConn !== null && signal.conn === peerConn;
+  }
+
+  function deliver(signal: CallSignal, seq: number): void {
+    expected = seq + 1;
+    if (signal.type === 'answer') {
+      if (signal.re === undefined || signal.re !== outstandingOffer) return;
+      outstandingOffer = null;
+      confirm(signal.re);
+    }
+    needs.deliver(signal);
+  }
+
+  function deliverEarly(): void {
+    const due = () => [...early].find(([seq, signal]) => firstOf(signal, seq) <= expected);
+    for (let next = due(); next; next = due()) {
+      const [seq, signal] = next;
+      early.delete(seq);
+      if (seq >= expected) deliver(signal, seq);
+    }
+  }
+
+  return {
+    send(signal) {
+      if (isClosed) return 0;
+      lastSeq += 1;
+      const sent = { ...signal, seq: lastSeq };
+      if (sent.type === 'offer') outstandingOffer = lastSeq;
+      queue = [...queue, sent];
+      transmit(sent);
+      armResending();
+      return lastSeq;
+    },
+    mention(signal) {
+      if (!isClosed) transmit(signal);
+    },
+    receive(signal) {
+      const { seq, ack, type } = signal;
+      if (isClosed || signal.gen === undefined || signal.gen > gen) return;
+      if (signal.gen < gen) {
+        if (clock.steadyMs() < syncedAt + SYNC_MS) return;
+        syncedAt = clock.steadyMs();
+        needs.transmit({ type: 'sync', gen, conn });
+        return;
+      }
+      if (!isOurs(signal)) return;
+      if (ack !== undefined) confirm(ack);
+      if (type === 'ack' || type === 'sync') return;
+      if (type === 'health' || seq === undefined) return needs.deliver(signal);
+      if (seq < expected) return sayWhatCame();
+
+      if (firstOf(signal, seq) > expected) {
+        if (early.has(seq)) return sayWhatCame();
+        early.set(seq, signal);
+        const [oldest] = early.keys();
+        if (early.size > MOST_EARLY && oldest !== undefined) early.delete(oldest);
+      } else {
+        deliver(signal, seq);
+        deliverEarly();
+      }
+      // what is delivered may have closed this channel
+      if (!isClosed && expected > 1) stopAck ??= clock.later(sayWhatCame, ACK_DELAY_MS);
+    },
+    drop(seq) {
+      if (outstandingOffer === seq) outstandingOffer = null;
+      if (!queue.some((sent) => sent.seq === seq)) return;
+      // whoever never hears of this number would wait for it for ever
+      const filler: Sent = { type: 'answer', re: NO_OFFER, seq };
+      queue = queue.map((sent) => (sent.seq === seq ? filler : sent));
+      transmit(filler);
+    },
+    reconnected() {
+      if (isClosed) return;
+      sayWhatCame();
+      resend();
+    },
+    close() {
+      isClosed = true;
+      keep([]);
+      early.clear();
+      outstandingOffer = null;
+      stopAck?.();
+    },
+    get peerConn() {
+      return peerConn;
+    },
+    get outstandingOffer() {
+      return outstandingOffer;
+    },
+    get queueDepth() {
+      return queue.length;
+    },
+  };
+}
+
+/** Candidates that are sent again together stand for several numbers. */
+const firstOf = ({ type, first }: CallSignal, seq: number): number =>
+  type === 'ice' && first !== undefined ? Math.min(first, seq) : seq;
+
+/** Only neighbours go together: what stands between two of them would count as heard. */
+function candidateRuns(queue: readonly Sent[]): readonly CallSignal[] {
+  const runs: { type: 'ice'; first: number; seq: number; candidates: string[] }[] = [];
+  for (const { type, candidate, seq } of queue) {
+    if (type !== 'ice' || candidate === undefined) continue;
+    const run = runs.at(-1);
+    if (run?.seq === seq - 1 && run.candidates.length < MOST_CANDIDATES) {
+      run.seq = seq;
+      run.candidates.push(candidate);
+    } else {
+      runs.push({ type, first: seq, seq, candidates: [candidate] });
+    }
+  }
+  return runs;
+}

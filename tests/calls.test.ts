@@ -1,0 +1,107 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, inject, onTestFinished, test } from 'vitest';
+import { startPerson } from '../testing/person.ts';
+import { startStun } from '../testing/stun.ts';
+
+const stun = await startStun();
+afterAll(stun.close);
+
+type Person = Awaited<ReturnType<typeof startPerson>>;
+
+async function person(profile?: string): Promise<Person> {
+  const started = await startPerson({ relay: inject('relay'), stun: stun.url, ...(profile && { profile }) });
+  onTestFinished(async () => {
+    if (!profile) await leaveAndClose(started);
+  });
+  return started;
+}
+
+/** On a call the program asks before it closes. */
+async function leaveAndClose(who: Person): Promise<void> {
+  const isOnCall = () => who.evaluate<boolean>(`Boolean(document.querySelector('#leaveCall, #callDockLeave'))`);
+  if (await isOnCall()) await who.clicks('Leave call');
+  await expect.poll(isOnCall).toBe(false);
+  await who.close();
+}
+
+/** The others whose camera is seen here. */
+const picturesOf = ({ evaluate }: Person) =>
+  evaluate<number>(`[...document.querySelectorAll('.media[data-own="false"] video')]
+    .filter(({ videoWidth, srcObject }) => videoWidth > 0 && !srcObject.getTracks()[0].muted).length`);
+const hasLoadedCalls = ({ evaluate }: Person) =>
+  evaluate<boolean>(`performance.getEntriesByType('resource').some(({ name }) => name.includes('call-mesh'))`);
+
+test('a call rings, connects at the first press, and waits in the dock while somebody looks at another room', async () => {
+  const [ann, ben] = await Promise.all([person(), person()]);
+  await ann.startsRoom('Ann', 'Choir');
+  await ben.joins(await ann.invites(), 'Ben');
+  await ann.sees('2 here');
+  await ann.clicks('Start call');
+  await ann.sees('On the call. Just you.');
+  await ben.sees('Ann is calling');
+  expect([await hasLoadedCalls(ann), await hasLoadedCalls(ben)]).toEqual([true, false]);
+
+  await ben.clicks('Join call');
+  await ben.sees('On the call with Ann.');
+  await ann.sees('On the call with Ben.');
+  for (const each of [ann, ben]) await each.clicks('Camera');
+  for (const each of [ann, ben]) await expect.poll(() => picturesOf(each), { timeout: 20_000 }).toBe(1);
+
+  await ann.clicks('Close this room');
+  await ann.sees('On a call in Choir');
+  await ben.write('Can you still hear me?');
+  expect(await picturesOf(ben)).toBe(1);
+  await ann.clicks('Return');
+  await ann.sees('Can you still hear me?');
+  await expect.poll(() => picturesOf(ann)).toBe(1);
+
+  await ben.clicks('Leave call');
+  await ann.sees('On the call. Just you.');
+  await ben.sees('Call on · Ann');
+});
+
+test('whoever comes back after their program was killed is on the call again at one press', async () => {
+  const profile = await mkdtemp(join(tmpdir(), 'quendle-call-'));
+  onTestFinished(() => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
+  const [ann, ben] = await Promise.all([person(), person(profile)]);
+  await ann.startsRoom('Ann', 'Choir');
+  await ben.joins(await ann.invites(), 'Ben');
+  await ann.clicks('Start call');
+  await ann.sees('On the call. Just you.');
+  await ann.clicks('Camera');
+  await ben.clicks('Join call');
+  await expect.poll(() => picturesOf(ben), { timeout: 20_000 }).toBe(1);
+  process.kill((await ben.shell.engine()) as number, 'SIGKILL');
+  await ben.ended;
+
+  const again = await person(profile);
+  await again.clicks('Choir');
+  await again.clicks('Join call');
+  await expect.poll(() => picturesOf(again), { timeout: 20_000 }).toBe(1);
+  await again.clicks('Camera');
+  await expect.poll(() => picturesOf(ann), { timeout: 20_000 }).toBe(1);
+  await leaveAndClose(again);
+});
+
+test('whoever is removed from the room is off its call, and the others go on', async () => {
+  const [ann, ben, eve] = await Promise.all([person(), person(), person()]);
+  await ann.startsRoom('Ann', 'Choir');
+  const link = await ann.invites();
+  await ben.joins(link, 'Ben');
+  await eve.joins(link, 'Eve');
+  await ann.sees('3 here');
+  await ann.clicks('Start call');
+  for (const each of [ben, eve]) await each.clicks('Join call');
+  for (const each of [ann, ben, eve]) await each.clicks('Camera');
+  for (const each of [ann, ben, eve]) await expect.poll(() => picturesOf(each), { timeout: 20_000 }).toBe(2);
+
+  await ann.clicks('Room info');
+  await ann.clicks('Remove Eve');
+  await ann.clicks('Remove from room');
+  for (const each of [ann, ben]) await expect.poll(() => picturesOf(each), { timeout: 20_000 }).toBe(1);
+  await expect.poll(() => picturesOf(eve)).toBe(0);
+  await ann.clicks('Close');
+  await ann.sees('On the call with Ben.');
+});
