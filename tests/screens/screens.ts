@@ -61,7 +61,15 @@ const SCREENS: readonly Screen[] = [
       await ada.sees('hedgehog');
     },
   ],
-  ['search', ({ ada }) => ada.clicks('Search in room')],
+  ['emoji', ({ ada }) => ada.clicks('Emoji, GIFs and stickers')],
+  ['stickers', ({ ada }) => ada.clicks('Stickers')],
+  [
+    'search',
+    async ({ ada }) => {
+      await ada.clicks('Close media picker');
+      await ada.clicks('Search in room');
+    },
+  ],
   [
     'room info',
     async (people) => {

@@ -27,7 +27,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const { person, page, access } = room;
   const { records } = person;
   const { stage, clock, lock, linkBase, window } = page;
-  const { composer } = needs;
+  const { composer, replaceKey, invite } = needs;
 
   const conversations = roomConversations(room, { files: needs.files(room), composer });
   stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
@@ -48,9 +48,8 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   roomBar(room, byId('roomBar'), {
     ...commands,
     leave: () => stage.show(null),
-    details: createRoomDetails(room, needs),
+    details: createRoomDetails(room, { replaceKey, invite, appearance: needs.list.entered(room) }),
   });
-  needs.list.entered(room);
   endWithPerson(room);
 }
 

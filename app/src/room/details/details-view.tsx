@@ -19,6 +19,7 @@ export type RoomDetailsProps = {
   readonly canReplaceKey: boolean;
   remove(person: PersonRow): void;
   replaceKey(): void;
+  changeLogo(): void;
   close(): void;
 };
 
@@ -31,9 +32,16 @@ export const RoomDetails = ({
   canReplaceKey,
   remove,
   replaceKey,
+  changeLogo,
   close,
 }: RoomDetailsProps) => (
   <SheetPage id="roomDetailsTitle" title={title} close={close}>
+    <section class="part" aria-labelledby="logoTitle">
+      <h3 id="logoTitle">The picture of this room</h3>
+      <button id="roomLogoEdit" type="button" onClick={changeLogo}>
+        Change the logo
+      </button>
+    </section>
     {devices && <OtherDevices devices={devices} />}
     {canReplaceKey && (
       <section class="part" aria-labelledby="sharedKeyTitle">

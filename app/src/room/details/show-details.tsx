@@ -2,6 +2,7 @@ import { messageOf } from '../../../../lib/message-of.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomContext } from '../../open/room-context.ts';
+import type { RoomAppearance } from '../../rooms/room-appearance.ts';
 import { RoomDetails } from './details-view.tsx';
 import { createDeviceAdder, type DeviceAdder } from './device-adder.ts';
 import { type PersonRow, peopleRows } from './people-rows.ts';
@@ -10,6 +11,7 @@ export type RoomDetailsNeeds = {
   /** Gives whether the room is open again, under another key. */
   replaceKey(room: RoomContext): Promise<boolean>;
   invite(): void;
+  readonly appearance: Pick<RoomAppearance, 'logo' | 'replaceLogo'>;
 };
 
 const NOT_REMOVED = 'They were not removed. Check your connection, then try again.';
@@ -69,6 +71,12 @@ function detailsIn(sheet: Sheet, room: OpenRoom, devices: DeviceAdder | null, ne
     }
   }
 
+  async function changeLogo(): Promise<void> {
+    const { openLogoEditor } = await import('../../pictures/logo-editor.tsx');
+    const { logo: image = null, replaceLogo: share } = needs.appearance;
+    openLogoEditor(page.window.document, { name: room.title, image, life: room, share });
+  }
+
   sheet.onClose(session.onChange(sheet.redraw));
   sheet.onClose(session.chat.onChange(sheet.redraw));
   sheet.onClose(room.on('title', sheet.redraw));
@@ -82,6 +90,7 @@ function detailsIn(sheet: Sheet, room: OpenRoom, devices: DeviceAdder | null, ne
       canReplaceKey={session.keepsRoom && session.epoch === 0}
       remove={remove}
       replaceKey={replaceKey}
+      changeLogo={changeLogo}
       close={sheet.close}
     />
   );

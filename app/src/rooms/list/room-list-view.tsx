@@ -1,5 +1,6 @@
 import { render } from 'preact';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
+import { EmojiText } from '../../emoji/emoji-in-text.tsx';
 import type { Status } from '../../shell/status-line.ts';
 import type { RoomRow } from './room-list-model.ts';
 
@@ -88,7 +89,10 @@ const Row = ({ row, tabStop, open, onFocus }: RowProps) => {
         {note && <span class="row-side">{note}</span>}
         {latest && (
           <span class="row-line">
-            <bdi>{latest.by}</bdi>: <bdi>{latest.text}</bdi>
+            <bdi>{latest.by}</bdi>:{' '}
+            <bdi>
+              <EmojiText text={latest.text} />
+            </bdi>
           </span>
         )}
         {unread > 0 && (
