@@ -8,6 +8,7 @@ import { busyRoom, PEOPLE, say } from './busy-room.ts';
 const PAUSE_MS = 120;
 const ACTIONS = {
   message: null,
+  reactions: { quick: () => [], openAll: async () => {} },
   copy() {},
   receive: () => {
     throw new Error('No message has a file');

@@ -7,6 +7,7 @@ import { timeFolding } from './fold.ts';
 import { timeJoins } from './join.ts';
 import { timeRedraws } from './log.ts';
 import { timeMessages } from './message.ts';
+import { timePicker } from './picker.ts';
 import { timePools } from './relay-pool.ts';
 import { type RoomsTimes, timeRooms } from './rooms.ts';
 import {
@@ -117,6 +118,18 @@ const REDRAWS = isSmoke ? 1 : 50;
 const redraws = await timeRedraws(EVENTS, REDRAWS);
 line(`\nMedian of ${REDRAWS}`.padEnd(29), `of ${EVENTS}`, 'of 500', 'ratio');
 compare('One more message in a log', 'ms', redraws.long, redraws.short);
+
+const OPENINGS = isSmoke ? 1 : 7;
+const pickers = await timePicker(OPENINGS);
+const [opened, popover] = [pickers.map((time) => time.opened), pickers.map((time) => time.bare)];
+line(`\nMedian of ${OPENINGS}`.padEnd(29), 'Quendle', 'empty popover', 'more');
+line(
+  'The first emoji picker',
+  ...[opened, popover].map((times) => `${Math.round(median(times))} ms`),
+  `${Math.round(median(opened) - median(popover))} ms`,
+);
+line('Page busy at a stretch', `${Math.max(...pickers.map((time) => time.longestBusy))} ms`);
+line('A letter of a search', `${median(pickers.flatMap((time) => time.keystrokes)).toFixed(1)} ms`);
 
 const { quendle, nostrTools } = await timePools(EVENTS, READINGS);
 line(`\nMedian of ${READINGS}`.padEnd(29), 'Quendle', 'nostr-tools', 'ratio');

@@ -1,8 +1,11 @@
+/** Where the picture lies; or what gives the image its source, where that takes more. */
+type Source = { readonly src: string } | { readonly fill: (image: HTMLImageElement | null) => void };
+
 /** Covers the initial of a round once the picture is there. */
-export const AvatarPicture = ({ src }: { readonly src: string }) => (
+export const AvatarPicture = (source: Source) => (
   <img
     class="avatar-picture"
-    src={src}
+    {...('fill' in source ? { ref: source.fill } : { src: source.src })}
     alt=""
     loading="lazy"
     referrerpolicy="no-referrer"

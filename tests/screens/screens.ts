@@ -77,9 +77,12 @@ const SCREENS: readonly Screen[] = [
       await ada.sees('hedgehog');
     },
   ],
+  ['emoji', ({ ada }) => ada.clicks('Emoji, GIFs and stickers')],
+  ['stickers', ({ ada }) => ada.clicks('Stickers')],
   [
     'ringing',
     async ({ ada, jonas }) => {
+      await ada.clicks('Close media picker');
       await jonas.clicks('Start call');
       await ada.sees('Jonas is calling');
     },

@@ -1,6 +1,7 @@
 import { render } from 'preact';
 import { Icon } from '../../../lib/ui/icons.tsx';
 import { MenuButton, type MenuSections } from '../../../lib/ui/menu.tsx';
+import type { PersonPicture } from '../pictures/people-pictures.ts';
 import { type NetworkChoice, signInLabel } from './network/network-texts.ts';
 import { PersonAvatar } from './profile/person-avatar.tsx';
 import { shortNpub } from './short-npub.ts';
@@ -11,8 +12,7 @@ export type AccountModel = {
   /** Whether the person's signer is at hand. After a restart a pasted key is not. */
   readonly connected: boolean;
   readonly name: string | null;
-  /** An address, or null. */
-  readonly picture: string | null;
+  readonly picture: PersonPicture | null;
   /** What the account may reach. */
   readonly network: NetworkChoice;
 };

@@ -31,6 +31,7 @@ function openWindow(device = createMemoryStore(), { ownRelays = () => [], search
     network: createAccountNetwork({ store: createDeviceStore(device), load: fetch }),
     openAccount: none,
     openSettings: none,
+    pictures: { at: () => null, stop() {} },
     followProfile: (): AccountProfile => ({ of: () => null, askAgain: none, startAnew: none }),
   });
   return { menu, window, history, people };

@@ -7,6 +7,7 @@ import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { type ExtensionHost, hasNip07 } from '../../../obrin-login/src/nip07-signer.ts';
 import { OtherKeyError } from '../../../obrin-login/src/other-key-error.ts';
 import { sealedLoginStorage } from '../../../obrin-login/src/sealed-values.ts';
+import type { PeoplePictures } from '../pictures/people-pictures.ts';
 import { createDeviceStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
 import { type Account, type AccountContext, createAccountContext } from './account-context.ts';
@@ -52,6 +53,7 @@ export type ActingPersonNeeds = RelayNeeds & {
   showStatus(status: Status): void;
   /** What the account may reach. */
   readonly network: AccountNetwork;
+  readonly pictures: Pick<PeoplePictures, 'at' | 'stop'>;
   openAccount(): void;
   openSettings(): void;
   /** Follows the public profile of whoever acts here; `onChange` tells of news. */
@@ -171,7 +173,8 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     const said = profile.of(pubkey);
     const label = named.find((persona) => persona.pubkey === pubkey)?.label || null;
     const name = label ?? said?.name ?? guestName(records.current());
-    return { pubkey, connected: account.current !== null, network, name, picture: said?.picture ?? null };
+    const picture = said?.picture ? needs.pictures.at(said.picture) : null;
+    return { pubkey, connected: account.current !== null, network, name, picture };
   }
 
   function draw(): void {
@@ -186,6 +189,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
   }
 
   function update(): void {
+    if ((account.remembered?.pubkey ?? null) !== current.pubkey) needs.pictures.stop();
     draw();
     if (account.busy) return;
     readNames().catch((error) => console.warn('The names of personas could not be read:', error));

@@ -30,15 +30,16 @@ export function resolveChatArt({ pack, id, kind, sha256 }: ArtworkRef): ChatArtI
 
 /** As messages name it. */
 export function chatArtRef(item: ChatArtItem): ArtworkRef {
-  const { slug, name, type, sha256 } = item;
+  const { slug, type, sha256 } = item;
   const kind = type === 'image/gif' ? 'gif' : 'sticker';
-  const ref: ArtworkRef = { pack: PACK, id: slug, kind, sha256, label: titleOf(name) };
+  const ref: ArtworkRef = { pack: PACK, id: slug, kind, sha256, label: titleOf(item) };
   // others would see words in its place
   if (JSON.stringify(resolveChatArt(ref)) !== JSON.stringify(item)) throw new Error('Unknown artwork file.');
   return ref;
 }
 
-const titleOf = (name: string): string => name.replace(/\.(gif|png)$/i, '');
+/** What it is called. Its own name is that of a file. */
+export const titleOf = ({ name }: Pick<ChatArtItem, 'name'>): string => name.replace(/\.(gif|png)$/i, '');
 
 /** Those in which every word is found, or all. */
 export function searchChatArt(query: string, kind: ArtworkRef['kind']): readonly ChatArtItem[] {

@@ -1,5 +1,9 @@
+import { QUICK_REACTIONS } from '../../../lib/chat/reactions.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
+import type { ChatArtPicker } from '../chat-art/chat-art-picker.ts';
+import { applySkinTone } from '../emoji/skin-tone-setting.ts';
+import type { DeviceStore } from '../records/stores.ts';
 import { copyText } from '../shell/copy-text.ts';
 import type { Composer } from './composer/composer.ts';
 import { labelsIn, othersIn } from './conversation.ts';
@@ -13,6 +17,9 @@ export type ConversationScreenNeeds = {
   readonly composer: Composer;
   readonly showLog: ReturnType<typeof createLogScreen>;
   readonly search: SearchDialog;
+  readonly picker: ChatArtPicker;
+  /** Has the colour of hands. */
+  readonly store: DeviceStore;
   /** Between the log and the message box. */
   readonly unsent: HTMLElement;
   readonly clock: Clock;
@@ -25,7 +32,11 @@ export type ConversationScreen = {
 };
 
 export function createConversationScreen(needs: ConversationScreenNeeds): ConversationScreen {
-  const { composer, showLog, search, unsent, clock } = needs;
+  const { composer, showLog, search, picker, store, unsent, clock } = needs;
+  const reactions = {
+    quick: () => QUICK_REACTIONS.map((emoji) => applySkinTone(store, emoji)),
+    openAll: picker.openReaction,
+  };
 
   return {
     show(open, shown) {
@@ -35,10 +46,11 @@ export function createConversationScreen(needs: ConversationScreenNeeds): Conver
       const sendAgain = (messageId: string) =>
         void delivery.retry(messageId).catch((error) => say({ kind: 'problem', text: sendFailureMessage(error) }));
       const log = showLog(open, {
-        ...{ message: actions, copy, receive: open.receive },
+        ...{ message: actions, reactions, copy, receive: open.receive },
         delivery: { explain: (text) => say({ kind: 'done', text }), sendAgain },
       });
       shown.onClose(log.close);
+      shown.onClose(picker.close);
       const searched = {
         ...{ participant: me, chat, labels: () => labelsIn(conversation), jumpTo: log.jumpTo },
         get title() {

@@ -1,10 +1,10 @@
 import { COMMUNITY_EMOJI, OWN_EMOJI } from '../../../lib/emoji/custom-emoji.ts';
 import { emojiPicture } from '../../../lib/emoji/emoji-picture.ts';
 import { communityPicture } from './community-pictures.ts';
-import { EmojiImage } from './emoji-image.tsx';
+import { Picture } from './picture.tsx';
 
 /** How wide pictures are shown, in pixels. */
-const SIZES = { inline: 32, sticker: 112 } as const;
+const SIZES = { inline: 32, picker: 44, sticker: 112 } as const;
 
 type EmojiProps = {
   /** An emoji, or a shortcode. */
@@ -16,11 +16,13 @@ type EmojiProps = {
 export function Emoji({ text, use = 'inline' }: EmojiProps) {
   const picture = emojiPicture(text);
   if (picture) {
-    // the text lies under its picture: it is what one copies, and what stands there until the picture has come
+    // The text lies under its picture: it is what one copies, and what stands there until the picture has come. Finding
+    // fonts for a hundred of them would hold up the picker, where nobody copies.
+    const isChoice = use === 'picker';
     return (
       <span class="familiarEmoji" role="img" aria-label={picture.title}>
-        {text}
-        <EmojiImage {...filesAt(picture.path)} />
+        {!isChoice && text}
+        <Picture {...filesAt(picture.path)} alt={isChoice ? text : ''} />
       </span>
     );
   }
@@ -28,7 +30,7 @@ export function Emoji({ text, use = 'inline' }: EmojiProps) {
   if (own) {
     return (
       <span class="communityEmoji originalEmoji" role="img" aria-label={own}>
-        <EmojiImage {...filesAt(`chat-art/${text.slice(':qd_'.length, -1)}`)} />
+        <Picture {...filesAt(`chat-art/${text.slice(':qd_'.length, -1)}`)} />
       </span>
     );
   }
@@ -37,7 +39,7 @@ export function Emoji({ text, use = 'inline' }: EmojiProps) {
   const { badge, ...files } = communityPicture(text);
   return (
     <span class={`communityEmoji ${text.slice(1, -1)}`} role="img" aria-label={community}>
-      <EmojiImage {...files} sizes={`${SIZES[use]}px`} />
+      <Picture {...files} sizes={`${SIZES[use]}px`} />
       {badge && <Emoji text={badge} />}
     </span>
   );

@@ -3,12 +3,14 @@ import { createAccountProfile } from '../account/profile/account-profile.ts';
 import { createLookupSettings, type LookupSettings } from '../account/profile/profile-settings.ts';
 import { createSignerApproval } from '../account/signer-approval.ts';
 import { createWindowCall } from '../calls/window-call.ts';
+import { createChatArtPicker } from '../chat-art/chat-art-picker.ts';
 import { createComposer } from '../conversation/composer/composer.ts';
 import { createConversationScreen } from '../conversation/conversation-screen.ts';
 import { createLogScreen } from '../conversation/log/show-log.ts';
 import { createSearchDialog } from '../conversation/search/conversation-search-dialog.tsx';
 import { createPageFiles } from '../files/page-files.ts';
 import type { Page } from '../open/page.ts';
+import { createPeoplePictures } from '../pictures/people-pictures.ts';
 import type { ShowSettingsPage } from '../settings/settings-pane.tsx';
 import { createDestinations } from '../shell/destinations.tsx';
 import { connectSettings } from './connect-settings.ts';
@@ -26,15 +28,17 @@ export function pageParts(page: Page, needs: PageNeeds, invite: () => void) {
   const people = part('account', () => accountParts(page, needs, lookups, showSettingsPage));
   const showPage = part('settings', () => connectSettings(page, needs, people, lookups, showDestination));
   const search = createSearchDialog(page.window.document, page.clock);
-  const composer = part('message box', () => createComposer(byId('chatForm')));
+  const { store, clock } = page;
+  const picker = createChatArtPicker({ store, clock, say: page.showStatus });
+  const composer = part('message box', () => createComposer(byId('chatForm'), picker));
   const conversation = createConversationScreen({
-    ...{ composer, search, clock: page.clock },
+    ...{ composer, search, picker, store, clock },
     unsent: byId('outbox'),
     showLog: createLogScreen({
       viewport: byId('chatViewport'),
       log: byId('chatLog'),
       arrivals: byId('chatArrivals'),
-      ...{ clock: page.clock, invite },
+      ...{ clock, invite },
     }),
   });
   const windowCall = createWindowCall(page.window.quendleDesktop);
@@ -51,9 +55,13 @@ function accountParts(
 ): ActingPerson {
   const { window, clock, stage, network, relays, dialogs } = page;
   const menu = byId('accountHome');
+  const { caches } = window;
+  const pictures = createPeoplePictures({ caches, clock, load: network.fetch, mayAsk: network.current });
+  network.listen(() => network.nostr || pictures.clear());
+  lookups.listen(() => lookups.profiles || pictures.clear());
   return createActingPerson({
     ...page,
-    ...{ tab, menu },
+    ...{ tab, menu, pictures },
     roomAtDoor: () => stage.atDoor?.access?.roomId ?? null,
     async leaveRoom() {
       stage.closeWhile(['joining', 'joined']);

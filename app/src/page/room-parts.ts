@@ -44,7 +44,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const { person, page, access } = room;
   const { records } = person;
   const { stage, clock, lock, linkBase, window } = page;
-  const { composer } = needs;
+  const { composer, replaceKey, invite } = needs;
 
   const ending = access && endingOf({ ...access, startsAt: loadSavedRoom(records, access.roomId)?.startsAt });
   if (ending) scheduleRoomEnd(room, ending);
@@ -79,9 +79,12 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   roomBar(room, byId('roomBar'), {
     ending,
     leave: () => stage.show(null),
-    inRoom: { ...commands, call, details: createRoomDetails(room, needs) },
+    inRoom: {
+      ...commands,
+      call,
+      details: createRoomDetails(room, { replaceKey, invite, appearance: needs.list.entered(room) }),
+    },
   });
-  needs.list.entered(room);
   endWithPerson(room);
 }
 

@@ -11,6 +11,8 @@ import type { PersonStore } from './stores.ts';
 
 const NAME = 'quendle.room-name.v1.';
 const LOGO = 'quendle.room-logo.v1.';
+/** Each may take twenty kilobytes, and relays tell them again. */
+const MOST_LOGOS = 64;
 
 export const keptRoomName = (store: PersonStore, roomId: string): unknown => readRecord(store, NAME + roomId, asItIs);
 
@@ -31,8 +33,14 @@ export function keepRoomName(store: PersonStore, roomId: string, change: RoomNam
   });
 }
 
-export const keepRoomLogo = (store: PersonStore, roomId: string, change: RoomLogo | null): void =>
-  orWarn(() => keep(store, LOGO + roomId, change));
+/** In place of others, when there are many. */
+export function keepRoomLogo(store: PersonStore, roomId: string, change: RoomLogo | null): void {
+  orWarn(() => {
+    const others = store.keys().filter((name) => name.startsWith(LOGO) && name !== LOGO + roomId);
+    for (const name of others.slice(0, change ? 1 - MOST_LOGOS : 0)) store.remove(name);
+    keep(store, LOGO + roomId, change);
+  });
+}
 
 const keep = (store: PersonStore, record: string, change: RoomName | RoomLogo | null): void =>
   change ? writeRecord(store, record, change) : store.remove(record);

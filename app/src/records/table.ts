@@ -30,6 +30,7 @@ export type KeptRecord = {
 export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   'quendle.textSize': { of: 'device', mayBeReplaced: true, why: 'a choice for everybody here' },
   'quendle:emoji:recents': { of: 'device', mayBeReplaced: true, why: 'the emoji that were chosen last' },
+  'quendle:emoji:skinTone': { of: 'device', mayBeReplaced: true, why: 'the colour that was chosen for hands' },
   'quendle.relays.v1': {
     of: 'device',
     mayBeReplaced: true,

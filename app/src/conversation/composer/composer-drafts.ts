@@ -1,9 +1,16 @@
+import type { ArtworkRef } from '../../../../lib/chat/attachments.ts';
 import type { PickedNames } from '../../../../lib/chat/mentions.ts';
 import { EMPTY_TRAY, type FileTray, withAttachments } from '../../files/attach/file-tray.ts';
 import type { DraftSubject } from '../send/message-draft.ts';
+import { artworkLabel, writtenWords } from '../text/artwork.ts';
 import type { DraftStore, DraftText } from './draft-store.ts';
 
-export type Written = { readonly text: string; readonly files: FileTray; readonly picked: PickedNames };
+export type Written = {
+  readonly text: string;
+  readonly files: FileTray;
+  readonly artwork: readonly ArtworkRef[];
+  readonly picked: PickedNames;
+};
 
 export type Draft = Written & {
   readonly subject: DraftSubject | null;
@@ -21,21 +28,22 @@ export interface ComposerDrafts {
   keepIn(conversation: string, store: DraftStore): void;
   /** Somebody else writes from now on. Those of `before` wait for their return. */
   writeAs(writer: string | null, before: string | null): void;
-  /** Something would end with the page: files, a correction, or a text that this device does not keep. */
+  /** Something would end with the page: files, stickers, a correction, or a text that this device does not keep. */
   readonly mayBeLost: boolean;
 }
 
 /** One person's. */
 type Own = { readonly drafts: Map<string, Draft>; readonly stores: Map<string, DraftStore> };
 
-const NOTHING_WRITTEN: Written = { text: '', files: EMPTY_TRAY, picked: new Map() };
+const NOTHING_WRITTEN: Written = { text: '', files: EMPTY_TRAY, artwork: [], picked: new Map() };
 const EMPTY: Draft = { ...NOTHING_WRITTEN, subject: null, aside: NOTHING_WRITTEN };
 
 /** What stands over a restored answer. The message itself may not be here yet. */
 const RESTORED_SUBJECT = 'Original message';
 
 const createOwn = (): Own => ({ drafts: new Map(), stores: new Map() });
-const holds = ({ text, files }: Written) => text !== '' || files.files.length > 0;
+const hasMore = ({ files, artwork }: Written) => files.files.length > 0 || artwork.length > 0;
+const holds = (written: Written) => written.text !== '' || hasMore(written);
 
 export function createComposerDrafts(): ComposerDrafts {
   let own = createOwn();
@@ -56,8 +64,9 @@ export function createComposerDrafts(): ComposerDrafts {
     turnTo(conversation, subject) {
       const own = ownWords(of(conversation));
       if (subject?.kind === 'edit') {
-        const { text, attachments } = subject.shown;
-        const written = { ...NOTHING_WRITTEN, text, files: withAttachments(EMPTY_TRAY, attachments) };
+        const { attachments, artwork = [] } = subject.shown;
+        const text = writtenWords(subject.shown);
+        const written = { ...NOTHING_WRITTEN, text, artwork, files: withAttachments(EMPTY_TRAY, attachments) };
         change(conversation, { subject, ...written, aside: own });
       } else {
         change(conversation, { subject, ...own, aside: NOTHING_WRITTEN });
@@ -87,8 +96,8 @@ export function createComposerDrafts(): ComposerDrafts {
 }
 
 /** What was written before a correction began, while one is under way. */
-const ownWords = ({ subject, aside, text, files, picked }: Draft): Written =>
-  subject?.kind === 'edit' ? aside : { text, files, picked };
+const ownWords = ({ subject, aside, text, files, artwork, picked }: Draft): Written =>
+  subject?.kind === 'edit' ? aside : { text, files, artwork, picked };
 
 function textOf(draft: Draft): DraftText {
   const { subject } = draft;
@@ -104,9 +113,12 @@ const subjectOf = ({ author, ...message }: NonNullable<DraftText['reply']>): Dra
 });
 
 function endsWithPage(draft: Draft, store: DraftStore | undefined): boolean {
-  const { subject, text, files } = draft;
-  const isCorrecting = subject?.kind === 'edit';
-  if (isCorrecting && (text !== subject.shown.text || files.files.some(({ state }) => state !== 'ready'))) return true;
+  const { subject, text, files, artwork } = draft;
+  if (subject?.kind === 'edit') {
+    const { shown } = subject;
+    const isSame = text === writtenWords(shown) && artworkLabel(artwork) === artworkLabel(shown.artwork ?? []);
+    if (!isSame || files.files.some(({ state }) => state !== 'ready')) return true;
+  }
   const words = ownWords(draft);
-  return words.files.files.length > 0 || (words.text !== '' && !store?.holds(textOf(draft)));
+  return hasMore(words) || (words.text !== '' && !store?.holds(textOf(draft)));
 }

@@ -1,5 +1,7 @@
 import { render } from 'preact';
+import type { ArtworkRef } from '../../../../lib/chat/attachments.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
+import { EmojiText } from '../../emoji/emoji-in-text.tsx';
 import type { AttachFlow } from '../../files/attach/attach-files.ts';
 import type { FileTray } from '../../files/attach/file-tray.ts';
 import { FILE_NOTICE_ID, fileNotice } from '../../files/attach/tray-model.ts';
@@ -7,6 +9,7 @@ import { AttachButton, TrayView } from '../../files/attach/tray-view.tsx';
 import { ButtonWords } from '../button-words.tsx';
 import type { DraftSubject } from '../send/message-draft.ts';
 import { replySnippet } from '../text/message-words.ts';
+import { ChosenArt } from './chosen-art.tsx';
 import type { LengthNote } from './length-note.ts';
 import { choiceId, MENTIONS_ID, MentionList } from './mention-list.tsx';
 import type { MentionPicker } from './mention-picker.ts';
@@ -15,6 +18,7 @@ export type ComposerPicture = {
   readonly note: LengthNote | null;
   readonly subject: DraftSubject | null;
   readonly files: FileTray;
+  readonly artwork: readonly ArtworkRef[];
   /** Null where a message carries no files. */
   readonly attach: AttachFlow | null;
   readonly mentions: MentionPicker;
@@ -26,12 +30,14 @@ export type ComposerActions = {
   /** Ends an answer or a correction. */
   stop(): void;
   editLatest(): void;
+  openPicker(anchor: HTMLElement): void;
+  removeArt(index: number): void;
 };
 
 /** The box's text belongs to the composer, which writes it there: drawing never touches it. */
 export function drawComposer(
   form: HTMLFormElement,
-  { note, subject, files, attach, mentions }: ComposerPicture,
+  { note, subject, files, artwork, attach, mentions }: ComposerPicture,
   actions: ComposerActions,
 ): void {
   const onKeyDown = (event: KeyboardEvent & { readonly currentTarget: HTMLTextAreaElement }) => {
@@ -60,6 +66,15 @@ export function drawComposer(
         {subject && <Subject subject={subject} stop={actions.stop} />}
       </div>
       {attach && <TrayView tray={files} notice={notice} actions={attach} done={backToWriting} />}
+      {artwork.length > 0 && (
+        <ChosenArt
+          artwork={artwork}
+          remove={(index) => {
+            actions.removeArt(index);
+            backToWriting();
+          }}
+        />
+      )}
       {attach && <AttachButton attach={attach} done={backToWriting} />}
       {list && <MentionList list={list} pick={mentions.pick} />}
       <textarea
@@ -84,6 +99,16 @@ export function drawComposer(
         </p>
       )}
       <button
+        id="emojiToggle"
+        class="icon-button"
+        type="button"
+        aria-label="Emoji, GIFs and stickers"
+        aria-haspopup="dialog"
+        onClick={({ currentTarget }) => actions.openPicker(currentTarget)}
+      >
+        <Icon name="smile" />
+      </button>
+      <button
         class="icon-button send"
         type="submit"
         aria-label="Send"
@@ -103,7 +128,9 @@ function Subject({ subject, stop }: { readonly subject: DraftSubject; stop(): vo
     <>
       <p>
         <strong>{isEdit ? 'Editing your message' : `Replying to ${author}`}</strong>{' '}
-        <span dir="auto">{replySnippet(shown)}</span>
+        <span dir="auto">
+          <EmojiText text={replySnippet(shown)} />
+        </span>
       </p>
       <button class="link-button" type="button" onClick={stop}>
         <ButtonWords shown="Cancel" spoken={isEdit ? 'Stop editing' : 'Stop replying'} />

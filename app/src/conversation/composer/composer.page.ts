@@ -1,5 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { systemClock } from '../../../../lib/flow/clock.ts';
+import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { createChatArtPicker } from '../../chat-art/chat-art-picker.ts';
+import { createDeviceStore } from '../../records/stores.ts';
 import { createComposer } from './composer.ts';
 
 const [ANN, MAX] = ['a1', 'b2'].map((byte) => byte.repeat(32)) as [string, string];
@@ -9,7 +13,8 @@ beforeEach(() => document.body.replaceChildren());
 function openComposer() {
   const form = document.createElement('form');
   document.body.append(form);
-  const composer = createComposer(form);
+  const store = createDeviceStore(createMemoryStore());
+  const composer = createComposer(form, createChatArtPicker({ store, clock: systemClock, say() {} }));
   const sent: string[] = [];
   const show = (conversation: string) => {
     const draft = composer.draft(conversation);
@@ -95,4 +100,46 @@ test('somebody is called by an "@" and the beginning of their name, without leav
   await userEvent.keyboard('@m');
   await page.getByRole('option', { name: 'Max Lee' }).click();
   expect([box.value, document.activeElement]).toEqual(['@Max Lee ', box]);
+});
+
+test('emoji are written where the caret is, one behind the other, and each can be undone', async () => {
+  const { composer, show, box } = openComposer();
+  const draft = show('workshop');
+  composer.focus();
+  await userEvent.keyboard('hello world');
+  box.setSelectionRange(0, 5);
+  await page.getByRole('button', { name: 'Emoji, GIFs and stickers' }).click();
+  await page.getByRole('button', { name: '👍 Thumbs up' }).click();
+  await page.getByRole('button', { name: '🎉 Celebrate' }).click();
+  expect(draft.text).toBe('👍🎉 world');
+  box.focus();
+  document.execCommand('undo');
+  expect(draft.text).toBe('👍 world');
+
+  draft.write('x'.repeat(1999));
+  await page.getByRole('button', { name: '🎉 Celebrate' }).click();
+  await expect.element(page.getByText('There is no room for that emoji. Shorten your message first.')).toBeVisible();
+  expect(draft.text).toHaveLength(1999);
+});
+
+test('a message takes four stickers along, and gives each of them up again', async () => {
+  const { composer, show, sent } = openComposer();
+  const draft = show('workshop');
+  for (const [tab, name] of Object.entries({ Stickers: 'Laugh.png', GIFs: 'Coffee.gif' })) {
+    await page.getByRole('button', { name: 'Emoji, GIFs and stickers' }).click();
+    await page.getByRole('tab', { name: tab }).click();
+    await page.getByRole('button', { name: `Add ${name}` }).click();
+    await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  }
+  expect(draft.artwork.map(({ id, kind }) => `${kind} ${id}`)).toEqual(['sticker laugh', 'gif coffee']);
+  expect([composer.mayLoseDrafts, document.activeElement?.id]).toEqual([true, 'chatInput']);
+  await page.getByRole('button', { name: 'Remove Sticker: Laugh' }).click();
+  expect(draft.artwork).toMatchObject([{ id: 'coffee' }]);
+
+  draft.keepArtwork(Array(4).fill(draft.artwork[0]));
+  await page.getByRole('button', { name: 'Emoji, GIFs and stickers' }).click();
+  await page.getByRole('tab', { name: 'Stickers' }).click();
+  await page.getByRole('button', { name: 'Add Laugh.png' }).click();
+  await expect.element(page.getByText('A message carries at most 4 stickers or GIFs.')).toBeVisible();
+  expect([draft.artwork.length, sent]).toEqual([4, []]);
 });

@@ -1,5 +1,9 @@
+import { MAX_ATTACHMENTS } from '../../../../lib/chat/attachments.ts';
 import type { NamedMember } from '../../../../lib/chat/mentions.ts';
 import { plainName } from '../../../../lib/chat/mentions.ts';
+import { MAX_TEXT_LENGTH } from '../../../../lib/chat/message.ts';
+import { type ChatArtItem, chatArtRef } from '../../chat-art/catalogue.ts';
+import type { ChatArtPicker } from '../../chat-art/chat-art-picker.ts';
 import type { AttachFlow } from '../../files/attach/attach-files.ts';
 import { listenForFiles } from '../../files/attach/listen-for-files.ts';
 import type { DraftSubject, MessageDraft } from '../send/message-draft.ts';
@@ -8,6 +12,7 @@ import { drawComposer } from './composer-view.tsx';
 import type { DraftStore } from './draft-store.ts';
 import { lengthNote } from './length-note.ts';
 import { createMentionPicker } from './mention-picker.ts';
+import { writeAtCaret } from './write-at-caret.ts';
 
 /** The page's message box, with what is being written in each conversation. */
 export interface Composer {
@@ -37,7 +42,10 @@ export type ComposerWork = {
   readonly store?: DraftStore;
 };
 
-export function createComposer(form: HTMLFormElement): Composer {
+const NO_ROOM = 'There is no room for that emoji. Shorten your message first.';
+const TOO_MANY = `A message carries at most ${MAX_ATTACHMENTS} stickers or GIFs.`;
+
+export function createComposer(form: HTMLFormElement, picker: Pick<ChatArtPicker, 'openComposer'>): Composer {
   const drafts = createComposerDrafts();
   let shown = '';
   let work: ComposerWork = { submit() {} };
@@ -66,6 +74,17 @@ export function createComposer(form: HTMLFormElement): Composer {
     },
     onChange: () => draw(),
   });
+  function pick(emoji: string): void {
+    const { value, selectionStart, selectionEnd } = box;
+    const { length } = value.slice(0, selectionStart) + emoji + value.slice(selectionEnd);
+    if (length > MAX_TEXT_LENGTH) throw new Error(NO_ROOM);
+    writeAtCaret(box, emoji);
+  }
+  function add(item: ChatArtItem): void {
+    const { artwork } = drafts.of(shown);
+    if (artwork.length >= MAX_ATTACHMENTS) throw new Error(TOO_MANY);
+    keep(shown, { artwork: [...artwork, chatArtRef(item)] });
+  }
   const actions = {
     write(text: string) {
       keep(shown, { text });
@@ -74,11 +93,13 @@ export function createComposer(form: HTMLFormElement): Composer {
     send: () => form.requestSubmit(),
     stop: () => turnTo(shown, null),
     editLatest: () => work.editLatest?.(),
+    openPicker: (anchor: HTMLElement) => void picker.openComposer({ anchor, form, backTo: box, pick, add }),
+    removeArt: (index: number) => keep(shown, { artwork: drafts.of(shown).artwork.toSpliced(index, 1) }),
   };
   function draw(): void {
-    const { text, subject, files } = drafts.of(shown);
+    const { text, subject, files, artwork } = drafts.of(shown);
     const attach = work.files ?? null;
-    drawComposer(form, { note: lengthNote(text, attach !== null), subject, files, attach, mentions }, actions);
+    drawComposer(form, { note: lengthNote(text, attach !== null), subject, files, artwork, attach, mentions }, actions);
   }
 
   draw();
@@ -117,10 +138,14 @@ export function createComposer(form: HTMLFormElement): Composer {
       get files() {
         return drafts.of(conversation).files;
       },
+      get artwork() {
+        return drafts.of(conversation).artwork;
+      },
       get picked() {
         return drafts.of(conversation).picked;
       },
       keepFiles: (files) => keep(conversation, { files }),
+      keepArtwork: (artwork) => keep(conversation, { artwork }),
       turnTo: (subject) => turnTo(conversation, subject),
     }),
     show(conversation, itsWork) {

@@ -97,13 +97,16 @@ test('a draft that was sent in another window makes room for the next one', () =
   expect(start(store).of('here').text).toBe('How are you?');
 });
 
-test('files, texts beyond measure and rooms that are not kept end with the page', () => {
+test('files, stickers, texts beyond measure and rooms that are not kept end with the page', () => {
   const store = personInMemory();
   const file = { url: 'https://files.example/1', sha256: ADA, key: ADA };
   const drafts = start(store);
   drafts.change('here', { files: withAttachments(EMPTY_TRAY, [file]) });
   expect(drafts.mayBeLost).toBe(true);
-  drafts.change('here', { files: EMPTY_TRAY, text: 'x'.repeat(131_072) });
+  const artwork = [{ pack: 'p', id: 'laugh', kind: 'sticker', sha256: ADA, label: 'Laugh' }] as const;
+  drafts.change('here', { files: EMPTY_TRAY, artwork });
+  expect(drafts.mayBeLost).toBe(true);
+  drafts.change('here', { artwork: [], text: 'x'.repeat(131_072) });
   expect(drafts.mayBeLost).toBe(true);
 
   const fleeting = start(store, {}, () => false);

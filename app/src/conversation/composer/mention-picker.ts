@@ -1,5 +1,6 @@
 import { begunMention, type MentionChoice, mentionChoices } from '../../../../lib/chat/mention-choices.ts';
 import type { NamedMember } from '../../../../lib/chat/mentions.ts';
+import { writeAtCaret } from './write-at-caret.ts';
 
 /** Those who may be meant at the caret. */
 export type MentionList = {
@@ -62,8 +63,7 @@ export function createMentionPicker({ box, others, onPick, onChange }: MentionPi
     const caret = field.selectionStart;
     const space = /^\s/.test(field.value.slice(caret)) ? '' : ' ';
     field.setSelectionRange(list.start, caret);
-    // the only way to write into a field that the person can undo
-    field.ownerDocument.execCommand('insertText', false, `@${choice.name}${space}`);
+    writeAtCaret(field, `@${choice.name}${space}`);
     onPick(choice);
     dismiss();
   }

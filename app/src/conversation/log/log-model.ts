@@ -7,7 +7,7 @@ import {
 import { EVERYONE, mentionsOf, type NamedMember } from '../../../../lib/chat/mentions.ts';
 import { type ChatMessage, compareMessages, messageKey } from '../../../../lib/chat/message.ts';
 import { groupReactions } from '../../../../lib/chat/reactions.ts';
-import { unsaidArtwork } from '../text/artwork.ts';
+import { type ShownArtwork, wordsAndArtwork } from '../text/artwork.ts';
 import { replySnippet } from '../text/message-words.ts';
 import { continuesGroup } from './group-rule.ts';
 import { formatClock } from './message-time.ts';
@@ -21,9 +21,9 @@ export type MessageRow = {
   /** It stands under the name of the row before it. */
   readonly continuation: boolean;
   readonly name: string;
+  /** Empty where its stickers and GIFs say everything. */
   readonly text: string;
-  /** Words for its stickers and GIFs. */
-  readonly artwork: string;
+  readonly artwork: readonly ShownArtwork[];
   readonly attachments: readonly AttachmentRef[];
   readonly retracted: boolean;
   /** How often its sender has corrected it. */
@@ -120,8 +120,7 @@ function makeRow(entry: ConversationEntry, { before, quoted, reader }: RowSource
     mine,
     continuation: continuesGroup(before, entry),
     name: reader.label(participant, name),
-    text: shown.text,
-    artwork: unsaidArtwork(shown.artwork ?? NONE, shown.text),
+    ...(shown.artwork && !retracted ? wordsAndArtwork(shown) : { text: shown.text, artwork: NONE }),
     attachments: (!retracted && shown.attachments) || NONE,
     retracted,
     // a correction whose original is not held here stands as the message itself

@@ -1,7 +1,7 @@
 import { Component } from 'preact';
-import { QUICK_REACTIONS } from '../../../../lib/chat/reactions.ts';
 import type { IconName } from '../../../../lib/ui/icon-drawings.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
+import type { ChatArtPicker } from '../../chat-art/chat-art-picker.ts';
 import { Emoji } from '../../emoji/emoji.tsx';
 import { ButtonWords } from '../button-words.tsx';
 import type { MessageActions } from '../send/message-actions.ts';
@@ -14,10 +14,18 @@ export type PanelRequest = {
   readonly isForReaction: boolean;
 };
 
+/** With what one can react. */
+export type ReactionChoices = {
+  /** Those that are at hand, with hands in the person's colour. */
+  quick(): readonly string[];
+  readonly openAll: ChatArtPicker['openReaction'];
+};
+
 type PanelProps = {
   readonly row: MessageRow;
   readonly request: PanelRequest;
   readonly actions: MessageActions;
+  readonly reactions: ReactionChoices;
   copy(): void;
   onClose(): void;
 };
@@ -67,7 +75,7 @@ export class MessagePanel extends Component<PanelProps> {
     this.#element?.querySelector('button')?.focus({ preventScroll: true });
   }
 
-  override render({ row, request, actions, copy, onClose }: PanelProps) {
+  override render({ row, request, actions, reactions: choices, copy, onClose }: PanelProps) {
     const { pointer, isForReaction } = request;
     const { key, name, mine, reactions } = row;
     const pressed = new Set(reactions.filter((mark) => mark.mine).map(({ emoji }) => emoji));
@@ -89,7 +97,7 @@ export class MessagePanel extends Component<PanelProps> {
         onToggle={({ newState }) => newState === 'closed' && onClose()}
       >
         <fieldset class="reaction-choices" aria-label="Reactions">
-          {QUICK_REACTIONS.map((emoji) => (
+          {choices.quick().map((emoji) => (
             <button
               type="button"
               aria-pressed={pressed.has(emoji)}
@@ -99,6 +107,9 @@ export class MessagePanel extends Component<PanelProps> {
               <Emoji text={emoji} />
             </button>
           ))}
+          <button type="button" aria-label="More emoji reactions" onClick={() => this.#run(this.#openAll)}>
+            <Icon name="plus" />
+          </button>
         </fieldset>
         {!isForReaction && (
           <>
@@ -111,6 +122,14 @@ export class MessagePanel extends Component<PanelProps> {
       </div>
     );
   }
+
+  readonly #openAll = () => {
+    const { request, row, actions, reactions } = this.props;
+    // what was pressed goes away with the pointer
+    const message = request.anchor.closest('.msg') as HTMLElement;
+    const anchor = message.querySelector('.bubble') as HTMLElement;
+    void reactions.openAll({ anchor, backTo: message, pick: (emoji) => void actions.react(row.key, emoji) });
+  };
 
   /** Closed first, since it gives the focus back, and what was chosen may want it. */
   #run(action: () => void): void {

@@ -8,8 +8,9 @@ import { type DeliveryMark, messageIdOf } from './delivery-marks.ts';
 import { type DeliveryActions, DeliveryTick } from './delivery-marks-view.tsx';
 import type { GroupPlace } from './log-lines.ts';
 import type { MessageRow } from './log-model.ts';
+import { MessageArtwork } from './message-artwork.tsx';
 import { MessageBody } from './message-body.tsx';
-import { Controls, MessagePanel, type PanelRequest } from './message-panel.tsx';
+import { Controls, MessagePanel, type PanelRequest, type ReactionChoices } from './message-panel.tsx';
 import { formatFullTime } from './message-time.ts';
 import { QuoteBlock } from './quote-block.tsx';
 import { Reactions } from './reactions-view.tsx';
@@ -20,6 +21,7 @@ const RETRACTED =
 export type RowActions = {
   /** Null where nothing can be written. */
   readonly message: MessageActions | null;
+  readonly reactions: ReactionChoices;
   copy(text: string): void;
   readonly receive: ReceiveFile;
   readonly delivery: DeliveryActions;
@@ -62,7 +64,7 @@ export class Message extends Component<MessageProps, MessageState> {
   override render({ row, look, actions }: MessageProps, { isHovered, hasFocus, panel }: MessageState) {
     const { key, name, retracted, text, artwork, edits, sentAt, reactions } = row;
     const message = retracted ? null : actions.message;
-    const copy = () => actions.copy(text);
+    const copy = () => actions.copy(text || artwork.map(({ label }) => label).join('; '));
     const open = (request: PanelRequest) => this.setState({ panel: request });
     const meta = (
       <>
@@ -108,9 +110,9 @@ export class Message extends Component<MessageProps, MessageState> {
           {retracted ? (
             <p class="words">Message retracted</p>
           ) : (
-            <MessageBody row={row} isOpen={look.isOpen} toggle={() => actions.toggle(key)} copy={copy} />
+            text && <MessageBody row={row} isOpen={look.isOpen} toggle={() => actions.toggle(key)} copy={copy} />
           )}
-          {artwork && !retracted && <p class="artwork">{artwork}</p>}
+          <MessageArtwork artwork={artwork} />
           {row.attachments.map((attachment) => (
             <AttachmentBlock key={attachment.sha256} {...{ attachment, sender: name }} receive={actions.receive} />
           ))}
@@ -137,6 +139,7 @@ export class Message extends Component<MessageProps, MessageState> {
             {...{ row, copy }}
             request={panel}
             actions={message}
+            reactions={actions.reactions}
             onClose={() => this.setState({ panel: null })}
           />
         )}

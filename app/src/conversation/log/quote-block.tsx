@@ -1,3 +1,4 @@
+import { EmojiText } from '../../emoji/emoji-in-text.tsx';
 import type { Quote } from './log-model.ts';
 
 type QuoteProps = { readonly quote: Quote; jumpTo(key: string): void };
@@ -8,7 +9,9 @@ export function QuoteBlock({ quote: { key, state, author, snippet }, jumpTo }: Q
   const content = (
     <>
       <strong dir="auto">{author}</strong>
-      <span dir="auto">{line}</span>
+      <span dir="auto">
+        <EmojiText text={line} />
+      </span>
     </>
   );
   if (state !== 'ready' || !snippet) return <div class={`quote ${state}`}>{content}</div>;

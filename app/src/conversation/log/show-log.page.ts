@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { messageKey, refOf } from '../../../../lib/chat/message.ts';
+import { QUICK_REACTIONS } from '../../../../lib/chat/reactions.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import '../../../../testing/page-styles.ts';
@@ -10,6 +11,7 @@ import { type ConversationActions, createLogScreen } from './show-log.ts';
 /** A conversation to read. */
 const NOTHING = {
   message: null,
+  reactions: { quick: () => QUICK_REACTIONS, openAll: async () => {} },
   copy() {},
   receive: () => expect.fail('no message has a file'),
   delivery: { explain() {}, sendAgain() {} },

@@ -38,7 +38,7 @@ export type LogSubject = {
 };
 
 /** What the person can do with a message there. */
-export type ConversationActions = Pick<RowActions, 'message' | 'copy' | 'receive' | 'delivery'>;
+export type ConversationActions = Pick<RowActions, 'message' | 'reactions' | 'copy' | 'receive' | 'delivery'>;
 
 export type ShownLog = {
   /** Leads the person to a message, by its `messageKey`. */

@@ -1,4 +1,5 @@
 import { render } from 'preact';
+import { EmojiText } from '../../emoji/emoji-in-text.tsx';
 import { ACTION_LABELS, type OutboxAction, type OutboxRow } from './outbox-model.ts';
 
 /** Draws the unsent messages between the conversation and the message box. */
@@ -12,7 +13,9 @@ export function drawOutbox(
       <ul class="unsent" aria-label="Unsent messages">
         {rows.map(({ id, text, files, status, tone, actions }) => (
           <li key={id} class={`unsent-message ${tone}`}>
-            <p class="unsent-text">{text}</p>
+            <p class="unsent-text">
+              <EmojiText text={text} />
+            </p>
             {files && <p class="unsent-files">{files}</p>}
             <div class="unsent-foot">
               <span class="unsent-status">{status}</span>

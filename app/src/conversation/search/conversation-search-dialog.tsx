@@ -2,6 +2,7 @@ import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
+import { EmojiText } from '../../emoji/emoji-in-text.tsx';
 import { formatExactTime, formatFullTime } from '../log/message-time.ts';
 import type { PersonLabel } from '../log/person-label.ts';
 import {
@@ -126,7 +127,10 @@ function Hit({ hit: { key, message, excerpt }, reader, label, nowMs, choose }: H
         </time>
       </span>
       <span class="search-words" dir="auto">
-        {excerpt.map(({ text, isFound }) => (isFound ? <mark>{text}</mark> : text))}
+        {excerpt.map(({ text, isFound }) => {
+          const words = <EmojiText text={text} />;
+          return isFound ? <mark>{words}</mark> : words;
+        })}
       </span>
     </button>
   );

@@ -1,3 +1,4 @@
+import { MAX_ATTACHMENTS } from '../../../../lib/chat/attachments.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import { withAttachments } from '../../files/attach/file-tray.ts';
@@ -32,7 +33,8 @@ const TOO_LATE = 'That message is already on its way, so it can no longer be edi
 export const createEditPending =
   ({ conversation, draft, outbox, confirm, say }: EditPendingNeeds) =>
   async (id: string): Promise<void> => {
-    if (draft.text.trim() !== '' && !(await confirm(REPLACE))) return;
+    const isWriting = draft.text.trim() !== '' || draft.artwork.length > 0;
+    if (isWriting && !(await confirm(REPLACE))) return;
     const replaced = draft.text;
     try {
       const record = await outbox.take(id);
@@ -44,9 +46,10 @@ export const createEditPending =
       const isCorrecting = draft.subject?.kind === 'edit';
       if (isCorrecting) draft.turnTo(null);
       const below = !isCorrecting && draft.text === replaced ? '' : draft.text;
-      const { attachments = [] } = readOwnMessage(conversation, record) ?? {};
+      const { attachments = [], artwork = [] } = readOwnMessage(conversation, record) ?? {};
       draft.keepFiles(withAttachments(draft.files, attachments));
-      const isSaidByFiles = attachments.length > 0 && record.text === wordsBeside(attachments, '');
+      draft.keepArtwork([...artwork, ...(isCorrecting ? draft.artwork : [])].slice(0, MAX_ATTACHMENTS));
+      const isSaidByFiles = record.text === wordsBeside({ attachments, artwork }, '');
       draft.write([isSaidByFiles ? '' : record.text, below].filter((text) => text !== '').join('\n'));
     } catch (error) {
       say({ kind: 'problem', text: messageOf(error) });

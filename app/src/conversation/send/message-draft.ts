@@ -1,3 +1,4 @@
+import type { ArtworkRef } from '../../../../lib/chat/attachments.ts';
 import type { PickedNames } from '../../../../lib/chat/mentions.ts';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import type { FileTray } from '../../files/attach/file-tray.ts';
@@ -17,13 +18,16 @@ export interface MessageDraft {
   readonly text: string;
   readonly subject: DraftSubject | null;
   readonly files: FileTray;
+  /** Its stickers and GIFs. */
+  readonly artwork: readonly ArtworkRef[];
   /** Whom the person chose from the list of names. */
   readonly picked: PickedNames;
   /** Puts another text into the box, with the caret at its end. */
   write(text: string): void;
   keepFiles(files: FileTray): void;
+  keepArtwork(artwork: readonly ArtworkRef[]): void;
   /**
-   * Begins an answer or a correction; null ends it. A correction puts the message's text and files into the box, and what
+   * Begins an answer or a correction; null ends it. A correction puts what the message holds into the box, and what
    * was being written comes back afterwards.
    */
   turnTo(subject: DraftSubject | null): void;

@@ -1,6 +1,6 @@
-import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
-import { MAX_TEXT_LENGTH } from '../../../../lib/chat/message.ts';
+import { type ChatMessage, MAX_TEXT_LENGTH } from '../../../../lib/chat/message.ts';
 import { cutText, sanitiseFileName } from '../../../../lib/files/file-names.ts';
+import { artworkLabel } from '../text/artwork.ts';
 
 const SUMMARY_LENGTH = 600;
 
@@ -10,10 +10,14 @@ export const messageText = (written: string): string => written.trim();
 /** A longer text goes as a file. */
 export const isTooLong = (text: string): boolean => text.length > MAX_TEXT_LENGTH;
 
-/** What the message says beside its files: there is always a text. */
-export function wordsBeside(attachments: readonly AttachmentRef[], text: string): string {
+/** What the message says beside its files, stickers and GIFs: there is always a text. */
+export function wordsBeside(
+  { attachments = [], artwork = [] }: Pick<ChatMessage, 'attachments' | 'artwork'>,
+  text: string,
+): string {
   if (isTooLong(text)) return summaryOf(text);
   if (text) return text;
+  if (attachments.length === 0) return artworkLabel(artwork);
   if (attachments.length > 1) return `Shared ${attachments.length} files`;
   const name = attachments[0]?.name;
   return name ? `Shared a file: ${sanitiseFileName(name).name}` : 'Shared a file';

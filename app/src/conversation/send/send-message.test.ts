@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { ArtworkRef } from '../../../../lib/chat/attachments.ts';
 import { buildConversation } from '../../../../lib/chat/conversation-view.ts';
 import { messageKey, refOf } from '../../../../lib/chat/message.ts';
 import { reactionIndex } from '../../../../lib/chat/reactions.ts';
@@ -20,7 +21,7 @@ import type { DraftSubject } from './message-draft.ts';
 import { createMessageQueue } from './queue-message.ts';
 import { messageRenewer } from './renew-message.ts';
 import { restoreOutbox } from './restore-outbox.ts';
-import { readSendDelay } from './send-delay.ts';
+import { readSendDelay, saveSendDelay } from './send-delay.ts';
 import { createSendFlow } from './send-message.ts';
 
 const SECRET = new Uint8Array(32).fill(7);
@@ -64,9 +65,13 @@ async function start(world: ReturnType<typeof createWorld>) {
     text: '',
     subject: null as DraftSubject | null,
     files: EMPTY_TRAY,
+    artwork: [] as readonly ArtworkRef[],
     picked: new Map<string, string>(),
     keepFiles(files: FileTray) {
       draft.files = files;
+    },
+    keepArtwork(artwork: readonly ArtworkRef[]) {
+      draft.artwork = artwork;
     },
     write(text: string) {
       draft.text = text;
@@ -220,6 +225,25 @@ test('A message goes with its files, also after a restart, and comes back with t
   const after = await start(world);
   await world.clock.pass(0);
   expect(after.session.chat.messages()).toMatchObject([{ text: 'My cat', attachments: [file] }]);
+});
+
+test('A sticker needs no words beside it, and comes back with Undo', async () => {
+  const world = createWorld();
+  const { draft, submit, edit, outbox, session } = await start(world);
+  const sticker: ArtworkRef = { pack: 'p', id: 'laugh', kind: 'sticker', sha256: 'a'.repeat(64), label: 'Laugh' };
+  draft.keepArtwork([sticker]);
+  await submit();
+  await world.clock.pass(100);
+  expect(session.chat.messages()).toMatchObject([{ text: 'Sticker: Laugh', artwork: [sticker] }]);
+  expect(draft.artwork).toEqual([]);
+
+  saveSendDelay(world.settings, 10);
+  draft.keepArtwork([sticker]);
+  draft.write('Oh no');
+  await submit();
+  expect(draft.artwork).toEqual([]);
+  await edit(outbox.messages().at(-1)?.id ?? '');
+  expect([draft.text, draft.artwork]).toEqual(['Oh no', [sticker]]);
 });
 
 test('Words that change while their files are on their way wait for another press', async () => {

@@ -1,4 +1,3 @@
-import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
 import type { MessageOptions } from '../../../../lib/chat/compose-message.ts';
 import type { PreparedMessage } from '../../../../lib/chat/conversation-log.ts';
 import { calledIn } from '../../../../lib/chat/mentions.ts';
@@ -6,6 +5,7 @@ import type { AttachFlow } from '../../files/attach/attach-files.ts';
 import { readyAttachments, withoutAttachments } from '../../files/attach/file-tray.ts';
 import type { Status } from '../../shell/status-line.ts';
 import { type Conversation, othersIn } from '../conversation.ts';
+import { writtenWords } from '../text/artwork.ts';
 import type { DraftSubject, MessageDraft } from './message-draft.ts';
 import { isTooLong, messageText, wordsBeside } from './message-text.ts';
 import type { QueueMessage } from './queue-message.ts';
@@ -38,13 +38,13 @@ export type SendNeeds = {
   sendDelay(): number;
 };
 
-/** What a text is beside its words and files: an answer, a correction, a call to somebody. */
-function optionsFor(mentions: readonly string[], subject: DraftSubject | null): MessageOptions {
-  if (subject?.kind === 'edit') return { mentions, artwork: subject.shown.artwork, replaces: subject.message.id };
-  return { mentions, replyTo: subject?.message };
-}
+/** Whether it answers another message, or corrects one. */
+const aboutOther = (subject: DraftSubject | null): MessageOptions =>
+  subject?.kind === 'edit' ? { replaces: subject.message.id } : { replyTo: subject?.message };
 
-const sameFiles = (one: readonly AttachmentRef[], other: readonly AttachmentRef[] = []) =>
+type Named = { readonly sha256: string };
+
+const areSame = (one: readonly Named[], other: readonly Named[] = []) =>
   one.length === other.length && one.every(({ sha256 }, index) => sha256 === other[index]?.sha256);
 
 const FILES_READY = 'Your files are uploaded. Press Send to send your message.';
@@ -55,51 +55,54 @@ export function createSendFlow({ conversation, draft, files, queueMessage, say, 
   const { log, life } = conversation;
   /** Texts on their way to the outbox: a second press sends nothing twice. */
   const submitting = new Set<string>();
-  /** A second message would take the same files along. */
-  let isSendingFiles = false;
+  /** A second message would take the same files and stickers along. */
+  let isSendingMore = false;
 
   /** Null when there is nothing to send after all; the person has been told. */
   async function prepare(written: string, subject: DraftSubject | null): Promise<PreparedMessage | null> {
     const text = messageText(written);
-    const attachments = readyAttachments(draft.files);
+    const more = { attachments: readyAttachments(draft.files), artwork: draft.artwork };
     const mentions = calledIn(text, othersIn(conversation), draft.picked);
-    const options = { ...optionsFor(mentions, subject), attachments };
+    const options = { ...aboutOther(subject), ...more, mentions };
+    const isUntouched = () => draft.text === written && draft.artwork === more.artwork;
     let slow = false;
     const prepared = await withAccess(
       conversation,
-      () => log.prepare(wordsBeside(attachments, text), options),
+      () => log.prepare(wordsBeside(more, text), options),
       () => {
         slow = true;
         say({ kind: 'progress', text: SIGNER_SLOW });
       },
     );
     // After a long wait the words may not be meant any more; after a short one the person has only written on.
-    const stillMeant = (slow ? draft.text === written : draft.text.startsWith(written)) && draft.subject === subject;
+    const stillMeant = (slow ? isUntouched() : draft.text.startsWith(written)) && draft.subject === subject;
     if (slow || !stillMeant) say({ kind: 'done', text: stillMeant ? '' : SIGNER_ANSWERED });
     return life.current() && stillMeant ? prepared : null;
   }
 
   return async function submitMessage(): Promise<void> {
-    const { text: written, subject } = draft;
+    const { text: written, subject, artwork } = draft;
     const text = messageText(written);
     const chosen = draft.files.files;
-    if (log.readOnly || isSendingFiles || submitting.has(text)) return;
-    if (text === '' && chosen.length === 0) return;
+    if (log.readOnly || isSendingMore || submitting.has(text)) return;
+    if (text === '' && chosen.length === 0 && artwork.length === 0) return;
     const isUp = chosen.every(({ state }) => state === 'ready');
-    const hasSameFiles = isUp && sameFiles(readyAttachments(draft.files), subject?.shown.attachments);
-    if (subject?.kind === 'edit' && text === subject.shown.text.trim() && hasSameFiles) {
-      draft.turnTo(null);
-      return;
+    if (subject?.kind === 'edit' && isUp && text === writtenWords(subject.shown).trim()) {
+      const { shown } = subject;
+      if (areSame(readyAttachments(draft.files), shown.attachments) && areSame(artwork, shown.artwork)) {
+        draft.turnTo(null);
+        return;
+      }
     }
     submitting.add(text);
-    let hasFiles = false;
+    let hasMore = false;
     try {
       if (isTooLong(text) && !files.addText(text)) return;
-      hasFiles = draft.files.files.length > 0;
-      isSendingFiles ||= hasFiles;
+      hasMore = draft.files.files.length > 0 || artwork.length > 0;
+      isSendingMore ||= hasMore;
       if (!(await files.finish())) return;
       // the person may be in the middle of a word
-      if (!draft.text.startsWith(written)) {
+      if (!draft.text.startsWith(written) || draft.artwork !== artwork) {
         say({ kind: 'done', text: FILES_READY });
         return;
       }
@@ -110,12 +113,13 @@ export function createSendFlow({ conversation, draft, files, queueMessage, say, 
       await queueMessage(prepared, { editable: !subject && attachments.length === 0, holdSeconds: sendDelay() });
       if (draft.text.startsWith(written)) draft.write(draft.text.slice(written.length));
       if (attachments.length > 0) draft.keepFiles(withoutAttachments(draft.files, attachments));
+      if (artwork.length > 0) draft.keepArtwork(draft.artwork.filter((each) => !artwork.includes(each)));
       if (subject && draft.subject === subject) draft.turnTo(null);
     } catch (error) {
       say({ kind: 'problem', text: sendFailureMessage(error) });
     } finally {
       submitting.delete(text);
-      if (hasFiles) isSendingFiles = false;
+      if (hasMore) isSendingMore = false;
     }
   };
 }

@@ -5,10 +5,12 @@ import { sanitiseFileName } from '../../../../lib/files/file-names.ts';
 import { everybodyIn } from '../../../../lib/session/people-view.ts';
 import { type GroupPlace, logLines } from '../../conversation/log/log-lines.ts';
 import { type MessageRow, messageRows } from '../../conversation/log/log-model.ts';
+import { MessageArtwork } from '../../conversation/log/message-artwork.tsx';
 import { classOf, Sender } from '../../conversation/log/message-row.tsx';
 import { formatFullTime } from '../../conversation/log/message-time.ts';
 import { labelPeople } from '../../conversation/log/person-label.ts';
 import { DayLine } from '../../conversation/log/render-log.tsx';
+import { EmojiText } from '../../emoji/emoji-in-text.tsx';
 import { FileHead } from '../../files/file-head.tsx';
 
 export type SavedReader = { readonly participant: string; readonly nowMs: number };
@@ -35,10 +37,12 @@ const SavedMessage = ({ row, group }: { readonly row: MessageRow; readonly group
   <article class={classOf(row, { ...group, isTarget: false })} data-key={row.key}>
     <Sender row={row} continues={group.continues} />
     <div class="bubble">
-      <p class="words" dir="auto">
-        {row.retracted ? 'Message removed' : row.text}
-      </p>
-      {row.artwork && !row.retracted && <p class="artwork">{row.artwork}</p>}
+      {(row.retracted || row.text) && (
+        <p class="words" dir="auto">
+          {row.retracted ? 'Message removed' : <EmojiText text={row.text} />}
+        </p>
+      )}
+      <MessageArtwork artwork={row.artwork} />
       {row.attachments.map(({ sha256, name, type = '' }) => {
         const file = name ? sanitiseFileName(name) : { name: 'Attachment', ext: '' };
         const family = fileFamilyLabel({ ext: file.ext, declaredType: type });

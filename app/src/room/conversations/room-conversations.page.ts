@@ -10,6 +10,7 @@ import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import type { Person } from '../../account/person.ts';
+import { createChatArtPicker } from '../../chat-art/chat-art-picker.ts';
 import { createComposer } from '../../conversation/composer/composer.ts';
 import { createConversationScreen } from '../../conversation/conversation-screen.ts';
 import { createLogScreen } from '../../conversation/log/show-log.ts';
@@ -18,6 +19,7 @@ import { openRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
 import { createRoomContext, type RoomAccess } from '../../open/room-context.ts';
 import { createRoomStage } from '../../open/room-stage.ts';
+import { createDeviceStore } from '../../records/stores.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import { roomNews } from '../../rooms/list/room-news.ts';
 import { type RoomConversations, roomConversations } from './room-conversations.ts';
@@ -50,11 +52,13 @@ function openWindow() {
   const person = { ...createLife(), records, name: () => 'Ann' } as unknown as Person;
   const identity = localIdentity(generateDeviceKeys().secretKey);
 
-  const composer = createComposer(put('form'));
+  const store = createDeviceStore(records);
+  const picker = createChatArtPicker({ store, clock, say() {} });
+  const composer = createComposer(put('form'), picker);
   const [viewport, unsent] = [put('div'), put('div')];
   const log = viewport.appendChild(document.createElement('div'));
   const screen = createConversationScreen({
-    ...{ composer, unsent, clock },
+    ...{ composer, picker, store, unsent, clock },
     search: { follow: () => () => {}, open() {} },
     showLog: createLogScreen({ viewport, log, clock, arrivals: put('p'), invite() {} }),
   });

@@ -214,11 +214,15 @@ function draftOf(drafts: ReturnType<typeof createComposerDrafts>, key: string): 
     get files() {
       return drafts.of(key).files;
     },
+    get artwork() {
+      return drafts.of(key).artwork;
+    },
     get picked() {
       return drafts.of(key).picked;
     },
     write: (text) => drafts.change(key, { text }),
     keepFiles: (files) => drafts.change(key, { files }),
+    keepArtwork: (artwork) => drafts.change(key, { artwork }),
     turnTo: (subject) => drafts.turnTo(key, subject),
   };
 }

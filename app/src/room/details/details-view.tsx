@@ -22,6 +22,7 @@ export type RoomDetailsProps = {
   replaceKey(): void;
   /** Null where the person cannot. */
   readonly endRoom: (() => void) | null;
+  changeLogo(): void;
   close(): void;
 };
 
@@ -35,9 +36,16 @@ export const RoomDetails = ({
   remove,
   replaceKey,
   endRoom,
+  changeLogo,
   close,
 }: RoomDetailsProps) => (
   <SheetPage id="roomDetailsTitle" title={title} close={close}>
+    <section class="part" aria-labelledby="logoTitle">
+      <h3 id="logoTitle">The picture of this room</h3>
+      <button id="roomLogoEdit" type="button" onClick={changeLogo}>
+        Change the logo
+      </button>
+    </section>
     {devices && <OtherDevices devices={devices} />}
     {canReplaceKey && (
       <section class="part" aria-labelledby="sharedKeyTitle">

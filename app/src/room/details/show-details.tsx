@@ -1,4 +1,5 @@
 import { messageOf } from '../../../../lib/message-of.ts';
+import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomContext } from '../../open/room-context.ts';
@@ -11,6 +12,11 @@ export type RoomDetailsNeeds = {
   /** Gives whether the room is open again, under another key. */
   replaceKey(room: RoomContext): Promise<boolean>;
   invite(): void;
+  readonly appearance: {
+    /** Undefined while this device does not know. */
+    readonly logo: StillImage | null | undefined;
+    replaceLogo(image: StillImage | null): Promise<unknown>;
+  };
 };
 
 const NOT_REMOVED = 'They were not removed. Check your connection, then try again.';
@@ -71,6 +77,12 @@ function detailsIn(sheet: Sheet, room: OpenRoom, devices: DeviceAdder | null, ne
     }
   }
 
+  async function changeLogo(): Promise<void> {
+    const { openLogoEditor } = await import('../../pictures/logo-editor.tsx');
+    const { logo: image = null, replaceLogo: share } = needs.appearance;
+    openLogoEditor(page.window.document, { name: room.title, image, life: room, share });
+  }
+
   sheet.onClose(session.onChange(sheet.redraw));
   sheet.onClose(session.chat.onChange(sheet.redraw));
   sheet.onClose(room.on('title', sheet.redraw));
@@ -85,6 +97,7 @@ function detailsIn(sheet: Sheet, room: OpenRoom, devices: DeviceAdder | null, ne
       remove={remove}
       replaceKey={replaceKey}
       endRoom={endRoom && (() => void endRoom(sheet.close))}
+      changeLogo={changeLogo}
       close={sheet.close}
     />
   );

@@ -1,6 +1,7 @@
 import { type ComponentChildren, render, type VNode } from 'preact';
 import type { SecondHand } from '../../../../lib/flow/second-hand.ts';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
+import { EmojiText } from '../../emoji/emoji-in-text.tsx';
 import { type RoomEnding, roomCountdown } from '../../room/endings/countdown.ts';
 import { FusePill } from '../../room/endings/fuse-pill.tsx';
 import { useNow } from '../../room/endings/use-now.ts';
@@ -119,7 +120,10 @@ const News = ({ note, line }: NewsProps) => (
 
 const Latest = ({ by, text }: NonNullable<RoomRow['latest']>) => (
   <>
-    <bdi>{by}</bdi>: <bdi>{text}</bdi>
+    <bdi>{by}</bdi>:{' '}
+    <bdi>
+      <EmojiText text={text} />
+    </bdi>
   </>
 );
 

@@ -8,7 +8,7 @@ import { onRotatedRoom } from '../../records/rotated-rooms.ts';
 import { isRoomOver, loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import { createRoomEnded } from '../../room/endings/room-ended.ts';
 import { followAccount } from '../of-account/follow-account.ts';
-import { followOpenRoomAppearance } from '../room-appearance.ts';
+import { followOpenRoomAppearance, type RoomAppearance } from '../room-appearance.ts';
 import { noteWhatIsRead } from './read-marks.ts';
 import { createRoomSummaries } from './room-summaries.ts';
 import { createRoomListScreen } from './show-room-list.ts';
@@ -30,8 +30,8 @@ export type RoomListNeeds = {
 export type RoomList = {
   /** The room with this link is on screen now, or none. */
   show(link: string | null): void;
-  /** The person is in the room. */
-  entered(room: OpenRoom): void;
+  /** The person is in the room. Gives what its people call it. */
+  entered(room: OpenRoom): RoomAppearance;
 };
 
 /** A hundred rooms have their first news within seconds, and are drawn a few times meanwhile. */
@@ -168,6 +168,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
         shown.onClose(noteWhatIsRead(session.chat, { viewport: needs.viewport, clock, onRead })),
       );
       readSoon();
+      return appearance;
     },
   };
 }

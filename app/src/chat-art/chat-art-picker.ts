@@ -1,0 +1,71 @@
+import type { Clock } from '../../../lib/flow/clock.ts';
+import type { DeviceStore } from '../records/stores.ts';
+import type { Status } from '../shell/status-line.ts';
+import type { ChatArtItem } from './catalogue.ts';
+
+/** Takes what was chosen, or throws the sentence that says why it cannot. */
+export type Take<Chosen> = (chosen: Chosen) => void;
+
+export type ReactionRequest = {
+  /** What the picker stands beside. */
+  readonly anchor: HTMLElement;
+  /** Gets the focus when the picker closes. */
+  readonly backTo: HTMLElement;
+  readonly pick: Take<string>;
+};
+
+export type ComposerRequest = ReactionRequest & {
+  /** Stays in sight, and can be used all the while. */
+  readonly form: HTMLFormElement;
+  readonly add: Take<ChatArtItem>;
+};
+
+/** Where emoji, stickers and GIFs are chosen. */
+export interface ChatArtPicker {
+  /** For a message. It stays open until a sticker or a GIF was chosen. The button that opened it closes it as well. */
+  openComposer(request: ComposerRequest): Promise<void>;
+  /** For a reaction: one emoji. */
+  openReaction(request: ReactionRequest): Promise<void>;
+  close(): void;
+}
+
+export type PickerNeeds = {
+  readonly store: DeviceStore;
+  readonly clock: Clock;
+  say(status: Status): void;
+};
+
+const NOT_OPENED = 'The emoji could not be opened. Try again.';
+
+/** The window's one picker. Most of it is loaded when somebody first wants it. */
+export function createChatArtPicker({ store, clock, say }: PickerNeeds): ChatArtPicker {
+  let wanted: ReactionRequest | null = null;
+  let closeShown = () => {};
+
+  function close(): void {
+    wanted = null;
+    const closeThis = closeShown;
+    closeShown = () => {};
+    closeThis();
+  }
+
+  async function open(request: ReactionRequest | ComposerRequest): Promise<void> {
+    close();
+    wanted = request;
+    try {
+      const { showPicker } = await import('./picker/show-picker.tsx');
+      // the person may have gone elsewhere meanwhile
+      if (wanted === request && request.anchor.isConnected) closeShown = showPicker({ store, clock, request, close });
+    } catch (error) {
+      if (wanted === request) wanted = null;
+      console.warn('The picker could not be opened:', error);
+      say({ kind: 'problem', text: NOT_OPENED });
+    }
+  }
+
+  return {
+    openComposer: async (request) => (wanted?.anchor === request.anchor ? close() : open(request)),
+    openReaction: open,
+    close,
+  };
+}

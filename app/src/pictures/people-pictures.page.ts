@@ -1,0 +1,91 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { createPeoplePictures } from './people-pictures.ts';
+
+const PHOTO = 'https://photos.example/ada.png';
+const DAY_MS = 86_400_000;
+
+beforeEach(async () => {
+  document.body.replaceChildren();
+  await caches.delete('quendle-people-pictures-v1');
+});
+
+function setUp() {
+  const clock = createFakeClock();
+  const answers: { reply(): void; fail(): void }[] = [];
+  const load = vi.fn(
+    (_: unknown, { signal }: RequestInit = {}) =>
+      new Promise<Response>((resolve, reject) => {
+        const reply = () => resolve(new Response('pixels', { headers: { 'Content-Type': 'image/png' } }));
+        answers.push({ reply, fail: () => reject(new TypeError('Failed to fetch')) });
+        signal?.addEventListener('abort', () => reject(signal.reason));
+      }),
+  );
+  let isPublic = true;
+  const pictures = createPeoplePictures({ caches, clock, load: load as typeof fetch, mayAsk: () => () => isPublic });
+  const show = (address = PHOTO) => {
+    const image = document.body.appendChild(new Image(40, 40));
+    pictures.at(address)?.(image);
+    return image;
+  };
+  const goPrivate = () => {
+    isPublic = false;
+  };
+  return { clock, answers, load, pictures, show, goPrivate };
+}
+
+const asked = (load: ReturnType<typeof setUp>['load'], times: number) =>
+  vi.waitFor(() => expect(load).toHaveBeenCalledTimes(times));
+const aMoment = () => new Promise((resolve) => setTimeout(resolve, 100));
+
+test('a picture is asked for once, when it can be seen, and again when it is too old', async () => {
+  const { clock, answers, load, show } = setUp();
+  const images = Array.from({ length: 10 }, () => show());
+  const below = show('https://photos.example/far-below.png');
+  below.style.cssText = 'position: absolute; top: 9000px';
+  await asked(load, 1);
+  expect(load.mock.calls[0]).toMatchObject([PHOTO, { credentials: 'omit', referrerPolicy: 'no-referrer' }]);
+  answers[0]?.reply();
+  await vi.waitFor(() => expect(images.every(({ src }) => src.startsWith('blob:'))).toBe(true));
+
+  await vi.waitFor(async () => expect(await caches.match(PHOTO)).toBeDefined());
+  const later = show();
+  await vi.waitFor(() => expect(later.src).toMatch(/^blob:/));
+  expect(load).toHaveBeenCalledTimes(1);
+  await clock.sleep(8 * DAY_MS);
+  show();
+  await asked(load, 2);
+});
+
+test('where a server gives its pictures to pages alone, the page shows it', async () => {
+  const { answers, load, show } = setUp();
+  const image = show();
+  await asked(load, 1);
+  answers[0]?.fail();
+  await vi.waitFor(() => expect(image.src).toBe(PHOTO));
+});
+
+test.each(['signs out', 'leaves public servers'])('nobody is asked any more once the person %s', async (what) => {
+  const { answers, load, show, pictures, goPrivate } = setUp();
+  const images = [show(), show('https://photos.example/ben.png')];
+  await asked(load, 2);
+  const waiting = document.createElement('img');
+  const fill = pictures.at('https://photos.example/cleo.png');
+  if (what === 'signs out') pictures.stop();
+  else {
+    goPrivate();
+    for (const { fail } of answers) fail();
+  }
+  document.body.append(waiting);
+  fill?.(waiting);
+  await aMoment();
+  expect([...images, waiting].map(({ src }) => src)).toEqual(['', '', '']);
+  expect(load).toHaveBeenCalledTimes(2);
+});
+
+test('an address with a password, or of no web server, reaches no image', () => {
+  const { pictures } = setUp();
+  for (const address of ['https://ann:secret@photos.example/1.png', 'data:image/png,x', 'javascript:1', 'photo.png']) {
+    expect(pictures.at(address)).toBeNull();
+  }
+});
