@@ -7,6 +7,7 @@ import type { MemoryRelay } from '../../../testing/memory-relay.ts';
 import { createAccountContext } from '../account/account-context.ts';
 import type { Person } from '../account/person.ts';
 import { createAccountMemory } from '../account/remembered-account.ts';
+import { type OpenRoom, openRoom } from '../open/open-room.ts';
 import type { Page } from '../open/page.ts';
 import { createRoomStage } from '../open/room-stage.ts';
 import { createDeviceStore, createPersonStore, createSharedStore } from '../records/stores.ts';
@@ -38,12 +39,16 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
     throw new Error('This window has no sockets.');
   };
   const relays = new RelayConnections(settings, [RELAY], { clock, openSocket, random: () => 0.5 });
+  const connect = () => {
+    const transport = relay.connect();
+    return Object.assign(transport, { publishGuarded: transport.publish });
+  };
   const said: string[] = [];
   const window = new EventTarget();
   const stage = createRoomStage();
   const page = {
     ...{ window, stage, clock, defaultRelays: [RELAY], linkBase: 'https://rooms.example/j/' },
-    relays: Object.assign(relays, { pool: () => relay.connect() }),
+    relays: Object.assign(relays, { pool: connect }),
     archives: { of: () => NO_ARCHIVE, forgetEpochs: async () => {} },
     lock: (_name: string, work: () => Promise<unknown>) => work(),
     showStatus: ({ text }: { readonly text: string }) => void said.push(text),
@@ -56,5 +61,13 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
     name: () => 'Ann',
   };
   const ways = createWaysIn(person as unknown as Person, page as unknown as Page, askToJoin);
-  return { ways, stage, said, window, records: person.records };
+  return {
+    ...{ ways, stage, said, window, records: person.records },
+    /** The room on screen, with all that its parts get. */
+    room(): OpenRoom {
+      const { shown } = stage;
+      if (!shown?.joined) throw new Error(`Nobody is in a room here: ${JSON.stringify(shown?.phase)}`);
+      return openRoom(shown, shown.joined, person as unknown as Person, page as unknown as Page);
+    },
+  };
 }

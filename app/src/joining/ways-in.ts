@@ -8,7 +8,7 @@ import { roomTitle } from '../records/saved-rooms.ts';
 import { createAskOwner } from './asking/ask-owner.ts';
 import type { AskToJoin } from './asking/ask-to-join.ts';
 import { createPairThisDevice } from './asking/pair-this-device.ts';
-import { createRoomFlow } from './create/create-room.ts';
+import { createRoomFlow, type NewRoom } from './create/create-room.ts';
 import { endReplacedRooms } from './enter/end-replaced.ts';
 import { createKeyFollower } from './enter/follow-keys.ts';
 import { createJoinFlow, type JoinHow } from './enter/join-room.ts';
@@ -32,7 +32,7 @@ export interface WaysIn {
   /** For a room whose key others have come to know. Gives whether it is open again, under another key. */
   replaceKey(room: RoomContext): Promise<boolean>;
   /** Resolves when the new room exists; the person is then on their way in. */
-  start(name: string, signal: AbortSignal): Promise<void>;
+  start(room: NewRoom, signal: AbortSignal): Promise<void>;
 }
 
 /** For somebody who may be asked to knock: `askToJoin` is how. */
@@ -82,8 +82,8 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin): 
     retry,
     join,
     replaceKey: createKeyReplacement({ stage, approved, clock, linkBase, open }),
-    async start(name, signal) {
-      const { access, link } = await createRoom(name, signal);
+    async start(room, signal) {
+      const { access, link } = await createRoom(room, signal);
       void enterNew(link, access, roomTitle(access));
     },
   };

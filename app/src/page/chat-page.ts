@@ -2,6 +2,8 @@ import { NEEDS_NOSTR } from '../account/network/account-network.ts';
 import type { Person } from '../account/person.ts';
 import { createNewRoomSheet } from '../joining/create/new-room-sheet.tsx';
 import { createDoor } from '../joining/door/show-door.ts';
+import { newcomersNote } from '../joining/invite/who-lets-in.ts';
+import { letsInByHand } from '../joining/letting-in/knock-setting.ts';
 import { openLinkSheet } from '../joining/link/open-link-sheet.tsx';
 import { openRoom } from '../open/open-room.ts';
 import { drawNewMenu } from '../shell/new-menu.tsx';
@@ -33,7 +35,11 @@ export function createChatPage(needs: ChatPageNeeds) {
   const { stage, network, clock, window, linkBase, dialogs, showStatus } = page;
   let commands: RoomCommands | null = null;
   const invite = () => commands?.invite();
-  const parts = pageParts(page, needs, invite);
+  const joinRule = () => {
+    const access = stage.shown?.access;
+    return newcomersNote(Boolean(access && letsInByHand(here.person.records, access)));
+  };
+  const parts = pageParts(page, needs, { invite, joinRule });
   const { people, composer, showDestination } = parts;
   // a draft that is not kept would end with the page
   window.addEventListener('beforeunload', (event) => composer.mayLoseDrafts && event.preventDefault());
@@ -65,10 +71,8 @@ export function createChatPage(needs: ChatPageNeeds) {
     openSaved: (roomId) => here.ways.openSaved(roomId),
     showChats,
   });
-  stage.onChange((shown) => {
-    showStatus({ kind: 'done', text: '' });
-    here.list.show(shown?.link ?? null);
-  });
+  stage.onChange(() => showStatus({ kind: 'done', text: '' }));
+  stage.onLink((link) => here.list.show(link));
   stage.onEntered((room, joined) => {
     showStatus({ kind: 'done', text: '' });
     try {
@@ -76,6 +80,7 @@ export function createChatPage(needs: ChatPageNeeds) {
         ...parts,
         list: here.list,
         replaceKey: here.ways.replaceKey,
+        openAccount: () => void parts.showSettingsPage('account'),
         invite,
         offer(next) {
           commands = next;
@@ -107,10 +112,10 @@ export function createChatPage(needs: ChatPageNeeds) {
   const newRoom = createNewRoomSheet({
     document: window.document,
     needsName: () => here.person.name() === null,
-    async start({ roomName, yourName }, signal) {
+    async start({ roomName, yourName, asks }, signal) {
       if (!network.nostr) return NEEDS_NOSTR;
       here.person.rename(yourName);
-      await here.ways.start(roomName, signal);
+      await here.ways.start({ name: roomName, asks }, signal);
       showChats();
       return null;
     },

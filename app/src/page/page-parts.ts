@@ -4,7 +4,7 @@ import { createLookupSettings, type LookupSettings } from '../account/profile/pr
 import { createSignerApproval } from '../account/signer-approval.ts';
 import { createComposer } from '../conversation/composer/composer.ts';
 import { createConversationScreen } from '../conversation/conversation-screen.ts';
-import { createLogScreen } from '../conversation/log/show-log.ts';
+import { createLogScreen, type LogNeeds } from '../conversation/log/show-log.ts';
 import { createSearchDialog } from '../conversation/search/conversation-search-dialog.tsx';
 import { createPageFiles } from '../files/page-files.ts';
 import type { Page } from '../open/page.ts';
@@ -18,7 +18,7 @@ import { part } from './start-problem.ts';
 export type PageParts = ReturnType<typeof pageParts>;
 
 /** Everything that the window has once, whoever acts in it. A new subject adds a line. */
-export function pageParts(page: Page, needs: PageNeeds, invite: () => void) {
+export function pageParts(page: Page, needs: PageNeeds, room: Pick<LogNeeds, 'invite' | 'joinRule'>) {
   const showDestination = createDestinations(byId('shell'), byId('railPlaces'));
   const lookups = createLookupSettings(page.store);
   const showSettingsPage: ShowSettingsPage = (id) => showPage(id);
@@ -33,11 +33,11 @@ export function pageParts(page: Page, needs: PageNeeds, invite: () => void) {
       viewport: byId('chatViewport'),
       log: byId('chatLog'),
       arrivals: byId('chatArrivals'),
-      ...{ clock: page.clock, invite },
+      ...{ clock: page.clock, ...room },
     }),
   });
   const files = part('files', () => createPageFiles(page, people.account, () => showSettingsPage('files')));
-  return { showDestination, people, composer, search, conversation, files };
+  return { showDestination, showSettingsPage, people, composer, search, conversation, files };
 }
 
 /** Who acts here, and what they can say about their connections. */

@@ -1,23 +1,28 @@
-import { openInvite } from '../joining/invite/invite-dialog.tsx';
+import { openInviteDialog } from '../joining/invite/invite-dialog.tsx';
 import { answerGuests } from '../joining/letting-in/answer-guests.ts';
+import { letsInByHand } from '../joining/letting-in/knock-setting.ts';
+import { followLink } from '../joining/link/follow-link.ts';
+import { keepChoice } from '../joining/link/keep-choice.ts';
 import { keepLinkWorking } from '../joining/link/keep-link-working.ts';
+import { createLinkChanges } from '../joining/link/link-changes.ts';
 import type { WaysIn } from '../joining/ways-in.ts';
 import type { OpenRoom } from '../open/open-room.ts';
-import { encodeShareFragment } from '../open/share-fragment.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { roomBar } from '../room/bar/room-bar.ts';
 import { roomConversations } from '../room/conversations/room-conversations.ts';
+import { leaveRoom } from '../room/details/leave-room.ts';
 import { createRoomDetails } from '../room/details/show-details.tsx';
 import { byId } from './page-elements.ts';
 import type { PageParts } from './page-parts.ts';
 import type { PersonParts } from './person-parts.ts';
 
 /** What menus can do with the room on screen. Each opens its dialog. */
-export type RoomCommands = { search(): void; invite(): void };
+export type RoomCommands = { search(): void; invite(): void; details(): void; leaveRoom(): void };
 
 export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'search' | 'files'> &
   Pick<PersonParts, 'list'> &
   Pick<WaysIn, 'replaceKey'> & {
+    openAccount(): void;
     /** Invites into the room on screen. */
     invite(): void;
     offer(commands: RoomCommands | null): void;
@@ -25,34 +30,36 @@ export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'sear
 
 /** Everything that an open room has, on screen or not. A new subject adds a line. */
 export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
-  const { person, page, access } = room;
+  const { person, page } = room;
   const { records } = person;
-  const { stage, clock, lock, linkBase, window } = page;
+  const { stage, clock, lock } = page;
   const { composer } = needs;
 
   const conversations = roomConversations(room, { files: needs.files(room), composer });
   stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
-  answerGuests(room, { element: byId('knocks'), approved: createApprovedRooms({ store: records, clock, lock }) });
-  keepLinkWorking(room);
+  const links = createLinkChanges(room);
+  const approved = createApprovedRooms({ store: records, clock, lock });
+  followLink(room);
+  answerGuests(room, { element: byId('knocks'), approved, retired: links.retired });
+  keepLinkWorking(room, links.retired);
 
+  const details = createRoomDetails(room, {
+    ...{ replaceKey: needs.replaceKey, openAccount: needs.openAccount, invite: needs.invite },
+    appearance: needs.list.entered(room),
+    asks: () => room.access !== null && letsInByHand(records, room.access),
+    keep: () => keepChoice(room),
+  });
   const commands = {
     search: needs.search.open,
-    invite() {
-      if (!access) return;
-      const { invitation } = access;
-      openInvite(window.document, room, { link: `${linkBase}#${encodeShareFragment(access)}`, invitation });
-    },
+    invite: () => openInviteDialog(room, links),
+    details,
+    leaveRoom: () => void leaveRoom(room),
   };
   stage.whileShown(room, (shown) => {
     needs.offer(commands);
     shown.onClose(() => needs.offer(null));
   });
-  roomBar(room, byId('roomBar'), {
-    ...commands,
-    leave: () => stage.show(null),
-    details: createRoomDetails(room, needs),
-  });
-  needs.list.entered(room);
+  roomBar(room, byId('roomBar'), { ...commands, leave: () => stage.show(null) });
   endWithPerson(room);
 }
 

@@ -9,6 +9,7 @@ import {
   keepAdmission,
   keepAdmissionInWindow,
   keptAdmission,
+  ownInvitations,
   writeInvitationOwner,
 } from './kept-admissions.ts';
 import { keepRoomName } from './kept-appearance.ts';
@@ -27,7 +28,6 @@ import {
 import type { PersonStore } from './stores.ts';
 
 const T = 1_767_225_600;
-const HALF_A_DAY = 43_200;
 const SECRET = new Uint8Array(32).fill(7);
 const { roomId } = deriveRoom(SECRET);
 const KEY = `quendle.room.${roomId}`;
@@ -140,16 +140,22 @@ test('forgetting a room leaves none of its secrets, and touches no other room', 
   expect(store.keys()).toEqual([`quendle.invitation-owner.v1.${deriveInvitationId(other.invitation)}`]);
 });
 
-test('an owner record opens for its own invitation only, for one person half a day long', () => {
+test('an owner record opens for its own invitation only, and is found by the room’s authority', () => {
   const single = createRoomInvitation();
+  const guests = createRoomInvitation();
   const owner = { roomSecret: SECRET, inviterSk };
   writeInvitationOwner(store, invitation, owner, T);
-  expect(invitationOwner(store, invitation, T + 10 * HALF_A_DAY)).toEqual(owner);
   writeInvitationOwner(store, single.invitation, { ...owner, inviterSk: single.inviterSk }, T);
-  expect(invitationOwner(store, single.invitation, T + HALF_A_DAY - 1)).not.toBeNull();
-  expect(invitationOwner(store, single.invitation, T + HALF_A_DAY)).toBeNull();
-  expect(store.keys()).toHaveLength(1);
+  const made = { ...guests.invitation, authority: invitation.inviter };
+  writeInvitationOwner(store, made, { ...owner, inviterSk: guests.inviterSk }, T);
+  expect([invitationOwner(store, invitation), invitationOwner(store, single.invitation)?.inviterSk]).toEqual([
+    owner,
+    single.inviterSk,
+  ]);
+  const found = ownInvitations(store, invitation.inviter).map((each) => each.invitation);
+  expect(found).toHaveLength(2);
+  expect(found).toEqual(expect.arrayContaining([invitation, made]));
 
-  expect(invitationOwner(store, { ...invitation, inviter: single.invitation.inviter }, T)).toBeNull();
-  expect(store.keys()).toEqual([]);
+  expect(invitationOwner(store, { ...invitation, inviter: single.invitation.inviter })).toBeNull();
+  expect(store.keys()).toHaveLength(2);
 });

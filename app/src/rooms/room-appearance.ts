@@ -16,6 +16,8 @@ export interface RoomAppearance {
   readonly name: string | null;
   /** Null for none, undefined while this device does not know. */
   readonly logo: StillImage | null | undefined;
+  /** For everybody in the room. Throws the sentence to show. */
+  rename(name: string): Promise<unknown>;
   /** Keeps what is new for the next visit. */
   keep(): void;
   close(): void;
@@ -57,6 +59,7 @@ export function followAppearance(
     get logo() {
       return logo.current()?.image;
     },
+    rename: name.rename,
     keep() {
       keepName();
       keepLogo();

@@ -51,7 +51,7 @@ function setUp() {
 test('a new room opens by its link, for others at once and for its maker without any relay', async () => {
   const { relay, device } = setUp();
   const [maker, guest] = [device(), device()];
-  const { access, link } = await maker.create('  Saturday   workshop ');
+  const { access, link } = await maker.create({ name: '  Saturday   workshop ', asks: false });
   expect(access).toMatchObject({ name: 'Saturday workshop', relays: RELAYS, startedHere: true });
   expect(listRoomRecords(maker.store)).toMatchObject([
     { link, roomId: access.roomId, name: 'Saturday workshop', keep: true },
@@ -69,11 +69,11 @@ test('a room that failed or was called off half-way leaves nothing on the device
   const { store, create } = device();
   const failure = new Error('every relay rejected the event (a: blocked)');
   relay.refuse = () => ({ error: failure });
-  await expect(create('Choir')).rejects.toBe(failure);
+  await expect(create({ name: 'Choir', asks: false })).rejects.toBe(failure);
   relay.refuse = () => null;
 
   const sheet = new AbortController();
-  const starting = create('Choir', sheet.signal);
+  const starting = create({ name: 'Choir', asks: false }, sheet.signal);
   sheet.abort();
   await expect(starting).rejects.toBe(sheet.signal.reason);
   expect(store.keys()).toEqual([]);

@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
+import { SwitchSetting } from '../../settings/setting-rows.tsx';
 import { roomStartFailureText } from './start-failure.ts';
 
 export type NewRoomValues = {
@@ -9,6 +10,8 @@ export type NewRoomValues = {
   readonly roomName: string;
   /** What people in the room shall call this person, or null when that was known already. */
   readonly yourName: string | null;
+  /** They want to let each person in. */
+  readonly asks: boolean;
 };
 
 export type NewRoomSheetNeeds = {
@@ -23,6 +26,8 @@ export type NewRoomSheetNeeds = {
 export function createNewRoomSheet({ document, needsName, start }: NewRoomSheetNeeds): () => void {
   /** Of a room that was not started after all. */
   let roomName = '';
+  /** As it was chosen last. */
+  let asks = false;
 
   return () => {
     openSheet(document, {
@@ -32,7 +37,7 @@ export function createNewRoomSheet({ document, needsName, start }: NewRoomSheetN
       closedBy: 'closerequest',
       view(sheet) {
         async function submit(values: NewRoomValues): Promise<string | null> {
-          roomName = values.roomName;
+          ({ roomName, asks } = values);
           try {
             const problem = await start(values, sheet.signal);
             if (problem !== null || !sheet.current()) return problem;
@@ -45,7 +50,8 @@ export function createNewRoomSheet({ document, needsName, start }: NewRoomSheetN
             return roomStartFailureText(error);
           }
         }
-        return <NewRoomForm roomName={roomName} asksName={needsName()} submit={submit} close={sheet.close} />;
+        const first = { roomName, asks, asksName: needsName() };
+        return <NewRoomForm {...first} submit={submit} close={sheet.close} />;
       },
     });
   };
@@ -56,12 +62,14 @@ const MAX_TYPED = 64;
 
 type NewRoomFormProps = {
   readonly roomName: string;
+  readonly asks: boolean;
   readonly asksName: boolean;
   readonly submit: (values: NewRoomValues) => Promise<string | null>;
   readonly close: () => void;
 };
 
-function NewRoomForm({ roomName, asksName, submit, close }: NewRoomFormProps) {
+function NewRoomForm({ roomName, asksName, submit, close, ...before }: NewRoomFormProps) {
+  const [asks, setAsks] = useState(before.asks);
   const [starting, setStarting] = useState(false);
   const [nameMissing, setNameMissing] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
@@ -82,7 +90,7 @@ function NewRoomForm({ roomName, asksName, submit, close }: NewRoomFormProps) {
     if (asksName && !yourName) return nameField.current?.focus();
     setStarting(true);
     setProblem(null);
-    setProblem(await submit({ roomName: roomField.current?.value ?? '', yourName }));
+    setProblem(await submit({ roomName: roomField.current?.value ?? '', yourName, asks }));
     setStarting(false);
   };
 
@@ -128,6 +136,15 @@ function NewRoomForm({ roomName, asksName, submit, close }: NewRoomFormProps) {
             </p>
           </div>
         )}
+        <div class="rows">
+          <SwitchSetting
+            id="roomAsk"
+            label="Ask me before anyone joins"
+            hint={asks && 'You let each person in yourself, so someone has to be in the room when they arrive.'}
+            isOn={asks}
+            choose={setAsks}
+          />
+        </div>
         {problem !== null && (
           <p id="createError" class="error" role="alert">
             {problem}

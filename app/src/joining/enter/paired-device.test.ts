@@ -17,7 +17,7 @@ async function setUp() {
   const clock = createFakeClock();
   const relay = createMemoryRelay();
   const [desk, phone] = [openWindow({ clock, relay }), openWindow({ clock, relay })];
-  await desk.ways.start('Choir', new AbortController().signal);
+  await desk.ways.start({ name: 'Choir', asks: false }, new AbortController().signal);
   await clock.pass(0);
   const access = desk.stage.shown?.access;
   if (!access) throw new Error('The room did not open.');

@@ -1,6 +1,8 @@
 import { render } from 'preact';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 
+import { MoreMenu } from './more-menu.tsx';
+
 export type RoomBar = { readonly title: string; readonly who: string };
 
 export type RoomBarActions = {
@@ -9,12 +11,14 @@ export type RoomBarActions = {
   invite(): void;
   search(): void;
   details(): void;
+  /** For good, not only off the screen. */
+  leaveRoom(): void;
 };
 
 export function drawRoomBar(
   bar: HTMLElement,
   { title, who }: RoomBar,
-  { leave, invite, search, details }: RoomBarActions,
+  { leave, invite, search, details, leaveRoom }: RoomBarActions,
 ): void {
   render(
     <>
@@ -27,15 +31,22 @@ export function drawRoomBar(
         </h1>
         <p id="roomWho">{who}</p>
       </div>
-      <button class="icon-button" type="button" aria-label="Search in room" title="Search in room" onClick={search}>
+      <button
+        class="icon-button in-wide-bar"
+        type="button"
+        aria-label="Search in room"
+        title="Search in room"
+        onClick={search}
+      >
         <Icon name="search" />
       </button>
-      <button class="icon-button" type="button" aria-label="Room info" title="Room info" onClick={details}>
+      <button class="icon-button in-wide-bar" type="button" aria-label="Room info" title="Room info" onClick={details}>
         <Icon name="info" />
       </button>
       <button type="button" onClick={invite}>
         Invite
       </button>
+      <MoreMenu search={search} details={details} invite={invite} leaveRoom={leaveRoom} />
       <button class="icon-button close-room" type="button" aria-label="Close this room" onClick={leave}>
         <Icon name="close" />
       </button>

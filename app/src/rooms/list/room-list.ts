@@ -1,13 +1,14 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Person } from '../../account/person.ts';
 import { formatClock } from '../../conversation/log/message-time.ts';
+import { takeListedLink } from '../../joining/link/follow-link.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
 import { keptVisitor } from '../../records/participant-key.ts';
 import { onRotatedRoom } from '../../records/rotated-rooms.ts';
 import { loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import { followAccount } from '../of-account/follow-account.ts';
-import { followOpenRoomAppearance } from '../room-appearance.ts';
+import { followOpenRoomAppearance, type RoomAppearance } from '../room-appearance.ts';
 import { noteWhatIsRead } from './read-marks.ts';
 import { createRoomSummaries } from './room-summaries.ts';
 import { createRoomListScreen } from './show-room-list.ts';
@@ -29,8 +30,8 @@ export type RoomListNeeds = {
 export type RoomList = {
   /** The room with this link is on screen now, or none. */
   show(link: string | null): void;
-  /** The person is in the room. */
-  entered(room: OpenRoom): void;
+  /** The person is in the room. Gives what its people call it. */
+  entered(room: OpenRoom): RoomAppearance;
 };
 
 /** A hundred rooms have their first news within seconds, and are drawn a few times meanwhile. */
@@ -43,7 +44,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   const { records, account } = person;
   const { store, clock, random, lock, archives, network, relays, window } = page;
   /** Who is in a room needs no watch over it. */
-  const entered = new Set<string>();
+  const entered = new Map<string, OpenRoom>();
   let shownLink: string | null = null;
   let rooms: readonly SavedRoom[] = [];
   let stopWaiting: (() => void) | null = null;
@@ -87,6 +88,8 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     stopWaitingToRead?.();
     stopWaitingToRead = null;
     rooms = savedRooms.list();
+    // another device of the account may have given them other links
+    for (const room of entered.values()) takeListedLink(room);
     draw();
     watches.watch(network.nostr ? rooms.filter(isToBeWatched) : []);
   }
@@ -140,7 +143,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     entered(room) {
       const { session, page } = room;
       const { roomId } = session;
-      entered.add(roomId);
+      entered.set(roomId, room);
       room.onClose(() => {
         entered.delete(roomId);
         readSoon();
@@ -159,6 +162,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
         shown.onClose(noteWhatIsRead(session.chat, { viewport: needs.viewport, clock, onRead })),
       );
       readSoon();
+      return appearance;
     },
   };
 }
