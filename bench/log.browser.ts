@@ -38,7 +38,7 @@ function openLog(count: number): () => Promise<number> {
   const log = viewport.appendChild(document.createElement('div'));
   const arrivals = document.createElement('p');
   document.body.append(viewport, arrivals);
-  const show = createLogScreen({ viewport, log, arrivals, clock: systemClock, invite() {} });
+  const show = createLogScreen({ viewport, log, arrivals, clock: systemClock, invite() {}, joinRule: () => '' });
   const busy = { ...conversation, log: held, me, people: () => here };
   show({ conversation: busy, notes, news, delivery: { ...delivery, delivered: () => delivered } }, ACTIONS);
 

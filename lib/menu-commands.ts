@@ -41,6 +41,8 @@ const BUILT: readonly MenuCommand[] = [
   'show-chats',
   'search',
   'invite',
+  'room-info',
+  'leave',
   'text-size-standard',
   'text-size-large',
   'text-size-huge',

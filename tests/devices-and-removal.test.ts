@@ -38,6 +38,7 @@ test('a person’s phone joins as the same person', async () => {
   await ada.sees('Add this device?');
   await ada.clicks('Add device');
   await phone.sees('From my desk');
+  await ada.clicks('Back');
   await ada.sees('2 devices');
   await ada.clicks('Close');
   await phone.write('From my phone');
@@ -101,6 +102,10 @@ test('after a room has left its shared key behind, its owner lets each device in
   await ann.write('Here I am');
   await ada.sees('Here I am');
   expect(await eve.screen()).not.toContain('Under the new key');
+  await ada.clicks('Room info');
+  await ada.sees('Send them the new invitation.');
+  expect(await ada.evaluate(`document.getElementById('leftBehindTitle').nextSibling.innerText`)).toBe('Eve');
+  await ada.clicks('Close');
 
   // known from now on, also when the owner is away
   await ada.close();

@@ -27,7 +27,7 @@ async function start(name: string) {
     ...person,
     async asksDetails() {
       await person.clicks('Room info');
-      await person.sees('Use your phone here too');
+      await person.sees('Add my phone or another device');
       return person.screen();
     },
     rooms: () => person.evaluate<string>(`document.getElementById('rooms').innerText`),

@@ -13,6 +13,11 @@ export class CredentialRenewalError extends Error {
   }
 }
 
+/** The credential that this device has for the room has run out, and is of no use any more. */
+export class CredentialExpiredError extends Error {
+  override readonly name = 'CredentialExpiredError';
+}
+
 /** A new credential was signed, but this device could not keep it. The next attempt offers the same one again. */
 export class CredentialRetentionError extends Error {
   override readonly name = 'CredentialRetentionError';

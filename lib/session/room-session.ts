@@ -7,7 +7,12 @@ import { guardCalls } from '../flow/listeners.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { evaluateAccess } from '../room/access/room-policy.ts';
 import { verifyDeviceCredential } from '../room/credentials/device-credential.ts';
-import { admissionCancelled, CredentialRetentionError, ROOM_PAST_END_MESSAGE } from '../room/errors.ts';
+import {
+  admissionCancelled,
+  CredentialExpiredError,
+  CredentialRetentionError,
+  ROOM_PAST_END_MESSAGE,
+} from '../room/errors.ts';
 import { sanitiseDisplayName } from '../room/names.ts';
 import { deriveRoom } from '../room/room-keys.ts';
 import type { RosterProfile } from '../room/wire/roster-profile.ts';
@@ -293,7 +298,10 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
 function participantOf(person: SessionPerson, { roomId, device, clock }: SessionContext): string {
   if (person.identity) return person.identity.pubkey.toLowerCase();
   const check = verifyDeviceCredential(person.credential, { roomId, now: nowSeconds(clock) });
-  if (!check.ok) throw new Error(`device credential rejected: ${check.reason}`);
+  if (!check.ok) {
+    const Rejection = check.reason === 'expired' ? CredentialExpiredError : Error;
+    throw new Rejection(`device credential rejected: ${check.reason}`);
+  }
   if (check.device !== device) throw new Error('device credential names a different device');
   return check.participant;
 }

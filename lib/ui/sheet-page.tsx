@@ -5,6 +5,8 @@ type SheetPageProps = {
   /** Of the heading, which names the sheet. */
   readonly id: string;
   readonly title: string;
+  /** To the page before. */
+  readonly back?: (() => void) | undefined;
   /** A question has none: one of its buttons is the way back. */
   readonly close?: () => void;
   /** Of the button that closes it. */
@@ -14,9 +16,14 @@ type SheetPageProps = {
 };
 
 /** What stands in a sheet or a side panel: title and buttons stay, and what is between them scrolls. */
-export const SheetPage = ({ id, title, close, closeId, children, buttons }: SheetPageProps) => (
+export const SheetPage = ({ id, title, back, close, closeId, children, buttons }: SheetPageProps) => (
   <div class="sheet-page">
     <div class="sheet-head">
+      {back && (
+        <button class="icon-button" type="button" aria-label="Back" title="Back" onClick={back}>
+          <Icon name="back" />
+        </button>
+      )}
       <h2 id={id} dir="auto">
         {title}
       </h2>

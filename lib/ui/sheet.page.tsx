@@ -127,3 +127,19 @@ test('what is drawn anew keeps what the person has typed', async () => {
   await expect.element(page.getByRole('button', { name: '2 here' })).toBeVisible();
   expect(document.querySelector('input')?.value).toBe('Garden');
 });
+
+test('at the side of a wide window it leaves the page to the person, and in a small one it covers it', async () => {
+  await page.viewport(1000, 600);
+  document.getElementById('opener')?.focus();
+  const sheet = open('sheet', { atSide: true });
+  const isModal = () => sheet.dialog.matches(':modal');
+  await userEvent.click(page.getByRole('button', { name: 'Details' }));
+  expect([sheet.current(), focused(), isModal()]).toEqual([true, 'opener', false]);
+  await page.viewport(600, 600);
+  await expect.poll(isModal).toBe(true);
+  expect(sheet.current()).toBe(true);
+  await page.viewport(1000, 600);
+  await expect.poll(isModal).toBe(false);
+  await userEvent.keyboard('{Escape}');
+  expect(sheets()).toEqual([]);
+});

@@ -14,6 +14,8 @@ export type SheetOptions = {
   readonly focus?: string;
   /** `closerequest` where a press outside would lose what is typed or waited for: Escape still closes it then. */
   readonly closedBy?: 'any' | 'closerequest';
+  /** In a wide window it stands at the page's side, where the person goes on using the page. */
+  readonly atSide?: boolean;
   /** Runs once, when the sheet opens. Gives what stands in it or, if that changes, what draws it with each `redraw`. */
   view(sheet: Sheet): VNode | (() => VNode);
 };
@@ -32,11 +34,13 @@ export interface Sheet extends Omit<Life, 'close'> {
 /** The cross beside the title comes before it, and would close the sheet on Enter. */
 const FIRST_CONTROL = '.sheet-head ~ * :is(button, input, select, textarea):enabled';
 
+const ROOM_BESIDE = '(width >= 900px)';
+
 const openSheets = new WeakMap<Element, Sheet>();
 
 /** Opens a dialog over the page. It is made for this one time, so that nothing of it stays behind. */
 export function openSheet(document: Document, options: SheetOptions): Sheet {
-  const { id, life, focus = FIRST_CONTROL, closedBy = 'any' } = options;
+  const { id, life, focus = FIRST_CONTROL, closedBy = 'any', atSide = false } = options;
   const same = document.getElementById(id);
   const before = same && openSheets.get(same);
   if (before?.dialog.open) return before;
@@ -48,6 +52,16 @@ export function openSheet(document: Document, options: SheetOptions): Sheet {
   const { signal, current, onClose, close: end } = createLife();
   let view: ReturnType<SheetOptions['view']> | null = null;
   let pending = 0;
+  const wide = atSide ? (document.defaultView?.matchMedia(ROOM_BESIDE) ?? null) : null;
+  const isAtSide = () => wide?.matches === true;
+
+  function show(): void {
+    dialog.classList.toggle('at-side', isAtSide());
+    // a press on the page is none outside of it there
+    dialog.closedBy = isAtSide() || pending > 0 ? 'none' : closedBy;
+    if (isAtSide()) dialog.show();
+    else dialog.showModal();
+  }
 
   const sheet: Sheet = {
     dialog,
@@ -73,13 +87,22 @@ export function openSheet(document: Document, options: SheetOptions): Sheet {
         return await work;
       } finally {
         pending--;
-        if (pending === 0) dialog.closedBy = closedBy;
+        if (pending === 0 && !isAtSide()) dialog.closedBy = closedBy;
       }
     },
   };
 
   openSheets.set(dialog, sheet);
-  dialog.addEventListener('close', () => sheet.close());
+  // it may be open again by now, in the other way
+  dialog.addEventListener('close', () => dialog.open || sheet.close());
+  dialog.addEventListener('keydown', ({ key, isComposing }) => {
+    if (key === 'Escape' && !isComposing && isAtSide() && pending === 0) sheet.close();
+  });
+  const showOtherWay = () => {
+    dialog.close();
+    show();
+  };
+  wide?.addEventListener('change', showOtherWay, { signal });
   life?.signal?.addEventListener('abort', () => sheet.close(), { signal });
   if (life?.signal?.aborted) sheet.close();
   else view = options.view(sheet);
@@ -88,7 +111,7 @@ export function openSheet(document: Document, options: SheetOptions): Sheet {
   document.body.append(dialog);
   const first = dialog.querySelector<HTMLElement>(focus);
   if (first) first.autofocus = true;
-  dialog.showModal();
+  show();
   return sheet;
 }
 

@@ -129,10 +129,22 @@ const SCREENS: readonly Screen[] = [
   ],
   ['question', ({ ada }) => ada.clicks('Remove Jonas')],
   [
+    'room name',
+    async ({ ada }) => {
+      await ada.clicks('Cancel');
+      await ada.clicks('Name');
+    },
+  ],
+  [
+    'room menu',
+    async (people) => {
+      await closes(people);
+      await people.ada.clicks('More');
+    },
+  ],
+  [
     'settings',
     async (people) => {
-      await people.ada.clicks('Cancel');
-      await closes(people);
       await people.ada.clicks('Settings');
     },
   ],

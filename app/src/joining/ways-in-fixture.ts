@@ -8,6 +8,7 @@ import type { MemoryRelay } from '../../../testing/memory-relay.ts';
 import { createAccountContext } from '../account/account-context.ts';
 import type { Person } from '../account/person.ts';
 import { createAccountMemory } from '../account/remembered-account.ts';
+import { type OpenRoom, openRoom } from '../open/open-room.ts';
 import type { Page } from '../open/page.ts';
 import { createRoomStage } from '../open/room-stage.ts';
 import { createDeviceStore, createPersonStore, createSharedStore } from '../records/stores.ts';
@@ -39,13 +40,17 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
     throw new Error('This window has no sockets.');
   };
   const relays = new RelayConnections(settings, [RELAY], { clock, openSocket, random: () => 0.5 });
+  const connect = () => {
+    const transport = relay.connect();
+    return Object.assign(transport, { publishGuarded: transport.publish });
+  };
   const said: string[] = [];
   const archive = createMemoryArchive();
   const window = new EventTarget();
   const stage = createRoomStage();
   const page = {
     ...{ window, stage, clock, defaultRelays: [RELAY], linkBase: 'https://rooms.example/j/' },
-    relays: Object.assign(relays, { pool: () => relay.connect() }),
+    relays: Object.assign(relays, { pool: connect }),
     archives: { of: () => archive, forgetEpochs: async () => {} },
     seconds: createSecondHand(clock),
     dialogs: { confirmInRoom: async () => true },
@@ -61,5 +66,14 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
   };
   const life = { person: person as unknown as Person, page: page as unknown as Page };
   const ways = createWaysIn(life.person, life.page, askToJoin);
-  return { ...life, ways, stage, said, window, records: person.records };
+  return {
+    ...life,
+    ...{ ways, stage, said, window, records: person.records },
+    /** The room on screen, with all that its parts get. */
+    room(): OpenRoom {
+      const { shown } = stage;
+      if (!shown?.joined) throw new Error(`Nobody is in a room here: ${JSON.stringify(shown?.phase)}`);
+      return openRoom(shown, shown.joined, life.person, life.page);
+    },
+  };
 }

@@ -50,7 +50,10 @@ export type RoomPhase =
   /** The link could not be opened. `isFinal`: nor will it be, however often the person tries. */
   | { readonly at: 'failed'; readonly problem: string; readonly isFinal: boolean };
 
-export type RoomChange = 'phase' | 'title';
+export type RoomChange = 'phase' | 'title' | 'link';
+
+/** The link by which others come into a room, and what this device may do with it. */
+export type LinkRights = Pick<RoomAccess, 'invitation' | 'inviterSk' | 'delegate'>;
 
 /** What somebody says of themselves who asks for the room's keys. */
 export type UnknownGuest = Pick<AskingDevice, 'participant' | 'device'>;
@@ -60,7 +63,7 @@ export type UnknownGuest = Pick<AskingDevice, 'participant' | 'device'>;
  * with the way to undo it.
  */
 export interface RoomContext extends Life {
-  /** The link that it was opened with. */
+  /** As the list has it. */
   readonly link: string;
   /** Null until the link has been read. */
   readonly access: RoomAccess | null;
@@ -69,6 +72,8 @@ export interface RoomContext extends Life {
   readonly title: string;
 
   load(access: RoomAccess): void;
+  /** The keys of the link before are wiped. */
+  changeLink(link: string, rights: LinkRights): void;
   /** The room's people have given it another name than its link. */
   rename(name: string): void;
   enter(joined: JoinedRoom): void;
@@ -78,9 +83,10 @@ export interface RoomContext extends Life {
   readonly unknownGuests: Listeners<[UnknownGuest]>;
 }
 
-export function createRoomContext(link: string, title: string): RoomContext {
+export function createRoomContext(openedWith: string, title: string): RoomContext {
   const life = createLife();
-  const changes = { phase: createListeners(), title: createListeners() };
+  const changes = { phase: createListeners(), title: createListeners(), link: createListeners() };
+  let link = openedWith;
   let access: RoomAccess | null = null;
   let name: string | null = null;
   let joined: JoinedRoom | null = null;
@@ -89,16 +95,22 @@ export function createRoomContext(link: string, title: string): RoomContext {
   /** Nobody hears of a room that has closed. */
   const tell = (change: RoomChange) => life.current() && changes[change].tell();
 
-  life.onClose(() => {
-    wipe(access?.secret);
+  function wipeLinkKeys(): void {
     wipe(access?.inviterSk);
     wipe(access?.delegate?.delegateSk);
+  }
+
+  life.onClose(() => {
+    wipeLinkKeys();
+    wipe(access?.secret);
     wipe(access?.approved?.epoch.secret);
   });
 
   const room: RoomContext = {
     ...life,
-    link,
+    get link() {
+      return link;
+    },
     get access() {
       return access;
     },
@@ -114,6 +126,13 @@ export function createRoomContext(link: string, title: string): RoomContext {
     load(next) {
       access = next;
       tell('title');
+    },
+    changeLink(next, { invitation, inviterSk, delegate }) {
+      if (!access) return;
+      wipeLinkKeys();
+      link = next;
+      access = { ...access, invitation, inviterSk, delegate };
+      tell('link');
     },
     rename(next) {
       if (next === room.title) return;

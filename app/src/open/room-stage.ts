@@ -27,6 +27,8 @@ export interface RoomStage {
 
   /** Told the room on screen, or null, whenever it is another. */
   onChange(listener: (shown: RoomContext | null) => void): () => void;
+  /** Told the link of the room on screen, or null, whenever it is another. */
+  onLink(listener: (link: string | null) => void): () => void;
   /** The person has come into a room. Once for each. */
   onEntered(listener: (room: RoomContext, joined: JoinedRoom) => void): () => void;
   /** Runs `show` at once when the room is on screen, and whenever it comes back. What that registers ends as the room leaves. */
@@ -37,6 +39,7 @@ type Standing = Pick<RoomStage, 'shown' | 'docked'>;
 
 export function createRoomStage(): RoomStage {
   const changed = createListeners<[RoomContext | null]>();
+  const linked = createListeners<[string | null]>();
   const entered = createListeners<[RoomContext, JoinedRoom]>();
   const screens = new WeakMap<RoomContext, ((shown: Life) => void)[]>();
   const closing = new Set<Promise<void>>();
@@ -54,6 +57,7 @@ export function createRoomStage(): RoomStage {
     if (!isOther) return;
     onScreen = createLife();
     changed.tell(next.shown);
+    if (now === next) linked.tell(next.shown?.link ?? null);
     // whoever heard of it may have gone elsewhere
     if (next.shown && now === next) for (const show of screens.get(next.shown) ?? []) show(onScreen);
   }
@@ -71,7 +75,9 @@ export function createRoomStage(): RoomStage {
     const isKept = shown !== null && shown !== room && held.has(shown);
     const waiting = isKept ? shown : docked;
     change({ shown: room, docked: waiting === room ? null : waiting });
-    if (isNew) room.on('phase', () => room.phase.at === 'joined' && room.joined && entered.tell(room, room.joined));
+    if (!isNew) return;
+    room.on('phase', () => room.phase.at === 'joined' && room.joined && entered.tell(room, room.joined));
+    room.on('link', () => room === now.shown && linked.tell(room.link));
   }
 
   return {
@@ -115,6 +121,7 @@ export function createRoomStage(): RoomStage {
     },
     settled: async () => void (await Promise.all(closing)),
     onChange: changed.add,
+    onLink: linked.add,
     onEntered: entered.add,
     whileShown(room, show) {
       screens.set(room, [...(screens.get(room) ?? []), show]);

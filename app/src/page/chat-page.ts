@@ -4,6 +4,8 @@ import { createNewRoomSheet } from '../joining/create/new-room-sheet.tsx';
 import { lifetimeSeconds } from '../joining/create/room-lifetime.ts';
 import { createDoor } from '../joining/door/show-door.ts';
 import { createEndedRoomScreen } from '../joining/enter/show-ended-room.ts';
+import { newcomersNote } from '../joining/invite/who-lets-in.ts';
+import { letsInByHand } from '../joining/letting-in/knock-setting.ts';
 import { openLinkSheet } from '../joining/link/open-link-sheet.tsx';
 import { openRoom } from '../open/open-room.ts';
 import { drawNewMenu } from '../shell/new-menu.tsx';
@@ -35,7 +37,11 @@ export function createChatPage(needs: ChatPageNeeds) {
   const { stage, network, clock, window, linkBase, dialogs, showStatus } = page;
   let commands: RoomCommands | null = null;
   const invite = () => commands?.invite();
-  const parts = pageParts(page, needs, invite);
+  const joinRule = () => {
+    const access = stage.shown?.access;
+    return newcomersNote(Boolean(access && letsInByHand(here.person.records, access)));
+  };
+  const parts = pageParts(page, needs, { invite, joinRule });
   const { people, composer, showDestination } = parts;
   // a draft that is not kept would end with the page
   window.addEventListener('beforeunload', (event) => composer.mayLoseDrafts && event.preventDefault());
@@ -72,10 +78,8 @@ export function createChatPage(needs: ChatPageNeeds) {
     openSaved: (roomId) => here.ways.openSaved(roomId),
     showChats,
   });
-  stage.onChange((shown) => {
-    showStatus({ kind: 'done', text: '' });
-    here.list.show(shown?.link ?? null);
-  });
+  stage.onChange(() => showStatus({ kind: 'done', text: '' }));
+  stage.onLink((link) => here.list.show(link));
   stage.onEntered((room, joined) => {
     showStatus({ kind: 'done', text: '' });
     try {
@@ -83,6 +87,7 @@ export function createChatPage(needs: ChatPageNeeds) {
         ...parts,
         list: here.list,
         replaceKey: here.ways.replaceKey,
+        openAccount: () => void parts.showSettingsPage('account'),
         invite,
         offer(next) {
           commands = next;
@@ -115,10 +120,10 @@ export function createChatPage(needs: ChatPageNeeds) {
     document: window.document,
     needsName: () => here.person.name() === null,
     seconds: page.seconds,
-    async start({ roomName, yourName, lifetime }, signal) {
+    async start({ roomName, yourName, asks, lifetime }, signal) {
       if (!network.nostr) return NEEDS_NOSTR;
       here.person.rename(yourName);
-      await here.ways.start({ name: roomName, lifetime: lifetimeSeconds(lifetime) }, signal);
+      await here.ways.start({ name: roomName, asks, lifetime: asks ? null : lifetimeSeconds(lifetime) }, signal);
       showChats();
       return null;
     },

@@ -44,7 +44,7 @@ export function takePageAddress(
     else rooms.open(room);
   });
   const first = take() ?? tab.get(KEY);
-  stage.onChange((shown) => (shown ? tab.set(KEY, shown.link) : tab.remove(KEY)));
+  stage.onLink((link) => (link === null ? tab.remove(KEY) : tab.set(KEY, link)));
 
   return {
     openFirst() {

@@ -6,7 +6,7 @@ import { createWindowCall } from '../calls/window-call.ts';
 import { createChatArtPicker } from '../chat-art/chat-art-picker.ts';
 import { createComposer } from '../conversation/composer/composer.ts';
 import { createConversationScreen } from '../conversation/conversation-screen.ts';
-import { createLogScreen } from '../conversation/log/show-log.ts';
+import { createLogScreen, type LogNeeds } from '../conversation/log/show-log.ts';
 import { createSearchDialog } from '../conversation/search/conversation-search-dialog.tsx';
 import { createPageFiles } from '../files/page-files.ts';
 import type { Page } from '../open/page.ts';
@@ -21,7 +21,7 @@ import { part } from './start-problem.ts';
 export type PageParts = ReturnType<typeof pageParts>;
 
 /** Everything that the window has once, whoever acts in it. A new subject adds a line. */
-export function pageParts(page: Page, needs: PageNeeds, invite: () => void) {
+export function pageParts(page: Page, needs: PageNeeds, room: Pick<LogNeeds, 'invite' | 'joinRule'>) {
   const showDestination = createDestinations(byId('shell'), byId('railPlaces'));
   const lookups = createLookupSettings(page.store);
   const showSettingsPage: ShowSettingsPage = (id) => showPage(id);
@@ -38,12 +38,12 @@ export function pageParts(page: Page, needs: PageNeeds, invite: () => void) {
       viewport: byId('chatViewport'),
       log: byId('chatLog'),
       arrivals: byId('chatArrivals'),
-      ...{ clock, invite },
+      ...{ clock, ...room },
     }),
   });
   const windowCall = createWindowCall(page.window.quendleDesktop);
   const files = part('files', () => createPageFiles(page, people.account, () => showSettingsPage('files')));
-  return { showDestination, people, composer, search, conversation, files, windowCall };
+  return { showDestination, showSettingsPage, people, composer, search, conversation, files, windowCall };
 }
 
 /** Who acts here, and what they can say about their connections. */

@@ -4,18 +4,24 @@ import { showDock } from '../calls/dock.tsx';
 import { showRing } from '../calls/ring/show-ring.ts';
 import { createRoomCall } from '../calls/room-call.ts';
 import { showCall } from '../calls/show-call.ts';
-import { openInvite } from '../joining/invite/invite-dialog.tsx';
+import { openInviteDialog } from '../joining/invite/invite-dialog.tsx';
 import { answerGuests } from '../joining/letting-in/answer-guests.ts';
+import { letsInByHand } from '../joining/letting-in/knock-setting.ts';
+import { followLink } from '../joining/link/follow-link.ts';
+import { keepChoice } from '../joining/link/keep-choice.ts';
 import { keepLinkWorking } from '../joining/link/keep-link-working.ts';
+import { createLinkChanges } from '../joining/link/link-changes.ts';
+import { linksToEnd } from '../joining/link/link-rights.ts';
 import type { WaysIn } from '../joining/ways-in.ts';
 import type { OpenRoom } from '../open/open-room.ts';
-import { encodeShareFragment } from '../open/share-fragment.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import { roomBar } from '../room/bar/room-bar.tsx';
 import { roomConversations } from '../room/conversations/room-conversations.ts';
+import { leaveRoom } from '../room/details/leave-room.ts';
 import { createRoomDetails } from '../room/details/show-details.tsx';
 import { endingOf } from '../room/endings/countdown.ts';
+import { createEndRoom } from '../room/endings/end-room.tsx';
 import { scheduleRoomEnd } from '../room/endings/end-timer.ts';
 import { showRoomFuse } from '../room/endings/room-fuse.tsx';
 import { roomNews } from '../rooms/list/room-news.ts';
@@ -29,11 +35,14 @@ export type RoomCommands = {
   readonly callLabel: RoomMenuState['call'];
   search(): void;
   invite(): void;
+  details(): void;
+  leaveRoom(): void;
 };
 
 export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'search' | 'files' | 'windowCall'> &
   Pick<PersonParts, 'list'> &
   Pick<WaysIn, 'replaceKey'> & {
+    openAccount(): void;
     /** Invites into the room on screen. */
     invite(): void;
     offer(commands: RoomCommands | null): void;
@@ -43,48 +52,48 @@ export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'sear
 export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const { person, page, access } = room;
   const { records } = person;
-  const { stage, clock, lock, linkBase, window } = page;
-  const { composer, replaceKey, invite } = needs;
+  const { stage, clock, lock } = page;
+  const { composer } = needs;
 
   const ending = access && endingOf({ ...access, startsAt: loadSavedRoom(records, access.roomId)?.startsAt });
   if (ending) scheduleRoomEnd(room, ending);
   if (ending?.destruct) showRoomFuse(room, byId('roomLines'), ending);
   const conversations = roomConversations(room, { files: needs.files(room), composer, news: roomNews(room) });
   stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
-  answerGuests(room, { element: byId('knocks'), approved: createApprovedRooms({ store: records, clock, lock }) });
-  keepLinkWorking(room);
+  const links = createLinkChanges(room);
+  const approved = createApprovedRooms({ store: records, clock, lock });
+  followLink(room);
+  answerGuests(room, { element: byId('knocks'), approved, retired: links.retired });
+  keepLinkWorking(room, links.retired);
 
   const call = createRoomCall(room, needs.windowCall);
   showCall(room, call, byId('callPane'));
   showRing(room, call, byId('callNotice'));
   showDock(room, call, byId('callDock'));
 
+  const details = createRoomDetails(room, {
+    ...{ replaceKey: needs.replaceKey, openAccount: needs.openAccount, invite: needs.invite },
+    endRoom: createEndRoom(room, () => linksToEnd(room)),
+    appearance: needs.list.entered(room),
+    asks: () => room.access !== null && letsInByHand(records, room.access),
+    keep: () => keepChoice(room),
+  });
   const commands = {
     call: call.press,
     get callLabel() {
       return CALL_BUTTONS[call.action].text;
     },
     search: needs.search.open,
-    invite() {
-      if (!access) return;
-      const { invitation } = access;
-      openInvite(window.document, room, { link: `${linkBase}#${encodeShareFragment(access)}`, invitation });
-    },
+    invite: () => openInviteDialog(room, links),
+    details,
+    leaveRoom: () => void leaveRoom(room),
   };
   stage.whileShown(room, (shown) => {
     needs.offer(commands);
     shown.onClose(call.onChange(() => needs.offer(commands)));
     shown.onClose(() => needs.offer(null));
   });
-  roomBar(room, byId('roomBar'), {
-    ending,
-    leave: () => stage.show(null),
-    inRoom: {
-      ...commands,
-      call,
-      details: createRoomDetails(room, { replaceKey, invite, appearance: needs.list.entered(room) }),
-    },
-  });
+  roomBar(room, byId('roomBar'), { ending, leave: () => stage.show(null), inRoom: { ...commands, call } });
   endWithPerson(room);
 }
 

@@ -83,6 +83,8 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
       room.search();
     });
     commands.set('invite', () => room?.invite());
+    commands.set('room-info', () => room?.details());
+    commands.set('leave', () => room?.leaveRoom());
   }
 
   if (desktop) {

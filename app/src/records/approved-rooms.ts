@@ -3,6 +3,7 @@ import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
 import type { ApprovedEpoch, OwnerApprovedAdmission } from '../../../lib/room/invitations/grant.ts';
 import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
+import type { NamedPerson } from '../../../lib/session/people-view.ts';
 import type { KeptEpoch } from '../../../lib/session/session-options.ts';
 import {
   checkRotatedRoomOwner,
@@ -22,6 +23,8 @@ export type OwnerApproval = {
   readonly participant: string;
   /** Where the room's keys stood when this device was last in it. */
   readonly epoch: KeptEpoch;
+  /** Who belonged to the room before it had an owner who lets people in by hand. Only the owner knows. */
+  readonly before: readonly NamedPerson[];
 };
 
 export const KEY_REPLACED =
@@ -54,6 +57,7 @@ export function createApprovedRooms({ store, clock, lock }: ApprovedRoomsNeeds) 
         removed: access.removed ?? [],
         members: access.members ?? [],
       },
+      before: access.before ?? [],
     }),
     /** The owner has let this device in. */
     async admitted(

@@ -19,12 +19,14 @@ import { createReceiptSender } from '../conversation/delivery/receipt-sender.ts'
 import { createSavedMessages } from '../conversation/outbox/saved-messages.ts';
 import { saveRoomStorageNodes } from '../files/storage-node-list.ts';
 import { recordUpload } from '../files/upload-records.ts';
+import { setAsks } from '../joining/letting-in/knock-setting.ts';
 import { BookmarkStore } from '../rooms/of-account/bookmark-store.ts';
 import { keepOwnCredential, keepPairedCredential, roomDeviceKey } from './device-records.ts';
 import { writeRoomEpochRecord } from './epoch-records.ts';
 import { keepAdmission, keepAdmissionInWindow, writeInvitationOwner } from './kept-admissions.ts';
 import { keepRoomLogo, keepRoomName } from './kept-appearance.ts';
 import { keepVisitorInRoom, participantKey } from './participant-key.ts';
+import { keepRetiredLinks } from './retired-links.ts';
 import { saveRoomOwnerRecord } from './room-owner.ts';
 import { keepRotatedRoomAccess } from './rotated-rooms.ts';
 import { forgetSavedRoom, markRoomJoined, rememberRoom } from './saved-rooms.ts';
@@ -65,6 +67,8 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   keepAdmissionInWindow(store, deriveInvitationId(invitation), { roomSecret: secret });
   writeInvitationOwner(store, invitation, { roomSecret: secret, inviterSk }, NOW);
   saveRoomOwnerRecord(store, person, roomId, { key: toHex(inviterSk), members: [], removed: [] });
+  setAsks(store, roomId, true);
+  keepRetiredLinks(store, roomId, [event]);
   const deviceSk = roomDeviceKey(store, roomId, NOW);
   keepPairedCredential(store, roomId, event);
   keepOwnCredential(store, roomId, event, key(7));

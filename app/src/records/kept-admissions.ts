@@ -3,10 +3,10 @@ import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { readDelegationChain } from '../../../lib/room/invitations/delegation.ts';
 import type { DelegatedAdmission } from '../../../lib/room/invitations/grant.ts';
-import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
+import { type RoomInvitation, roomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { deriveRoom, isEpoch } from '../../../lib/room/room-keys.ts';
-import { readAllRecords, readOrRemove, writeRecord } from './records.ts';
+import { readAllRecords, readOrRemove, readRecord, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
 /** What an invitation led to, so that the room opens again without asking anybody. */
@@ -24,11 +24,16 @@ export type KeptAdmission = {
 /** What the device that made an invitation keeps: with it the link is served, renewed and ended. */
 export type InvitationOwner = KeptAdmission & { readonly inviterSk: Uint8Array };
 
+/** An invitation with the key that signs for it, by which it can be ended. */
+export type KeyedLink = { readonly invitation: RoomInvitation; readonly inviterSk: Uint8Array };
+
+export type OwnInvitation = InvitationOwner & KeyedLink;
+
 const ADMISSION = 'quendle.admission-kept.v1.';
 const IN_WINDOW = 'quendle.admission.v1.';
 const OWNER = 'quendle.invitation-owner.v1.';
-/** An invitation for one person is of use for half a day. */
-const SINGLE_INVITATION_SECONDS = 12 * 60 * 60;
+/** Whoever was let in by somebody may come back for half a day. */
+const ADMISSION_SECONDS = 12 * 60 * 60;
 
 /** For half a day, or for good when a group link led there. Only for rooms that this device keeps. */
 export const keepAdmission = (store: PersonStore, invitationId: string, admission: KeptAdmission, now: number): void =>
@@ -48,7 +53,7 @@ export const keptAdmission = (store: PersonStore, invitationId: string, now: num
 /** Nobody is let into a room that is over, so that nothing stays of the right to do so, nor of its half a day. */
 export function keepSecretOfEnded(store: PersonStore, invitation: RoomInvitation, now: number): void {
   const id = deriveInvitationId(invitation);
-  const admission = invitationOwner(store, invitation, now) ?? keptAdmission(store, id, now);
+  const admission = invitationOwner(store, invitation) ?? keptAdmission(store, id, now);
   if (!admission) return;
   const { roomSecret, ends, destruct } = admission;
   keepAdmission(store, id, { roomSecret, ends, destruct }, now);
@@ -57,26 +62,65 @@ export function keepSecretOfEnded(store: PersonStore, invitation: RoomInvitation
 export const dropKeptAdmission = (store: PersonStore, invitationId: string): void =>
   store.remove(ADMISSION + invitationId);
 
+/** The link was retired. Whoever came by it may come back, and lets nobody else in. */
+export function endLettingIn(store: PersonStore, invitationId: string): void {
+  for (const name of [IN_WINDOW + invitationId, ADMISSION + invitationId]) {
+    const record = readRecord(store, name, (value) => (isRecord(value) ? value : null));
+    if (record?.delegation) writeRecord(store, name, { ...record, delegation: [] });
+  }
+}
+
+/** It stays until the room is forgotten: often it is all that the room's maker has of it. */
 export function writeInvitationOwner(
   store: PersonStore,
   invitation: RoomInvitation,
   { roomSecret, inviterSk, ends, destruct }: InvitationOwner,
   now: number,
 ): void {
+  const { bearer, inviter, persistent, authority } = invitation;
   const secrets = { roomSecret: toHex(roomSecret), inviterSk: toHex(inviterSk), createdAt: now };
-  const record = invitation.persistent ? { ...secrets, persistent: true, ends, destruct } : secrets;
+  const link = { bearer: toHex(bearer), inviter, authority };
+  const record = { ...secrets, ...link, ...(persistent && { persistent, ends, destruct }) };
   writeRecord(store, OWNER + deriveInvitationId(invitation), record);
 }
 
-export const invitationOwner = (store: PersonStore, invitation: RoomInvitation, now: number): InvitationOwner | null =>
+export const invitationOwner = (store: PersonStore, invitation: RoomInvitation): InvitationOwner | null =>
   readOrRemove(store, OWNER + deriveInvitationId(invitation), (value) => {
     if (!isRecord(value) || !isHexKey(value.inviterSk)) return null;
     if ((value.persistent === true) !== invitation.persistent) return null;
-    if (!invitation.persistent && hasRunOut(value, now)) return null;
     const admission = readAdmission(value);
     const inviterSk = fromHex(value.inviterSk);
     return admission && isKeyOf(inviterSk, invitation.inviter) ? { ...admission, inviterSk } : null;
   });
+
+export const dropInvitationOwner = (store: PersonStore, invitation: RoomInvitation): void =>
+  store.remove(OWNER + deriveInvitationId(invitation));
+
+/** The id of the invitation that this device made, if the record is one of those. */
+export const idOfOwnInvitation = (name: string): string | null =>
+  name.startsWith(OWNER) ? name.slice(OWNER.length) : null;
+
+/** The invitations that were made here to rooms of this authority, without those of earlier versions, which kept no bearer. */
+export const ownInvitations = (store: PersonStore, authority: string): readonly OwnInvitation[] =>
+  readAllRecords(store, OWNER, (value) => readOwnInvitation(value, authority)).flatMap(({ value }) => value ?? []);
+
+function readOwnInvitation(value: unknown, authority: string): OwnInvitation | null {
+  if (!isRecord(value) || !isHexKey(value.bearer) || !isHexKey(value.inviter) || !isHexKey(value.inviterSk))
+    return null;
+  const { bearer, inviter, persistent } = value;
+  const other = isHexKey(value.authority) ? value.authority : undefined;
+  // most belong to other rooms, and are quickly told from this one's
+  if ((other ?? inviter) !== authority) return null;
+  const admission = readAdmission(value);
+  const invitation = roomInvitation(fromHex(bearer), inviter, persistent === true);
+  const inviterSk = fromHex(value.inviterSk);
+  if (!admission || !isKeyOf(inviterSk, inviter)) return null;
+  return {
+    ...admission,
+    inviterSk,
+    invitation: other === undefined ? invitation : { ...invitation, authority: other },
+  };
+}
 
 /** The names of what invitations left on this device, by the room to which they lead. */
 export function invitationRecords(store: PersonStore): ReadonlyMap<string, readonly string[]> {
@@ -113,7 +157,7 @@ function readKeptAdmission(value: unknown): KeptAdmission | null {
 }
 
 const hasRunOut = (value: unknown, now: number): boolean =>
-  !isRecord(value) || !isFiniteNumber(value.createdAt) || value.createdAt + SINGLE_INVITATION_SECONDS <= now;
+  !isRecord(value) || !isFiniteNumber(value.createdAt) || value.createdAt + ADMISSION_SECONDS <= now;
 
 function readAdmission(value: unknown): KeptAdmission | null {
   if (!isRecord(value) || !isHexKey(value.roomSecret)) return null;

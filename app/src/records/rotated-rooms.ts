@@ -4,7 +4,9 @@ import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { type PastEpoch, recentPastEpochs } from '../../../lib/room/epochs/past-epochs.ts';
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
+import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import { deriveRoom, isEpoch } from '../../../lib/room/room-keys.ts';
+import type { NamedPerson } from '../../../lib/session/people-view.ts';
 import { readPastEpoch } from './epoch-records.ts';
 import { writeRecord } from './records.ts';
 import { type PersonStore, partsOf } from './stores.ts';
@@ -27,6 +29,8 @@ export type RotatedRoomAccess = {
   readonly ownerSk?: Uint8Array | undefined;
   readonly members?: readonly string[] | undefined;
   readonly removed?: readonly string[] | undefined;
+  /** Who belonged to the room when its first key was replaced, on the owner's own device. */
+  readonly before?: readonly NamedPerson[] | undefined;
   /** The key has changed again, and the owner has to let this device in once more. */
   readonly needsApproval?: true | undefined;
 };
@@ -177,7 +181,7 @@ const isApprovalSkipped = (own: RotatedRoomAccess, access: RotatedRoomAccess) =>
 
 function readAccess(value: unknown): RotatedRoomAccess | null {
   if (!isRecord(value) || typeof value.link !== 'string' || !Array.isArray(value.past)) return null;
-  const { link, roomSecret, epochSecret, epoch, rotatedAt, ownerSk, members, removed } = value;
+  const { link, roomSecret, epochSecret, epoch, rotatedAt, ownerSk, members, removed, before } = value;
   if (!isHexKey(roomSecret) || !isHexKey(epochSecret) || !isEpoch(epoch) || !isPositiveInteger(rotatedAt)) return null;
   const past = value.past.map(readPastEpoch);
   if (!past.every((each) => each !== null)) return null;
@@ -193,6 +197,7 @@ function readAccess(value: unknown): RotatedRoomAccess | null {
     ownerSk: ownerSk === undefined ? undefined : fromHex(ownerSk),
     members: people[0] ?? undefined,
     removed: people[1] ?? undefined,
+    before: Array.isArray(before) ? before.flatMap(readPerson) : undefined,
     needsApproval: value.needsApproval === true || undefined,
   };
 }
@@ -211,5 +216,10 @@ function isSound(access: RotatedRoomAccess, roomId: string): boolean {
 
 const readPeople = (value: unknown): readonly string[] | null =>
   Array.isArray(value) && value.every(isHexKey) ? [...new Set(value)] : null;
+
+const readPerson = (value: unknown): NamedPerson | readonly never[] =>
+  isRecord(value) && isHexKey(value.participant)
+    ? { participant: value.participant, name: sanitiseDisplayName(value.name) }
+    : [];
 
 const isSame = (a: Uint8Array, b: Uint8Array): boolean => toHex(a) === toHex(b);

@@ -11,6 +11,7 @@ import {
   keepAdmission,
   keepAdmissionInWindow,
   keptAdmission,
+  ownInvitations,
   writeInvitationOwner,
 } from './kept-admissions.ts';
 import { keepRoomName } from './kept-appearance.ts';
@@ -29,7 +30,6 @@ import {
 import type { PersonStore } from './stores.ts';
 
 const T = 1_767_225_600;
-const HALF_A_DAY = 43_200;
 const SECRET = new Uint8Array(32).fill(7);
 const { roomId } = deriveRoom(SECRET);
 const KEY = `quendle.room.${roomId}`;
@@ -148,7 +148,7 @@ test('a room that is over can be read for as long as it stands in the list, unle
   const link = encodeRoomLink('https://quendle.example/j/', { ...common, invitation: single });
   const terms = { invitation: id, room: roomId, delegate: publicKeyOf(inviterSk) };
   const delegate = { delegateSk: inviterSk, chain: extendDelegation([], terms, singleSk, T) };
-  const secretAfterDays = () => keptAdmission(store, id, T + 10 * HALF_A_DAY);
+  const secretAfterDays = () => keptAdmission(store, id, T + 432_000);
 
   open({ link });
   keepAdmission(store, id, { roomSecret: SECRET, delegate, reached: 0 }, T);
@@ -163,16 +163,22 @@ test('a room that is over can be read for as long as it stands in the list, unle
   expect(secretAfterDays()).toBeNull();
 });
 
-test('an owner record opens for its own invitation only, for one person half a day long', () => {
+test('an owner record opens for its own invitation only, and is found by the room’s authority', () => {
   const single = createRoomInvitation();
+  const guests = createRoomInvitation();
   const owner = { roomSecret: SECRET, inviterSk };
   writeInvitationOwner(store, invitation, owner, T);
-  expect(invitationOwner(store, invitation, T + 10 * HALF_A_DAY)).toEqual(owner);
   writeInvitationOwner(store, single.invitation, { ...owner, inviterSk: single.inviterSk }, T);
-  expect(invitationOwner(store, single.invitation, T + HALF_A_DAY - 1)).not.toBeNull();
-  expect(invitationOwner(store, single.invitation, T + HALF_A_DAY)).toBeNull();
-  expect(store.keys()).toHaveLength(1);
+  const made = { ...guests.invitation, authority: invitation.inviter };
+  writeInvitationOwner(store, made, { ...owner, inviterSk: guests.inviterSk }, T);
+  expect([invitationOwner(store, invitation), invitationOwner(store, single.invitation)?.inviterSk]).toEqual([
+    owner,
+    single.inviterSk,
+  ]);
+  const found = ownInvitations(store, invitation.inviter).map((each) => each.invitation);
+  expect(found).toHaveLength(2);
+  expect(found).toEqual(expect.arrayContaining([invitation, made]));
 
-  expect(invitationOwner(store, { ...invitation, inviter: single.invitation.inviter }, T)).toBeNull();
-  expect(store.keys()).toEqual([]);
+  expect(invitationOwner(store, { ...invitation, inviter: single.invitation.inviter })).toBeNull();
+  expect(store.keys()).toHaveLength(2);
 });

@@ -89,6 +89,13 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     mayBeReplaced: true,
     why: 'the room in the list, its link, and how far it was read',
   },
+  'quendle.knock.v1.': { of: 'person', room: true, mayBeReplaced: true, why: 'whether guests wait to be let in' },
+  'quendle.retired-links.v1.': {
+    of: 'person',
+    room: true,
+    mayBeReplaced: true,
+    why: 'the word that its earlier links have ended, for relays that missed it',
+  },
   'quendle.room-owner.v1.': {
     of: 'person',
     room: true,

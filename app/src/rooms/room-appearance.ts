@@ -16,6 +16,8 @@ export interface RoomAppearance {
   readonly name: string | null;
   /** Null for none, undefined while this device does not know. */
   readonly logo: StillImage | null | undefined;
+  /** For everybody in the room. Throws the sentence to show. */
+  rename(name: string): Promise<unknown>;
   /** For everybody in the room. Null takes the logo away. Rejects with the sentence to show. */
   replaceLogo(image: StillImage | null): Promise<unknown>;
   /** Keeps what is new for the next visit. */
@@ -60,6 +62,7 @@ export function followAppearance(
       return logo.current()?.image;
     },
     replaceLogo: logo.replace,
+    rename: name.rename,
     keep() {
       keepName();
       keepLogo();

@@ -36,7 +36,8 @@ export const SettingsRow = ({ icon, avatar, title, line, id, opens, onClick }: S
 type SwitchSettingProps = {
   readonly id: string;
   readonly label: string;
-  readonly hint: string;
+  /** False where the label says it all. */
+  readonly hint: string | false;
   readonly isOn: boolean;
   readonly disabled?: boolean;
   choose(on: boolean): void;
@@ -50,14 +51,16 @@ export const SwitchSetting = ({ id, label, hint, isOn, disabled, choose }: Switc
       class="switch"
       type="checkbox"
       role="switch"
-      aria-describedby={`${id}Hint`}
+      aria-describedby={hint ? `${id}Hint` : undefined}
       checked={isOn}
       aria-checked={isOn}
       disabled={disabled}
       onChange={({ currentTarget }) => choose(currentTarget.checked)}
     />
-    <p id={`${id}Hint`} class="hint">
-      {hint}
-    </p>
+    {hint && (
+      <p id={`${id}Hint`} class="hint">
+        {hint}
+      </p>
+    )}
   </div>
 );

@@ -13,7 +13,7 @@ import { type ApprovedEpoch, encodeInvitationGrant, type GrantParts } from './gr
 import type { RoomInvitation } from './invitation.ts';
 import { deriveInvitationId } from './invitation-keys.ts';
 import { decodeInvitationRequest, type JoinRequest } from './join-request.ts';
-import { decodeInvitationRetirementNotice } from './retirement.ts';
+import { decodeInvitationRetirementNotice, type InvitationRetirement } from './retirement.ts';
 
 export type InvitationHostOptions = {
   readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
@@ -36,7 +36,7 @@ export type InvitationHostOptions = {
   /** Told once for each request. `onGrantPublished` may still follow: a grant is sent again until the guest's time is up. */
   readonly onGrantFailed?: ((request: JoinRequest, error: unknown) => void) | undefined;
   /** The inviter has ended the invitation, and with it this host. */
-  readonly onRetired?: (() => void) | undefined;
+  readonly onRetired?: ((retirement: InvitationRetirement) => void) | undefined;
 };
 
 type RoomKeysNow = Pick<GrantParts, 'epoch' | 'approvedEpoch'>;
@@ -70,9 +70,9 @@ export function hostRoomInvitation(options: InvitationHostOptions): { close(): v
 
   function take(event: NostrEvent): void {
     if (closed) return;
-    const isRetired = decodeInvitationRetirementNotice(event, invitation) !== null;
-    if (isRetired || hasLapsed()) close();
-    if (isRetired) options.onRetired?.();
+    const retirement = decodeInvitationRetirementNotice(event, invitation);
+    if (retirement || hasLapsed()) close();
+    if (retirement) options.onRetired?.(retirement);
     if (closed || guests.has(event.id)) return;
     const now = nowSeconds(clock);
     const request = decodeInvitationRequest(event, invitation, now);

@@ -18,12 +18,14 @@ export type RoomInvitation = {
 
 export const BEARER_BYTES = 32;
 
-/** The secret key stays on the device that made the invitation. */
-export function createRoomInvitation(persistent = false): {
+/** The secret key stays on the device that made the invitation. One inviter may make several. */
+export function createRoomInvitation(
+  persistent = false,
+  inviterSk = newSecretKey(),
+): {
   readonly invitation: RoomInvitation;
   readonly inviterSk: Uint8Array;
 } {
-  const inviterSk = newSecretKey();
   const invitation = roomInvitation(randomBytes(BEARER_BYTES), publicKeyOf(inviterSk), persistent);
   return { invitation, inviterSk };
 }

@@ -17,13 +17,18 @@ export type LogPicture = LogLinesNeeds & {
   readonly isWaiting: boolean;
 };
 
-export type LogActions = RowActions & { invite(): void; toLatest(): void };
+export type LogActions = RowActions & {
+  invite(): void;
+  /** Who can come into the room, as a sentence. */
+  joinRule(): string;
+  toLatest(): void;
+};
 
 export function renderLog(log: HTMLElement, picture: LogPicture, actions: LogActions): void {
   const { rows, hasUnseen, isWaiting } = picture;
   render(
     <>
-      {rows.length === 0 && (isWaiting ? <Waiting /> : <EmptyRoom invite={actions.invite} />)}
+      {rows.length === 0 && (isWaiting ? <Waiting /> : <EmptyRoom {...actions} />)}
       {/* one list, so that a line stays the same element when others come in above it */}
       {logLines(picture).map((line) => lineOf(line, picture, actions))}
       {hasUnseen && (
@@ -77,10 +82,10 @@ const Waiting = () => (
   </div>
 );
 
-const EmptyRoom = ({ invite }: Pick<LogActions, 'invite'>) => (
+const EmptyRoom = ({ invite, joinRule }: Pick<LogActions, 'invite' | 'joinRule'>) => (
   <div class="empty empty-room">
     <h2>Nothing has been said here yet</h2>
-    <p>Write the first message, or bring somebody in. Anyone with the link can join.</p>
+    <p>Write the first message, or bring somebody in. {joinRule()}</p>
     <button type="button" onClick={invite}>
       Invite people
     </button>

@@ -24,6 +24,7 @@ export type LogNeeds = {
   readonly arrivals: HTMLElement;
   readonly clock: Clock;
   readonly invite: () => void;
+  readonly joinRule: () => string;
 };
 
 /** What the log needs of a conversation, and of what is known beside it. */
@@ -55,7 +56,7 @@ const HALF_MINUTE_MS = 30_000;
 const TARGET_MS = 2000;
 
 /** Shows one conversation at a time. */
-export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogNeeds) {
+export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRule }: LogNeeds) {
   let endShown = () => {};
   /** Long messages that somebody opened stay open for as long as the page does. */
   const open = new Set<string>();
@@ -90,6 +91,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite }: LogN
     const actions = {
       ...messageActions,
       invite,
+      joinRule,
       toggle(key: string) {
         const isOpen = open.delete(key);
         if (!isOpen) open.add(key);

@@ -12,7 +12,7 @@ import { createLookupRelays } from '../link/lookup-relays.ts';
 import { createRoomFlow } from './create-room.ts';
 
 const RELAYS = ['wss://a.example/', 'wss://b.example/'];
-const CHOIR = { name: 'Choir', lifetime: null };
+const CHOIR = { name: 'Choir', asks: false, lifetime: null };
 const nobodyAsked = async () => Promise.reject(new Error('These links open by themselves.'));
 
 function setUp() {
@@ -53,7 +53,7 @@ function setUp() {
 test('a new room opens by its link, for others at once and for its maker without any relay', async () => {
   const { relay, device } = setUp();
   const [maker, guest] = [device(), device()];
-  const { access, link } = await maker.create({ name: '  Saturday   workshop ', lifetime: null });
+  const { access, link } = await maker.create({ name: '  Saturday   workshop ', asks: false, lifetime: null });
   expect(access).toMatchObject({ name: 'Saturday workshop', relays: RELAYS, startedHere: true });
   expect(listRoomRecords(maker.store)).toMatchObject([
     { link, roomId: access.roomId, name: 'Saturday workshop', keep: true },
@@ -69,7 +69,7 @@ test('a new room opens by its link, for others at once and for its maker without
 test('a room with an end tells it to everybody whom its link lets in', async () => {
   const { clock, device } = setUp();
   const [maker, guest] = [device(), device()];
-  const { access, link } = await maker.create({ name: 'Choir', lifetime: 3600 });
+  const { access, link } = await maker.create({ name: 'Choir', asks: false, lifetime: 3600 });
   const endsAt = clock.nowMs() / 1000 + 3600;
   expect([access.endsAt, (await guest.load(link))?.endsAt, (await maker.load(link))?.endsAt]).toEqual([
     ...[endsAt, endsAt, endsAt],

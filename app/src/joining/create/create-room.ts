@@ -7,10 +7,11 @@ import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.t
 import type { RoomAccess } from '../../open/room-context.ts';
 import { encodeShareFragment } from '../../open/share-fragment.ts';
 import { writeInvitationOwner } from '../../records/kept-admissions.ts';
-import { forgetSavedRoom, rememberRoom } from '../../records/saved-rooms.ts';
+import { forgetSavedRoom, rememberRoom, setRoomKept } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import type { RelayScope } from '../../relays/relay-choices.ts';
 import type { RelayConnections } from '../../relays/relay-connections.ts';
+import { setAsks } from '../letting-in/knock-setting.ts';
 import { publishGroupInvitation } from '../link/publish-group-invitation.ts';
 
 export type CreateRoomNeeds = {
@@ -25,20 +26,22 @@ export type CreateRoomNeeds = {
 
 export type NewRoom = {
   readonly name: string;
-  /** Whole seconds, or null for a room without an end. */
+  /** Its maker lets each person in. */
+  readonly asks: boolean;
+  /** Whole seconds, or null for a room without an end. One that asks has none. */
   readonly lifetime: number | null;
 };
 
 export type CreatedRoom = { readonly access: RoomAccess; readonly link: string };
 
 /**
- * Makes a room whose link works also while nobody of it is online. Until its invitation is out, nothing shows the room; when
- * that fails or is called off, nothing of it stays on this device.
+ * Makes a room. Its link works also while nobody of it is online, unless its maker wants to be asked. Until its invitation is
+ * out, nothing shows the room; when that fails or is called off, nothing of it stays on this device.
  */
 export function createRoomFlow({ store, clock, relays, base }: CreateRoomNeeds) {
-  return async ({ name, lifetime }: NewRoom, signal?: AbortSignal): Promise<CreatedRoom> => {
+  return async ({ name, asks, lifetime }: NewRoom, signal?: AbortSignal): Promise<CreatedRoom> => {
     const secret = generateRoomSecret();
-    const { invitation, inviterSk } = createRoomInvitation(true);
+    const { invitation, inviterSk } = createRoomInvitation(!asks);
     const { roomId } = deriveRoom(secret);
     const scope = `room:${roomId}`;
     const now = nowSeconds(clock);
@@ -67,11 +70,15 @@ export function createRoomFlow({ store, clock, relays, base }: CreateRoomNeeds) 
     try {
       // before the invitation is out: without this record its link could never be served, renewed or ended
       writeInvitationOwner(store, invitation, { roomSecret: secret, inviterSk, ends: endsAt ?? undefined }, now);
-      await publishGroupInvitation({ invitation, inviterSk, secret, relays: shared, endsAt }, { transport, clock });
+      setAsks(store, roomId, asks);
+      if (!asks) {
+        await publishGroupInvitation({ invitation, inviterSk, secret, relays: shared, endsAt }, { transport, clock });
+      }
       signal?.throwIfAborted();
       relays.choices.inheritDefaults(scope);
       relays.choices.setRoomRelays(roomId, { fixed: shared, signed: true });
       rememberRoom(store, { roomId, link, openedAt: now, startsAt: now, endsAt });
+      setRoomKept(store, roomId, true);
       return { access, link };
     } catch (error) {
       forgetSavedRoom(store, roomId);

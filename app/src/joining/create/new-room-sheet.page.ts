@@ -25,14 +25,17 @@ test('Whoever has no name is asked for one before the room starts', async () => 
   const start = vi.fn(async () => null);
   const { isOpen } = openSheet(start, true);
   expect(focusedId()).toBe('roomName');
-  await userEvent.keyboard('Choir{Enter}');
+  await userEvent.click(page.getByRole('switch', { name: 'Ask me before anyone joins' }));
+  await expect.element(page.getByText('You let each person in yourself')).toBeVisible();
+  await userEvent.fill(page.getByLabelText('Room name'), 'Choir');
+  await userEvent.keyboard('{Enter}');
   await expect.element(page.getByText('Type the name people here will see.')).toBeVisible();
   expect([start.mock.calls.length, focusedId()]).toEqual([0, 'newRoomYourName']);
 
   await userEvent.keyboard(' Ann {Enter}');
   await expect.poll(isOpen).toBe(false);
   expect(start).toHaveBeenCalledExactlyOnceWith(
-    { roomName: 'Choir', yourName: 'Ann', lifetime: expect.objectContaining({ ends: '0' }) },
+    { roomName: 'Choir', yourName: 'Ann', asks: true, lifetime: expect.objectContaining({ ends: '0' }) },
     expect.any(AbortSignal),
   );
 });

@@ -3,6 +3,7 @@ import type { SecondHand } from '../../../../lib/flow/second-hand.ts';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
+import { SwitchSetting } from '../../settings/setting-rows.tsx';
 import { LifetimeControls } from './lifetime-controls.tsx';
 import { changedLifetime, FIRST_CHOICE, type LifetimeChoice, roomLifetimeProblem } from './room-lifetime.ts';
 import { roomStartFailureText } from './start-failure.ts';
@@ -12,6 +13,8 @@ export type NewRoomValues = {
   readonly roomName: string;
   /** What people in the room shall call this person, or null when that was known already. */
   readonly yourName: string | null;
+  /** They want to let each person in. */
+  readonly asks: boolean;
   readonly lifetime: LifetimeChoice;
 };
 
@@ -30,6 +33,7 @@ export function createNewRoomSheet({ document, needsName, seconds, start }: NewR
   let roomName = '';
   /** As it was chosen last. */
   let lifetime = FIRST_CHOICE;
+  let asks = false;
 
   return () => {
     openSheet(document, {
@@ -39,7 +43,7 @@ export function createNewRoomSheet({ document, needsName, seconds, start }: NewR
       closedBy: 'closerequest',
       view(sheet) {
         async function submit(values: NewRoomValues): Promise<string | null> {
-          ({ roomName, lifetime } = values);
+          ({ roomName, asks, lifetime } = values);
           try {
             const problem = await start(values, sheet.signal);
             if (problem !== null || !sheet.current()) return problem;
@@ -52,7 +56,7 @@ export function createNewRoomSheet({ document, needsName, seconds, start }: NewR
             return roomStartFailureText(error);
           }
         }
-        const first = { roomName, lifetime, seconds, asksName: needsName() };
+        const first = { roomName, asks, lifetime, seconds, asksName: needsName() };
         return <NewRoomForm {...first} submit={submit} close={sheet.close} />;
       },
     });
@@ -64,6 +68,7 @@ const MAX_TYPED = 64;
 
 type NewRoomFormProps = {
   readonly roomName: string;
+  readonly asks: boolean;
   readonly lifetime: LifetimeChoice;
   readonly seconds: SecondHand;
   readonly asksName: boolean;
@@ -74,6 +79,7 @@ type NewRoomFormProps = {
 function NewRoomForm({ roomName, seconds, asksName, submit, close, ...before }: NewRoomFormProps) {
   const [lifetime, setLifetime] = useState(before.lifetime);
   const changeLifetime = (change: Partial<LifetimeChoice>) => setLifetime((choice) => changedLifetime(choice, change));
+  const [asks, setAsks] = useState(before.asks);
   const [starting, setStarting] = useState(false);
   const [nameMissing, setNameMissing] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
@@ -96,7 +102,7 @@ function NewRoomForm({ roomName, seconds, asksName, submit, close, ...before }: 
     setProblem(lifetimeProblem);
     if (lifetimeProblem !== null) return;
     setStarting(true);
-    setProblem(await submit({ roomName: roomField.current?.value ?? '', yourName, lifetime }));
+    setProblem(await submit({ roomName: roomField.current?.value ?? '', yourName, asks, lifetime }));
     setStarting(false);
   };
 
@@ -142,7 +148,16 @@ function NewRoomForm({ roomName, seconds, asksName, submit, close, ...before }: 
             </p>
           </div>
         )}
-        <LifetimeControls choice={lifetime} change={changeLifetime} seconds={seconds} />
+        <div class="rows">
+          <SwitchSetting
+            id="roomAsk"
+            label="Ask me before anyone joins"
+            hint={asks && 'You let each person in yourself, so someone has to be in the room when they arrive.'}
+            isOn={asks}
+            choose={setAsks}
+          />
+        </div>
+        {!asks && <LifetimeControls choice={lifetime} change={changeLifetime} seconds={seconds} />}
         {problem !== null && (
           <p id="createError" class="error" role="alert">
             {problem}

@@ -13,7 +13,7 @@ test('a key that one window replaces is given up in the others, and they follow 
   const world = { clock, relay: createMemoryRelay() };
   const device = createMemoryStore();
   const [one, other] = [openWindow(world, { device, persona: ANN }), openWindow(world, { device, persona: ANN })];
-  await one.ways.start({ name: 'Choir', lifetime: null }, new AbortController().signal);
+  await one.ways.start({ name: 'Choir', asks: false, lifetime: null }, new AbortController().signal);
   await clock.pass(3000);
   const room = one.stage.shown;
   if (!room?.access || !room.joined) throw new Error('The room did not open.');

@@ -1,5 +1,6 @@
 import { messageOf } from '../../../../lib/message-of.ts';
 import { isRelayTrouble } from '../../../../lib/nostr/relay-publisher.ts';
+import { CredentialExpiredError } from '../../../../lib/room/errors.ts';
 import { SealedRecordError } from '../../../../lib/storage/seal.ts';
 import { NEEDS_NOSTR } from '../../account/network/account-network.ts';
 import { NETWORK_FAILED } from '../create/start-failure.ts';
@@ -13,7 +14,7 @@ export type JoinFailure = {
 
 export function joinFailure(error: unknown): JoinFailure {
   const message = messageOf(error);
-  if (message.includes('expired')) {
+  if (error instanceof CredentialExpiredError) {
     return { text: 'This device’s pass for this room has run out. Join again to get a new one.', passRanOut: true };
   }
   if (message === NEEDS_NOSTR) return { text: message };

@@ -1,5 +1,4 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
-import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { type Attempt, runAttempt } from '../../../../lib/flow/attempt.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
@@ -16,9 +15,9 @@ import {
   ownSealKeys,
   roomDeviceKey,
 } from '../../records/device-records.ts';
-import { roomOwnerKey } from '../../records/room-owner.ts';
 import { markRoomJoined } from '../../records/saved-rooms.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
+import { keeperKey } from '../link/keeper-key.ts';
 import type { createKeyFollower } from './follow-keys.ts';
 import { joinFailure } from './join-failure.ts';
 
@@ -63,7 +62,7 @@ export function createJoinFlow(needs: JoinNeeds) {
   };
 
   async function enter(attempt: Attempt, room: RoomContext, access: RoomAccess, who: GoesIn): Promise<void> {
-    const { roomId, secret, invitation, inviterSk, policy, endsAt, approved } = access;
+    const { roomId, secret, invitation, policy, endsAt, approved } = access;
     const participant = (who.identity ?? who.credential).pubkey;
     if (approved && approved.participant !== participant) throw new Error(NOT_APPROVED);
     const authority = invitation ? invitationAuthority(invitation) : undefined;
@@ -72,14 +71,14 @@ export function createJoinFlow(needs: JoinNeeds) {
     attempt.opened(() => transport.close());
     const deviceSk = roomDeviceKey(store, roomId, now);
     attempt.opened(() => wipe(deviceSk));
-    const ownerSk = authority === undefined ? null : roomOwnerKey(store, participant, { roomId, authority });
-    attempt.opened(() => wipe(ownerSk));
+    const authoritySk = keeperKey(store, participant, access);
+    attempt.opened(() => wipe(authoritySk));
     const { epoch, keysByHand, on } = needs.followKeys(room, roomId);
     const name = needs.ownName() ?? undefined;
     const session = createRoomSession({
       room: {
         ...{ secret, authority, epoch, keysByHand },
-        authoritySk: (inviterSk && publicKeyOf(inviterSk) === authority ? inviterSk : ownerSk) ?? undefined,
+        authoritySk: authoritySk ?? undefined,
         policy: policy ?? undefined,
         endsAt: endsAt ?? undefined,
         expectedEpoch: access.reached,
@@ -94,7 +93,7 @@ export function createJoinFlow(needs: JoinNeeds) {
     if (who.identity) forgetPairedCredential(store, roomId);
     markRoomJoined(store, roomId, nowSeconds(clock), session.participant);
     room.onClose(() => wipe(deviceSk));
-    room.onClose(() => wipe(ownerSk));
+    room.onClose(() => wipe(authoritySk));
     room.onClose(() => transport.close());
     room.onClose(() => session.leave());
     room.enter({ session, transport });

@@ -59,7 +59,7 @@ export function createOpenFlow(needs: OpenNeeds) {
         const access = room.access ?? (await loadLink(attempt, room.link));
         if (!room.access) {
           room.load(access);
-          room.onClose(keepAccessWhileOpen(needs, access));
+          room.onClose(keepAccessWhileOpen(needs, room));
         }
         const pairing = pairings.get(room);
         if (!pairing) return enterOrAsk(room, access);

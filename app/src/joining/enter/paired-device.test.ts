@@ -17,7 +17,7 @@ async function setUp() {
   const clock = createFakeClock();
   const relay = createMemoryRelay();
   const [desk, phone] = [openWindow({ clock, relay }), openWindow({ clock, relay })];
-  await desk.ways.start({ name: 'Choir', lifetime: null }, new AbortController().signal);
+  await desk.ways.start({ name: 'Choir', asks: false, lifetime: null }, new AbortController().signal);
   await clock.pass(0);
   const access = desk.stage.shown?.access;
   if (!access) throw new Error('The room did not open.');

@@ -1,29 +1,74 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
-import { createLife } from '../../../../lib/flow/life.ts';
-import { openInvite } from './invite-dialog.tsx';
+import { page, userEvent } from 'vitest/browser';
+import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { generateRoomSecret } from '../../../../lib/room/room-keys.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import type { OpenRoom } from '../../open/open-room.ts';
+import { createRoomContext, type RoomAccess } from '../../open/room-context.ts';
+import { personInMemory } from '../../records/records-fixture.ts';
+import type { LinkChange } from '../link/link-changes.ts';
+import { openInviteDialog } from './invite-dialog.tsx';
 
 afterEach(() => {
   vi.restoreAllMocks();
   document.body.replaceChildren();
 });
 
-test('the link is copied with one key, and stays selected where the browser refuses', async () => {
-  const status = () => document.querySelector('#inviteStatus')?.textContent;
-  const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+/** Of a room whose maker lets people in. */
+function openDialog(make: (change: LinkChange) => Promise<string> = async () => 'Done.') {
+  const room = createRoomContext('link', 'Choir');
+  const { invitation, inviterSk } = createRoomInvitation();
+  const access = {
+    roomId: 'a'.repeat(64),
+    secret: generateRoomSecret(),
+    invitation,
+    inviterSk,
+    relays: [],
+    iceUrls: [],
+  };
+  room.load({ ...access, policy: null, name: 'Choir' } as unknown as RoomAccess);
+  const tools = { page: { window, clock: createFakeClock(), linkBase: 'https://quendle.example/j/' }, say: vi.fn() };
+  const open = { ...tools, person: { records: personInMemory() }, session: { roomId: access.roomId, keepsRoom: true } };
+  openInviteDialog(Object.assign(room, open) as unknown as OpenRoom, { make });
+  return { room, access };
+}
+const status = () => document.querySelector('#inviteStatus')?.textContent;
 
-  openInvite(document, createLife(), { link: 'https://quendle.example/#room', invitation: null });
+test('the link is copied with one key, and stays selected where the browser refuses', async () => {
+  const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+  openDialog();
+  const link = document.querySelector<HTMLInputElement>('#shareUrl')?.value;
   await userEvent.keyboard('{Enter}');
   await expect.poll(status).toMatch('Link copied.');
-  expect(write).toHaveBeenCalledWith('https://quendle.example/#room');
+  expect(write).toHaveBeenCalledWith(link);
 
   write.mockRejectedValue(new DOMException('No permission', 'NotAllowedError'));
   const byHand = vi.spyOn(document, 'execCommand').mockReturnValue(false);
   await userEvent.keyboard('{Enter}');
   await expect.poll(status).toMatch('Automatic copy was unavailable.');
   expect(byHand).toHaveBeenCalledWith('copy');
-  expect(getSelection()?.toString()).toBe('https://quendle.example/#room');
+  expect(getSelection()?.toString()).toBe(link);
 
   await userEvent.keyboard('{Escape}');
   await expect.poll(() => document.querySelector('dialog')).toBeNull();
+});
+
+test('a failed change says why and can be tried again, and another link takes the place of the one shown', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const make = vi.fn<(change: LinkChange) => Promise<string>>();
+  const { room } = openDialog(make);
+  make.mockRejectedValueOnce(new Error('No relay answers.'));
+  await userEvent.click(page.getByRole('button', { name: 'Replace the link' }));
+  await expect.poll(status).toBe('No relay answers.');
+
+  const before = document.querySelector<HTMLInputElement>('#shareUrl')?.value;
+  make.mockImplementationOnce(async () => {
+    room.changeLink('another', createRoomInvitation(true));
+    return 'This room now stays open.';
+  });
+  await userEvent.click(page.getByRole('button', { name: 'Keep this room open' }));
+  await expect.poll(status).toBe('This room now stays open.');
+  expect(make.mock.calls).toEqual([['replace'], ['keepOpen']]);
+  expect(document.querySelector<HTMLInputElement>('#shareUrl')?.value).not.toBe(before);
+  await expect.element(page.getByRole('switch')).not.toBeInTheDocument();
 });

@@ -1,52 +1,166 @@
-import { useRef, useState } from 'preact/hooks';
-import type { Owner } from '../../../../lib/flow/attempt.ts';
-import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { useRef } from 'preact/hooks';
+import { messageOf } from '../../../../lib/message-of.ts';
 import { copyField } from '../../../../lib/ui/copy-field.ts';
-import { openSheet } from '../../../../lib/ui/sheet.ts';
+import { Icon } from '../../../../lib/ui/icons.tsx';
+import { LinkCode } from '../../../../lib/ui/link-code.tsx';
+import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
-import { whoLetsIn } from './who-lets-in.ts';
+import type { OpenRoom } from '../../open/open-room.ts';
+import { SwitchSetting } from '../../settings/setting-rows.tsx';
+import { setAsks } from '../letting-in/knock-setting.ts';
+import type { LinkChange, LinkChanges } from '../link/link-changes.ts';
+import { type InviteModel, inviteModel } from './invite-model.ts';
 
-export type InviteModel = {
-  readonly link: string;
-  /** Null for an old link that carries the room's secret itself. */
-  readonly invitation: RoomInvitation | null;
-};
-
-/** Shows the link by which others come into the room. */
-export function openInvite(document: Document, room: Owner, model: InviteModel): void {
-  openSheet(document, {
+/** Shows the link by which others come into the room, and what the person can do about it. */
+export function openInviteDialog(room: OpenRoom, changes: Pick<LinkChanges, 'make'>): void {
+  const { access } = room;
+  if (!access) return;
+  openSheet(room.page.window.document, {
     id: 'inviteDialog',
     label: 'inviteTitle',
     focus: '#copyShare',
     life: room,
-    view: ({ close }) => <Invite {...model} close={close} />,
+    view: (sheet) => inviteIn(sheet, room, () => inviteModel(room, room.access ?? access), changes),
   });
 }
 
 const COPIED = 'Link copied. Share it with the people you want to invite.';
 const NOT_COPIED = 'Automatic copy was unavailable. Select the link and copy it with your keyboard or touch menu.';
 
-function Invite({ link, invitation, close }: InviteModel & { readonly close: () => void }) {
-  const field = useRef<HTMLInputElement>(null);
-  const [status, say] = useState('');
-  const copy = async () => {
-    if (field.current) say((await copyField(field.current)) ? COPIED : NOT_COPIED);
+function inviteIn(sheet: Sheet, room: OpenRoom, model: () => InviteModel, { make }: Pick<LinkChanges, 'make'>) {
+  const { person, session, page } = room;
+  const { navigator } = page.window;
+  let status = '';
+  let changing: LinkChange | null = null;
+  const say = (text: string) => {
+    status = text;
+    sheet.redraw();
   };
 
+  async function change(wanted: LinkChange): Promise<void> {
+    changing = wanted;
+    say('');
+    let text: string;
+    try {
+      text = await sheet.stayOpenFor(make(wanted));
+    } catch (error) {
+      console.warn('A room’s link could not be changed:', error);
+      text = messageOf(error);
+      if (!sheet.current()) room.say({ kind: 'problem', text });
+    }
+    changing = null;
+    say(text);
+    // the button may have gone with what it did
+    sheet.dialog.querySelector<HTMLElement>('#copyShare')?.focus();
+  }
+
+  async function share(url: string): Promise<void> {
+    const text = 'Join this private Quendle room. Anyone forwarded this link can enter while it is current.';
+    try {
+      await navigator.share({ title: 'Quendle', text, url });
+      say('Link shared.');
+    } catch (error) {
+      if ((error as Error).name !== 'AbortError') say(messageOf(error));
+    }
+  }
+
+  sheet.onClose(room.on('link', sheet.redraw));
+  return () => (
+    <Invite
+      {...model()}
+      status={status}
+      changing={changing}
+      copy={async (field) => say((await copyField(field)) ? COPIED : NOT_COPIED)}
+      share={'share' in navigator ? share : null}
+      ask={(asks) => {
+        setAsks(person.records, session.roomId, asks);
+        sheet.redraw();
+      }}
+      change={change}
+      close={sheet.close}
+    />
+  );
+}
+
+type InviteProps = InviteModel & {
+  readonly status: string;
+  /** What is under way. */
+  readonly changing: LinkChange | null;
+  copy(field: HTMLInputElement): void;
+  /** Null where the system has no way to pass a link on. */
+  readonly share: ((link: string) => void) | null;
+  ask(asks: boolean): void;
+  change(change: LinkChange): void;
+  close(): void;
+};
+
+const CHANGES: Readonly<Record<LinkChange, { readonly id: string; readonly label: string; readonly busy: string }>> = {
+  own: { id: 'ownLink', label: 'Make a link from this device', busy: 'Making a link…' },
+  keepOpen: { id: 'makePersistent', label: 'Keep this room open', busy: 'Keeping it open…' },
+  replace: { id: 'rotateShare', label: 'Replace the link', busy: 'Replacing the link…' },
+};
+
+function Invite(props: InviteProps) {
+  const { link, asks, status, changing, copy, share, ask, change, close } = props;
+  const field = useRef<HTMLInputElement>(null);
   return (
     <SheetPage id="inviteTitle" title="Invite people" close={close} closeId="inviteClose">
-      <p id="invitationAvailability">{whoLetsIn(invitation)}</p>
+      <LinkCode link={link} />
       <div class="field">
         <label for="shareUrl">Link to this room</label>
-        <div class="with-button">
-          <input id="shareUrl" ref={field} value={link} readOnly onFocus={(event) => event.currentTarget.select()} />
-          <button id="copyShare" class="primary" type="button" onClick={copy}>
+        <input id="shareUrl" ref={field} value={link} readOnly onFocus={(event) => event.currentTarget.select()} />
+        <div class="button-pair">
+          <button
+            id="copyShare"
+            class="primary with-icon"
+            type="button"
+            onClick={() => field.current && copy(field.current)}
+          >
+            <Icon name="copy" />
             Copy
           </button>
+          {share && (
+            <button id="shareRoom" class="with-icon" type="button" onClick={() => share(link)}>
+              <Icon name="share" />
+              Share
+            </button>
+          )}
         </div>
         <p id="inviteStatus" class="hint" role="status">
           {status}
         </p>
+      </div>
+      {asks !== null && (
+        <div class="rows">
+          <SwitchSetting
+            id="toggleKnock"
+            label="Ask me before letting people in"
+            hint={
+              asks
+                ? 'Somebody who opens the link waits until you let them in.'
+                : 'Anyone who opens the link comes straight in while you are here.'
+            }
+            isOn={asks}
+            choose={ask}
+          />
+        </div>
+      )}
+      <div class="link-changes">
+        <p id="invitationAvailability" class="hint">
+          {props.whoLetsIn}
+        </p>
+        {props.changes.map((each) => (
+          <button
+            key={each}
+            id={CHANGES[each].id}
+            class="link-button"
+            type="button"
+            disabled={changing !== null}
+            onClick={() => change(each)}
+          >
+            {changing === each ? CHANGES[each].busy : CHANGES[each].label}
+          </button>
+        ))}
       </div>
     </SheetPage>
   );

@@ -1,12 +1,22 @@
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 
-/** Who has to be there when somebody comes with the link. Null stands for an old link that carries the room's secret. */
-export function whoLetsIn(invitation: RoomInvitation | null): string {
+/**
+ * Who has to be there when somebody comes with the link. Null stands for an old link that carries the room's secret. `canAnswer`:
+ * this device may let people in.
+ */
+export function whoLetsIn(invitation: RoomInvitation | null, canAnswer: boolean): string {
   if (!invitation) return 'This older link carries the key for this room.';
   if (invitation.ownerApprovedRoom) {
     return 'Share this invitation privately. The host needs to have the room open and approve each new device.';
   }
-  return invitation.persistent
-    ? 'This group stays available when everyone closes the app. Anyone with this invitation can join and read its shared history.'
-    : 'Keep a member’s tab open to admit newcomers. Temporary invitation permissions last up to twelve hours.';
+  if (invitation.persistent) {
+    return 'This group stays available when everyone closes the app. Anyone with this invitation can join and read its shared history.';
+  }
+  return canAnswer
+    ? 'Keep a member’s tab open to admit newcomers. Temporary invitation permissions last up to twelve hours.'
+    : 'This device can no longer let people in with this link: its permission from the device that made the link has run out. Make a link from this device and share that one instead, then keep the room open here so it can let them in.';
 }
+
+/** For a room in which nobody else has been yet. */
+export const newcomersNote = (asks: boolean): string =>
+  asks ? 'People with the link ask to join, and you let them in.' : 'Anyone with the link can join.';

@@ -13,7 +13,9 @@ import { shortNpub } from '../../account/short-npub.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { createRoomContext, type RoomAccess } from '../../open/room-context.ts';
 import { createRoomStage } from '../../open/room-stage.ts';
+import { personInMemory } from '../../records/records-fixture.ts';
 import { answerGuests } from './answer-guests.ts';
+import { setAsks } from './knock-setting.ts';
 
 const [ANN, BOB, CEM, DOT] = ['a1', 'b2', 'c3', 'd4'].map((byte) => byte.repeat(32)) as [
   string,
@@ -29,9 +31,14 @@ test('somebody whom nobody has let in gets the room’s newer keys once a member
   const session = { letIn, participants: () => [{ participant: BOB, name: 'Bob' }] };
   const stage = createRoomStage();
   stage.show(room);
-  const joined = { session, page: { clock: createFakeClock(), stage }, say() {} };
+  const joined = {
+    session,
+    person: { records: personInMemory() },
+    page: { clock: createFakeClock(), stage },
+    say() {},
+  };
   answerGuests(Object.assign(room, joined) as unknown as OpenRoom, {
-    ...{ element, approved: { epochToGrant: vi.fn() } },
+    ...{ element, approved: { epochToGrant: vi.fn() }, retired() {} },
   });
   const { tell: asks } = room.unknownGuests;
   // devices ask again and again
@@ -62,12 +69,14 @@ test('whoever was let in and did not come may come back without a second questio
   const people = createListeners<[readonly { participant: string }[]]>();
   const removed = new Set<string>();
   const session = {
-    ...{ epoch: 0, letIn() {}, participants: () => [], onChange: people.add },
+    ...{ roomId: 'a'.repeat(64), epoch: 0, letIn() {}, participants: () => [], onChange: people.add },
     isRemoved: (participant: string) => removed.has(participant),
   };
-  const joined = { session, transport: relay.connect(), page: { clock: systemClock, stage }, say() {} };
+  const records = personInMemory();
+  const tools = { person: { records }, page: { clock: systemClock, stage }, say() {} };
+  const joined = { session, transport: relay.connect(), ...tools };
   answerGuests(Object.assign(room, joined) as unknown as OpenRoom, {
-    ...{ element, approved: { epochToGrant: vi.fn() } },
+    ...{ element, approved: { epochToGrant: vi.fn() }, retired() {} },
   });
 
   const ann = localIdentity(newSecretKey());
@@ -85,6 +94,9 @@ test('whoever was let in and did not come may come back without a second questio
 
   people.tell([{ participant: ann.pubkey }]);
   await isLetIn(asks());
+  setAsks(records, session.roomId, false);
+  await asks(localIdentity(newSecretKey()));
+  // nobody comes straight back from where they were removed
   removed.add(ann.pubkey);
   await isLetIn(asks());
   stage.show(null);

@@ -10,6 +10,7 @@ import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { createRoomContext, type RoomAccess } from '../../open/room-context.ts';
 import { createRoomStage } from '../../open/room-stage.ts';
+import { personInMemory } from '../../records/records-fixture.ts';
 import { answerGuests } from './answer-guests.ts';
 
 test.each([
@@ -35,7 +36,9 @@ test.each([
   room.load(access);
   const joined = { transport, session: { roomId, participant: 'a', epoch: 0, onChange: () => () => {} } };
   const page = { clock, stage: createRoomStage() };
-  const open = Object.assign(room, joined, { page, say() {} }) as unknown as OpenRoom;
-  answerGuests(open, { element: {} as HTMLElement, approved: { epochToGrant: vi.fn() } });
+  const open = Object.assign(room, joined, { page, person: { records: personInMemory() }, say() {} });
+  answerGuests(open as unknown as OpenRoom, {
+    ...{ element: {} as HTMLElement, approved: { epochToGrant: vi.fn() }, retired() {} },
+  });
   expect(subscribe).toHaveBeenCalledTimes(listening);
 });

@@ -1,11 +1,13 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
-import { canLetIn } from '../../../../lib/room/invitations/delegation.ts';
-import { hostRoomInvitation } from '../../../../lib/room/invitations/invitation-host.ts';
-import type { JoinRequest } from '../../../../lib/room/invitations/join-request.ts';
+import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
-import type { RoomAccess, UnknownGuest } from '../../open/room-context.ts';
+import type { UnknownGuest } from '../../open/room-context.ts';
 import type { ApprovedRooms } from '../../records/approved-rooms.ts';
-import { type PreparedDecline, prepareAdmissionDecline } from './admission-decline.ts';
+import { ownInvitationsTo } from '../link/keeper-key.ts';
+import type { LinkChanges } from '../link/link-changes.ts';
+import { type Responder, responderOf } from '../link/link-rights.ts';
+import { answerLink } from './answer-link.ts';
 import { createKnocks, type Guest } from './knocks.ts';
 import { drawKnocks } from './knocks-view.tsx';
 
@@ -13,17 +15,17 @@ export type AnswerGuestsNeeds = {
   /** `knocks` of the page's own markup. */
   readonly element: HTMLElement;
   readonly approved: Pick<ApprovedRooms, 'epochToGrant'>;
+  readonly retired: LinkChanges['retired'];
 };
 
-/** Nobody waits longer for an answer to their request. */
-const REQUEST_SECONDS = 90;
+type AnsweredLink = Responder & { readonly invitation: RoomInvitation };
 
 /** A device that was not let in goes on asking, and nobody wants to say no to it all the time. */
 const ASK_AGAIN_SECONDS = 600;
 
 /** Lets the person decide, while they are in a room, who else comes in. It ends with the room. */
-export function answerGuests(room: OpenRoom, { element, approved }: AnswerGuestsNeeds): void {
-  const { access, session, transport, page, say } = room;
+export function answerGuests(room: OpenRoom, { element, approved, retired }: AnswerGuestsNeeds): void {
+  const { session, person, page, say } = room;
   const { clock, stage } = page;
   const quietUntil = new Map<string, number>();
   let draw = () => {};
@@ -46,64 +48,40 @@ export function answerGuests(room: OpenRoom, { element, approved }: AnswerGuests
     return isLetIn;
   }
 
-  if (access) answerWithLink(access);
-  room.onClose(room.unknownGuests.add(askAboutUnknown));
+  /** By the id of the invitation. A retired one stays here, so that it is not answered again. */
+  const answered = new Map<string, () => void>();
 
-  function answerWithLink(access: RoomAccess): void {
-    const { invitation, secret, policy, endsAt } = access;
-    const responder = responderOf(access, nowSeconds(clock));
-    // a group link lets people in by itself
-    if (!invitation || invitation.persistent || !responder) return;
-    const { roomId, participant } = session;
-    const ownerApproves = invitation.ownerApprovedRoom !== undefined;
-    const keys = ownerApproves
-      ? { approvedEpoch: () => approved.epochToGrant(roomId, participant, invitation, session.epoch) }
-      : { epoch: () => session.epoch };
-    /** Accounts that were let in and have not come: their line may have been down just then. */
-    const awaited = new Set<string>();
-    const isHere = (account: string) => session.participants().some((each) => each.participant === account);
-    const stopAwaiting = session.onChange((here) => {
-      for (const each of here) awaited.delete(each.participant);
-    });
-    room.onClose(stopAwaiting);
-    const host = hostRoomInvitation({
-      ...{ transport, clock, invitation, policy, ...responder, ...keys },
-      roomSecret: secret,
-      async admit(request) {
-        const account = request.verifiedParticipant;
-        const isOut = account !== null && session.isRemoved(account);
-        // whoever was removed from such a room has nothing left to ask for
-        if (isOut && ownerApproves) return false;
-        if (account && awaited.has(account) && !isOut) return true;
-        const isLetIn = await ask({ ...guestOf(request), refuse: refusal(request) });
-        // an approval is for one device, and the next request may come from another
-        if (isLetIn && account && !ownerApproves && !isHere(account)) awaited.add(account);
-        return isLetIn;
-      },
-      onGrantPublished(request) {
-        knocks.settle(request.id, true);
-        if (request.verifiedParticipant) session.letIn(request.verifiedParticipant);
-        const text = `Invitation sent to ${request.name ?? 'the guest'}. Waiting for them to join.`;
-        say({ kind: 'done', text });
-      },
-      onGrantFailed: ({ id }) => knocks.settle(id, false),
-    });
-    room.onClose(host.close);
-
-    function refusal({ id: request, device: requester }: JoinRequest): () => Promise<void> {
-      const latest = nowSeconds(clock) + REQUEST_SECONDS;
-      let prepared: PreparedDecline | null = null;
-      return async () => {
-        if (!invitation || !responder) return;
-        prepared ??= prepareAdmissionDecline({
-          ...{ invitation, ...responder, requester, request, clock, transport },
-          expiresAt: Math.min(latest, endsAt ?? latest),
-          stillCurrent: room.current,
-        });
-        await prepared.send();
-      };
+  /** Whatever link the room has by now: guests still hold the ones before. */
+  function answerLinks(): void {
+    const { access } = room;
+    if (!access) return;
+    for (const { invitation, ...responder } of linksToAnswer()) {
+      const id = deriveInvitationId(invitation);
+      if (answered.has(id)) continue;
+      const end = answerLink(room, access, {
+        ...{ invitation, responder, approved, knocks, ask },
+        retired: (retirement) => retired(invitation, retirement),
+      });
+      answered.set(id, end);
+      room.onClose(end);
     }
   }
+
+  function linksToAnswer(): readonly AnsweredLink[] {
+    const { access } = room;
+    if (!access?.invitation) return [];
+    const { invitation } = access;
+    const responder = responderOf(access, nowSeconds(clock));
+    const own = ownInvitationsTo(person.records, access).map((each) => ({
+      ...{ invitation: each.invitation, responderSk: each.inviterSk, delegation: [] },
+    }));
+    // a group link lets people in by itself
+    return [...(responder ? [{ invitation, ...responder }] : []), ...own].filter((each) => !each.invitation.persistent);
+  }
+
+  answerLinks();
+  room.onClose(room.on('link', answerLinks));
+  room.onClose(room.unknownGuests.add(askAboutUnknown));
 
   /** Somebody has the room's secret, but nobody has let them in: they ask for its newer keys. */
   function askAboutUnknown({ participant, device }: UnknownGuest): void {
@@ -115,17 +93,4 @@ export function answerGuests(room: OpenRoom, { element, approved }: AnswerGuests
     const guest: Guest = { id: `known:${participant}`, ...who, proof: 'credential', refuse: null };
     void ask(guest).then((isLetIn) => isLetIn && session.letIn(participant));
   }
-}
-
-/** The right to answer with a room's invitation: the inviter's own, or one that came with being let in. */
-function responderOf({ inviterSk, delegate }: RoomAccess, now: number) {
-  if (inviterSk) return { responderSk: inviterSk, delegation: [] };
-  return delegate && canLetIn(delegate.chain, now)
-    ? { responderSk: delegate.delegateSk, delegation: delegate.chain }
-    : null;
-}
-
-function guestOf({ id, name, device, participant, verifiedParticipant }: JoinRequest): Omit<Guest, 'refuse'> {
-  const proof = verifiedParticipant ? 'signature' : participant ? 'claim' : 'none';
-  return { id, name, device, account: participant, proof };
 }

@@ -1,4 +1,5 @@
 import { render } from 'preact';
+import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
 import type { Knock, KnockAnswer } from './knocks.ts';
 
 const LABELS: Readonly<Record<KnockAnswer, string>> = {
@@ -19,16 +20,25 @@ export function drawKnocks(
   );
 }
 
-const Card = ({ name, evidence, status, answers, busy, answer }: Knock & { answer: (by: KnockAnswer) => void }) => (
+const Card = ({
+  guest,
+  name,
+  evidence,
+  status,
+  answers,
+  busy,
+  answer,
+}: Knock & { answer: (by: KnockAnswer) => void }) => (
   // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a frame and a legend along
   <div class="knock" role="group" aria-label={`${name}’s join request`}>
+    <PersonAvatar pubkey={guest.account ?? guest.device} name={name} picture={null} />
     <div class="knock-words">
       <p>
         <strong dir="auto">{name}</strong> wants to join.
       </p>
       <p class="hint">{evidence}</p>
       {status && (
-        <p class="hint" role="status">
+        <p class={busy ? 'hint' : 'error'} role="status">
           {status}
         </p>
       )}

@@ -37,6 +37,8 @@ export interface Knocks {
   answer(id: string, answer: KnockAnswer): void;
   /** Whether the invitation for a guest who was let in has left this device. */
   settle(id: string, sent: boolean): void;
+  /** Nobody can be let in any more by this request. */
+  drop(id: string): void;
   close(): void;
 }
 
@@ -142,6 +144,10 @@ export function createKnocks({ clock, onChange }: { readonly clock: Clock; onCha
       if (!card || (card.state !== 'sending' && card.state !== 'notSent')) return;
       if (sent) drop(card);
       else show(card, 'notSent');
+    },
+    drop(id) {
+      const card = cards.get(id);
+      if (card) drop(card);
     },
     close() {
       for (const card of [...cards.values()]) drop(card);

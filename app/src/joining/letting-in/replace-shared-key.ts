@@ -1,6 +1,8 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { generateEpochSecret } from '../../../../lib/room/epochs/rekey-writer.ts';
 import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { everybodyIn, type NamedPerson } from '../../../../lib/session/people-view.ts';
+import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import type { RoomContext } from '../../open/room-context.ts';
 import type { RoomStage } from '../../open/room-stage.ts';
 import { encodeShareFragment } from '../../open/share-fragment.ts';
@@ -31,10 +33,19 @@ export const createKeyReplacement =
     const link = `${linkBase}#${fragment}`;
     // copied, since the room wipes its own when it closes
     const secrets = { roomSecret: access.secret.slice(), epochSecret: generateEpochSecret(), ownerSk };
+    const before = membersByName(joined.session);
     stage.close(room);
     await stage.settled();
-    const first = { link, ...secrets, epoch: 1, rotatedAt: nowSeconds(clock), past: [] };
+    const first = { link, ...secrets, epoch: 1, rotatedAt: nowSeconds(clock), past: [], before };
     await approved.begin(roomId, joined.session.participant, first);
     const again = await open(link, title);
     return again?.current() === true && again.joined !== null;
   };
+
+/** Later, whoever said nothing would be nobody any more. */
+function membersByName({ nextMembers, participants, chat }: RoomSession): readonly NamedPerson[] {
+  const names = new Map(
+    everybodyIn(participants(), chat.messages()).map(({ participant, name }) => [participant, name]),
+  );
+  return nextMembers().map((participant) => ({ participant, name: names.get(participant) ?? null }));
+}

@@ -1,6 +1,6 @@
 import { type Clock, every, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
-import type { RoomAccess } from '../../open/room-context.ts';
+import type { RoomAccess, RoomContext } from '../../open/room-context.ts';
 import { keepAdmission, keepAdmissionInWindow } from '../../records/kept-admissions.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
@@ -29,10 +29,10 @@ export function keepAccess({ store, clock }: Needs, access: RoomAccess): void {
 }
 
 /** For a room that stays open longer than an admission holds. Gives the end of that. */
-export const keepAccessWhileOpen = (needs: Needs, access: RoomAccess): (() => void) =>
+export const keepAccessWhileOpen = (needs: Needs, room: Pick<RoomContext, 'access'>): (() => void) =>
   every(needs.clock, AGAIN_MS, () => {
     try {
-      keepAccess(needs, { ...access, asked: false });
+      if (room.access) keepAccess(needs, { ...room.access, asked: false });
     } catch (error) {
       console.warn('The way back into a room could not be kept anew:', error);
     }

@@ -1,8 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { toHex } from '../../../../lib/crypto/bytes.ts';
 import { runAttempt } from '../../../../lib/flow/attempt.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
-import { tagValue } from '../../../../lib/nostr/event.ts';
+import { type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import { createRoomInvitation, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import { encodeInvitationRetirement } from '../../../../lib/room/invitations/retirement.ts';
@@ -14,6 +14,7 @@ import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { createRoomContext, type RoomAccess } from '../../open/room-context.ts';
 import { personInMemory } from '../../records/records-fixture.ts';
+import { keepRetiredLinks } from '../../records/retired-links.ts';
 import { saveRoomOwnerRecord } from '../../records/room-owner.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { rememberRoom } from '../../records/saved-rooms.ts';
@@ -37,13 +38,15 @@ function setUp(participant = ANN) {
   list(invitation);
   saveRoomOwnerRecord(records, ANN, roomId, { key: toHex(inviterSk), members: [], removed: [] });
   const room = createRoomContext('link', 'Choir');
-  const access = { invitation, inviterSk: null, secret, relays: ['wss://relay.example/'], policy: null, endsAt: null };
-  room.load(access as unknown as RoomAccess);
+  const access = { roomId, invitation, inviterSk: null, secret, relays: ['wss://relay.example/'], policy: null };
+  room.load({ ...access, endsAt: null } as unknown as RoomAccess);
+  const retired = vi.fn();
   const transport = relay.connect();
   const tools = { transport, session: { roomId, participant }, person: { records }, page: { clock } };
-  keepLinkWorking(Object.assign(room, tools) as unknown as OpenRoom);
+  keepLinkWorking(Object.assign(room, tools) as unknown as OpenRoom, retired);
   return {
-    ...{ clock, relay, room, invitation, list },
+    ...{ clock, relay, room, invitation, list, retired },
+    kept: (events: readonly NostrEvent[]) => keepRetiredLinks(records, roomId, events),
     link: () => loadSavedRoom(records, roomId)?.link,
     /** As when the page is loaded anew. */
     async opensAgain(link: string) {
@@ -70,10 +73,20 @@ test('a group link is renewed by whichever device of its maker is in the room, a
   expect(await setUp('b'.repeat(64)).renewed()).toEqual([]);
 });
 
+test('relays that missed the end of a link hear of it again', async () => {
+  const { relay, retire, kept, renewed } = setUp();
+  await retire();
+  kept(relay.events.slice(-1));
+  relay.forget();
+  await renewed();
+  expect(relay.events.map(({ kind }) => kind)).toContain(KINDS.INVITATION_RETIREMENT);
+});
+
 test('a link that was replaced is not brought back, also when the relays have lost word of that', async () => {
-  const { relay, invitation, renewed, retire, list, link, opensAgain } = setUp();
+  const { relay, invitation, renewed, retire, retired, list, link, opensAgain } = setUp();
   await retire();
   expect(await renewed()).toEqual([]);
+  expect(retired).toHaveBeenCalledExactlyOnceWith(invitation, { ended: false, destruct: false });
   relay.forget();
   expect(await renewed()).toEqual([]);
 

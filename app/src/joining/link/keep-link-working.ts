@@ -1,56 +1,60 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { every } from '../../../../lib/flow/clock.ts';
-import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import { findRetirement } from '../../../../lib/room/invitations/retirement.ts';
-import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
-import type { RoomAccess } from '../../open/room-context.ts';
-import { isKeyOf } from '../../records/kept-admissions.ts';
-import { roomOwnerKey } from '../../records/room-owner.ts';
-import { loadSavedRoom } from '../../records/saved-room.ts';
+import { retiredLinks } from '../../records/retired-links.ts';
+import { takeListedLink } from './follow-link.ts';
+import type { LinkChanges } from './link-changes.ts';
+import { linkKey } from './link-rights.ts';
 import { publishGroupInvitation } from './publish-group-invitation.ts';
 
 const AGAIN_MS = 6 * 60 * 60 * 1000;
 
 /**
  * A group link should open its room for years, and relays forget. Whoever keeps the room brings it back to them while they are
- * in it, on each of their devices.
+ * in it, on each of their devices. So it is with the word that an earlier link has ended.
  */
-export function keepLinkWorking(room: OpenRoom): void {
-  const { access, session, transport, person, page } = room;
+export function keepLinkWorking(room: OpenRoom, retired: LinkChanges['retired']): void {
+  const { session, transport, person, page } = room;
   const { clock } = page;
   /** Relays forget that, too. */
-  const retired = new Set<string>();
+  const ended = new Set<string>();
 
-  async function renew({ inviterSk, secret, relays, endsAt, destruct }: RoomAccess): Promise<void> {
-    // another device may have replaced the link with which this one opened the room
-    const link = loadSavedRoom(person.records, session.roomId)?.link;
-    const invitation = link === undefined || retired.has(link) ? null : parseRoomLink(link).invitation;
-    if (!link || !invitation?.persistent) return;
-    const key = keyOf(invitation, inviterSk);
-    if (!key) return;
+  async function renew(): Promise<void> {
+    takeListedLink(room);
+    const { access } = room;
+    // a room with a members list has no use for a link that admits everybody
+    if (!access?.invitation?.persistent || access.policy?.members) return;
+    const { invitation, secret, relays, endsAt, destruct } = access;
+    const id = deriveInvitationId(invitation);
+    const inviterSk = ended.has(id) ? null : linkKey(room);
+    if (!inviterSk) return;
     try {
-      if (await findRetirement(invitation, { transport, clock })) retired.add(link);
-      // by now the room's secret may be wiped
-      else if (room.current()) {
-        const parts = { invitation, inviterSk: key, secret, relays, endsAt, destruct };
+      const retirement = await findRetirement(invitation, { transport, clock });
+      if (retirement) {
+        ended.add(id);
+        retired(invitation, retirement);
+      } else if (room.current()) {
+        // later, the room's secret would be wiped
+        const parts = { invitation, inviterSk, secret, relays, endsAt, destruct };
         await publishGroupInvitation(parts, { transport, clock });
       }
     } finally {
-      wipe(key);
+      wipe(inviterSk);
     }
   }
 
-  function keyOf({ inviter }: RoomInvitation, made: Uint8Array | null): Uint8Array | null {
-    if (made && isKeyOf(made, inviter)) return made.slice();
-    const { roomId, participant } = session;
-    return roomOwnerKey(person.records, participant, { roomId, authority: inviter });
+  async function tellAgain(): Promise<void> {
+    for (const event of retiredLinks(person.records, session.roomId)) {
+      if (room.current()) await transport.publish(event).catch(() => {}); // one relay has it already
+    }
   }
 
-  // a room with a members list has no use for a link that admits everybody
-  if (!access || access.policy?.members) return;
-  const renewOrWait = () =>
-    void renew(access).catch((error) => console.info('The room’s link was not renewed, and will be later:', error));
-  renewOrWait();
-  room.onClose(every(clock, AGAIN_MS, renewOrWait));
+  const renewAndTell = () => {
+    void renew().catch((error) => console.info('The room’s link was not renewed, and will be later:', error));
+    void tellAgain();
+  };
+  renewAndTell();
+  room.onClose(every(clock, AGAIN_MS, renewAndTell));
 }

@@ -1,12 +1,16 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { DelegatedAdmission } from '../../../../lib/room/invitations/grant.ts';
-import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { invitationAuthority, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
+import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import type { ApprovedRooms } from '../../records/approved-rooms.ts';
 import { invitationOwner, type KeptAdmission, keptAdmission } from '../../records/kept-admissions.ts';
 import type { RotatedRoomAccess } from '../../records/rotated-rooms.ts';
+import { loadSavedRoom } from '../../records/saved-room.ts';
+import { invitationOf } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
+import { madeHere } from './keeper-key.ts';
 
 /** What an invitation opens, and the rights that come with it. */
 export type Admission = KeptAdmission & Pick<RoomAccess, 'approved'> & { readonly inviterSk?: Uint8Array | undefined };
@@ -29,12 +33,26 @@ export const createKnownAdmissions =
       const access = approved.accessOf(invitation.ownerApprovedRoom, invitation, person);
       return access && admittedByOwner(approved, person, access);
     }
-    const owned = invitationOwner(store, invitation, now);
+    const owned = invitationOwner(store, invitation);
     if (owned) return owned;
     const kept = keptAdmission(store, deriveInvitationId(invitation), now);
     // the same invitation written as another kind of link is none that this device was let in by
-    return kept && invitation.persistent === !kept.delegate ? kept : null;
+    if (kept && invitation.persistent === !kept.delegate) return kept;
+    return invitation.persistent ? null : ownRoom(store, invitation);
   };
+
+/**
+ * Another device of the room's maker may have given it another link since, which lets nobody in here: without this, they would
+ * wait at the door of their own room. Nobody but the list is believed that the link is one of this room.
+ */
+function ownRoom(store: PersonStore, invitation: RoomInvitation): Admission | null {
+  const made = madeHere(store, invitationAuthority(invitation));
+  const saved = made && loadSavedRoom(store, deriveRoom(made.roomSecret).roomId);
+  const listed = saved && invitationOf(saved.link);
+  if (!made || !listed || deriveInvitationId(listed) !== deriveInvitationId(invitation)) return null;
+  const { roomSecret, ends, destruct } = made;
+  return { roomSecret, ends, destruct };
+}
 
 export const admittedByDelegate = ({ secret, delegate, epoch }: DelegatedAdmission): Admission => ({
   roomSecret: secret,

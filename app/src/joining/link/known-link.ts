@@ -1,8 +1,10 @@
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
+import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import { unlessSealed } from '../../records/records.ts';
-import { listRoomRecords, type SavedRoom } from '../../records/saved-room.ts';
+import { listRoomRecords, loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import { invitationOf } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
+import { madeHere } from './keeper-key.ts';
 import type { createKnownAdmissions } from './known-admission.ts';
 
 type Needs = { readonly store: PersonStore; readonly known: ReturnType<typeof createKnownAdmissions> };
@@ -17,9 +19,11 @@ export const createKnownLinks =
     const invitation = invitationOf(link);
     // a group link asks nobody, and what a room's owner approved is found by the room itself
     if (!invitation || invitation.persistent || invitation.ownerApprovedRoom !== undefined) return link;
+    const authority = invitationAuthority(invitation);
+    const made = madeHere(store, authority);
+    if (made) return loadSavedRoom(store, deriveRoom(made.roomSecret).roomId)?.link ?? link;
     const opens = (each: typeof invitation) => unlessSealed(() => known(each) !== null, false);
     if (opens(invitation)) return link;
-    const authority = invitationAuthority(invitation);
     // whoever invites can name any authority: only the inviter of a room has proved to be who the link says
     const isSame = (room: SavedRoom) => {
       const by = room.endedAt === undefined ? invitationOf(room.link) : null;

@@ -17,6 +17,7 @@ import type { AskOwner } from '../asking/ask-owner.ts';
 import type { AskToJoin, PersonalLink } from '../asking/ask-to-join.ts';
 import { fetchGroupInvitation } from './group-invitation.ts';
 import { keepAccess } from './keep-access.ts';
+import { namesFalseKeeper } from './keeper-key.ts';
 import { type Admission, admittedByDelegate, type createKnownAdmissions } from './known-admission.ts';
 import type { LookupRelays } from './lookup-relays.ts';
 
@@ -42,6 +43,7 @@ export class UselessLinkError extends Error {
   override readonly name = 'UselessLinkError';
 }
 
+const FALSE_KEEPER = 'This link names another keeper for a room that you know. Open the room from Chats.';
 const QUIET = 'This is a quiet room. This version of Quendle cannot open it yet.';
 
 type Loaded = Admission & { readonly asked?: boolean; readonly relays?: readonly string[] };
@@ -94,10 +96,11 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     const { roomSecret, ends, destruct, inviterSk, asked = false, approved: approval, relays } = admission;
     const { roomId } = deriveRoom(roomSecret);
     if (!approval && hasRotatedRoom(store, roomId)) throw new UselessLinkError(KEY_REPLACED);
+    if (!approval && namesFalseKeeper(store, roomId, link.invitation)) throw new UselessLinkError(FALSE_KEEPER);
     const endsAt = ends ?? null;
     const now = nowSeconds(clock);
-    // a group link that no relay was asked about may have been replaced since: the one in the list stays
-    const kept = link.invitation?.persistent && !relays ? loadSavedRoom(store, roomId)?.link : undefined;
+    // a link that nobody was asked about may have been replaced since: the one in the list stays
+    const kept = link.invitation && !approval && !relays ? loadSavedRoom(store, roomId)?.link : undefined;
     const opened = { roomId, link: kept ?? address, openedAt: now, endsAt, destruct: destruct ?? false };
     const saved = rememberRoom(store, opened);
     if (endsAt !== null && endsAt <= now) {

@@ -2,6 +2,7 @@ import { render, type VNode } from 'preact';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { CALL_BUTTONS } from '../../calls/call-words.ts';
 import type { RoomCall } from '../../calls/room-call.ts';
+import { MoreMenu, type MoreMenuActions } from './more-menu.tsx';
 
 export type RoomBar = {
   readonly title: string;
@@ -17,12 +18,7 @@ export type RoomBarActions = {
   readonly inRoom: InRoom | null;
 };
 
-type InRoom = {
-  readonly call: Pick<RoomCall, 'action' | 'isStarting' | 'press'>;
-  invite(): void;
-  search(): void;
-  details(): void;
-};
+type InRoom = MoreMenuActions & { readonly call: Pick<RoomCall, 'action' | 'isStarting' | 'press'> };
 
 export function drawRoomBar(bar: HTMLElement, { title, who, ends }: RoomBar, { leave, inRoom }: RoomBarActions): void {
   render(
@@ -48,18 +44,31 @@ export function drawRoomBar(bar: HTMLElement, { title, who, ends }: RoomBar, { l
   );
 }
 
-const RoomButtons = ({ call, search, details, invite }: InRoom) => (
+const RoomButtons = ({ call, ...others }: InRoom) => (
   <>
     <CallButton call={call} />
-    <button class="icon-button" type="button" aria-label="Search in room" title="Search in room" onClick={search}>
+    <button
+      class="icon-button in-wide-bar"
+      type="button"
+      aria-label="Search in room"
+      title="Search in room"
+      onClick={others.search}
+    >
       <Icon name="search" />
     </button>
-    <button class="icon-button" type="button" aria-label="Room info" title="Room info" onClick={details}>
+    <button
+      class="icon-button in-wide-bar"
+      type="button"
+      aria-label="Room info"
+      title="Room info"
+      onClick={others.details}
+    >
       <Icon name="info" />
     </button>
-    <button type="button" onClick={invite}>
+    <button type="button" onClick={others.invite}>
       Invite
     </button>
+    <MoreMenu {...others} />
   </>
 );
 

@@ -60,7 +60,7 @@ function openWindow() {
   const screen = createConversationScreen({
     ...{ composer, picker, store, unsent, clock },
     search: { follow: () => () => {}, open() {} },
-    showLog: createLogScreen({ viewport, log, clock, arrivals: put('p'), invite() {} }),
+    showLog: createLogScreen({ viewport, log, clock, arrivals: put('p'), invite() {}, joinRule: () => '' }),
   });
 
   /** Ann opens a room in which Ben sits already. */

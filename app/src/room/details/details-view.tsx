@@ -1,52 +1,162 @@
-import { useLayoutEffect, useRef, useState } from 'preact/hooks';
-import { drawQrCanvas } from '../../../../lib/qr/draw-qr-canvas.ts';
-import { encodeQr } from '../../../../lib/qr/encode-qr.ts';
-import { copyField } from '../../../../lib/ui/copy-field.ts';
-import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
+import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
+import type { IconName } from '../../../../lib/ui/icon-drawings.ts';
+import { Icon } from '../../../../lib/ui/icons.tsx';
+import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
+import { SwitchSetting } from '../../settings/setting-rows.tsx';
 import { EndRoomButton } from '../endings/end-room-button.tsx';
-import type { DeviceAdder } from './device-adder.ts';
 import type { PersonRow } from './people-rows.ts';
 
+/** Whether this device keeps the person's way back into the room. */
+export type KeepSetting = { readonly isOn: boolean; readonly hint: string; choose(on: boolean): void };
+
 export type RoomDetailsProps = {
+  readonly roomId: string;
   readonly title: string;
+  readonly logo: StillImage | null | undefined;
+  /** How many are here, and who else may come. */
+  readonly line: string;
+  /** What leads to another page, or elsewhere. */
+  readonly places: readonly RoomPlace[];
+  /** Null where it is no question. */
+  readonly keep: KeepSetting | null;
   readonly people: readonly PersonRow[];
   /** Whose removal is under way. */
   readonly removing: string | null;
   /** How the last removal went. */
   readonly status: string;
-  /** Null where this device cannot add others. */
-  readonly devices: DeviceAdder | null;
   readonly canReplaceKey: boolean;
+  /** Who has not come along since the shared key was replaced. */
+  readonly leftBehind: readonly string[];
   remove(person: PersonRow): void;
   replaceKey(): void;
+  invite(): void;
+  leave(): void;
   /** Null where the person cannot. */
   readonly endRoom: (() => void) | null;
-  changeLogo(): void;
-  close(): void;
 };
 
+export type RoomPlace = {
+  readonly id: string;
+  readonly icon: IconName;
+  readonly title: string;
+  readonly line?: string | undefined;
+  open(): void;
+};
+
+/** The first page of what there is to know about a room. */
 export const RoomDetails = ({
+  roomId,
   title,
-  people,
-  removing,
-  status,
-  devices,
-  canReplaceKey,
-  remove,
-  replaceKey,
+  logo,
+  line,
+  places,
+  keep,
+  leave,
   endRoom,
-  changeLogo,
-  close,
+  ...about
 }: RoomDetailsProps) => (
-  <SheetPage id="roomDetailsTitle" title={title} close={close}>
-    <section class="part" aria-labelledby="logoTitle">
-      <h3 id="logoTitle">The picture of this room</h3>
-      <button id="roomLogoEdit" type="button" onClick={changeLogo}>
-        Change the logo
+  <>
+    <div class="room-card">
+      <RoomAvatar roomId={roomId} title={title} logo={logo ?? null} />
+      <div>
+        <h3 id="infoName" dir="auto">
+          {title}
+        </h3>
+        <p class="hint">{line}</p>
+      </div>
+    </div>
+    <div class="rows">
+      {places.map((place) => (
+        <PlaceRow key={place.id} {...place} />
+      ))}
+    </div>
+    {keep && (
+      <div class="rows">
+        <SwitchSetting id="toggleKeep" label="Remember this room here" {...keep} />
+      </div>
+    )}
+    <People {...about} />
+    <div class="rows">
+      <button id="leave" class="row danger" type="button" onClick={leave}>
+        <span class="row-icon">
+          <Icon name="leave" />
+        </span>
+        <span class="row-title">Leave room…</span>
       </button>
+    </div>
+    {endRoom && <EndRoomButton endRoom={endRoom} />}
+  </>
+);
+
+const PlaceRow = ({ id, icon, title, line, open }: RoomPlace) => (
+  <button id={id} class="row" type="button" onClick={open}>
+    <span class="row-icon">
+      <Icon name={icon} />
+    </span>
+    <span class="row-title">{title}</span>
+    {line && (
+      <span class="row-line" dir="auto">
+        {line}
+      </span>
+    )}
+    <span class="row-end">
+      <Icon name="chevron" />
+    </span>
+  </button>
+);
+
+type PeopleProps = Omit<
+  RoomDetailsProps,
+  'roomId' | 'title' | 'logo' | 'line' | 'places' | 'keep' | 'leave' | 'endRoom'
+>;
+
+const People = ({ people, removing, status, canReplaceKey, leftBehind, remove, replaceKey, invite }: PeopleProps) => (
+  <>
+    <section aria-labelledby="peopleTitle">
+      <div class="people-head">
+        <h3 id="peopleTitle">People</h3>
+        <button id="infoInvite" class="link-button" type="button" onClick={invite}>
+          Invite
+        </button>
+      </div>
+      {status && (
+        <p class="hint" role="status">
+          {status}
+        </p>
+      )}
+      <ul aria-labelledby="peopleTitle">
+        {people.map((person) => (
+          <li key={person.participant} class="row">
+            <PersonAvatar pubkey={person.participant} name={person.name} picture={null} />
+            <span class="row-title" dir="auto">
+              {person.name}
+            </span>
+            {person.notes.length > 0 && <span class="row-line">{person.notes.join(' · ')}</span>}
+            {person.canBeRemoved && (
+              <button
+                class="row-end"
+                type="button"
+                aria-label={`Remove ${person.name}`}
+                disabled={removing !== null}
+                onClick={() => remove(person)}
+              >
+                {removing === person.participant ? 'Removing…' : 'Remove'}
+              </button>
+            )}
+          </li>
+        ))}
+      </ul>
     </section>
-    {devices && <OtherDevices devices={devices} />}
+    {leftBehind.length > 0 && (
+      <section class="part" aria-labelledby="leftBehindTitle">
+        <h3 id="leftBehindTitle">Not here since the shared key was replaced</h3>
+        <p dir="auto">{leftBehind.join(', ')}</p>
+        <button class="link-button" type="button" onClick={invite}>
+          Send them the new invitation.
+        </button>
+      </section>
+    )}
     {canReplaceKey && (
       <section class="part" aria-labelledby="sharedKeyTitle">
         <h3 id="sharedKeyTitle">Did the link reach somebody it should not?</h3>
@@ -55,106 +165,5 @@ export const RoomDetails = ({
         </button>
       </section>
     )}
-    {status && (
-      <p class="hint" role="status">
-        {status}
-      </p>
-    )}
-    <ul aria-label="People in this room">
-      {people.map((person) => (
-        <li key={person.participant} class="row">
-          <PersonAvatar pubkey={person.participant} name={person.name} picture={null} />
-          <span class="row-title" dir="auto">
-            {person.name}
-          </span>
-          {person.notes.length > 0 && <span class="row-line">{person.notes.join(' · ')}</span>}
-          {person.canBeRemoved && (
-            <button
-              class="row-end"
-              type="button"
-              aria-label={`Remove ${person.name}`}
-              disabled={removing !== null}
-              onClick={() => remove(person)}
-            >
-              {removing === person.participant ? 'Removing…' : 'Remove'}
-            </button>
-          )}
-        </li>
-      ))}
-    </ul>
-    {endRoom && <EndRoomButton endRoom={endRoom} />}
-  </SheetPage>
+  </>
 );
-
-const COPIED = 'Link copied. Open it on your other device.';
-const NOT_COPIED = 'Select the link and copy it with your keyboard or touch menu.';
-
-function OtherDevices({ devices }: { readonly devices: DeviceAdder }) {
-  const add = useRef<HTMLButtonElement>(null);
-  const stop = () => {
-    devices.stop();
-    add.current?.focus();
-  };
-  return (
-    <section class="part" aria-labelledby="otherDevicesTitle">
-      <h3 id="otherDevicesTitle">Use your phone here too</h3>
-      {devices.link ? (
-        <PairingLink key={devices.link} link={devices.link} stop={stop} />
-      ) : (
-        <button id="addDevice" ref={add} type="button" onClick={devices.start}>
-          Add my phone or another device
-        </button>
-      )}
-      <p class="hint" role="status">
-        {devices.status || 'It joins as you for twelve hours, once you have approved it here.'}
-      </p>
-    </section>
-  );
-}
-
-function PairingLink({ link, stop }: { readonly link: string; readonly stop: () => void }) {
-  const field = useRef<HTMLInputElement>(null);
-  const [note, say] = useState('');
-  const copy = async () => {
-    if (field.current) say((await copyField(field.current)) ? COPIED : NOT_COPIED);
-  };
-  const code = useRef<HTMLCanvasElement>(null);
-  useLayoutEffect(() => {
-    if (code.current) drawCode(code.current, link);
-    // the button that brought it is gone
-    field.current?.focus();
-  }, []);
-
-  return (
-    <>
-      <canvas class="pairing-code" ref={code} role="img" aria-label="The link as a code to scan" />
-      <div class="field">
-        <label for="pairUrl">Link for your other device</label>
-        <div class="with-button">
-          <input id="pairUrl" ref={field} value={link} readOnly onFocus={(event) => event.currentTarget.select()} />
-          <button type="button" onClick={copy}>
-            Copy
-          </button>
-        </div>
-        {note && (
-          <p class="hint" role="status">
-            {note}
-          </p>
-        )}
-      </div>
-      <button type="button" onClick={stop}>
-        Stop adding
-      </button>
-    </>
-  );
-}
-
-function drawCode(canvas: HTMLCanvasElement, link: string): void {
-  try {
-    drawQrCanvas(canvas, encodeQr(link, 'L'));
-  } catch (error) {
-    // the link stands beside it
-    console.warn('The pairing link could not be drawn as a code:', error);
-    canvas.hidden = true;
-  }
-}

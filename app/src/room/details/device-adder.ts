@@ -25,11 +25,11 @@ const WAITING = 'Waiting for your other device. Keep this room open.';
 
 /** Null when the person's key is on another device: only that one can add more. */
 export function createDeviceAdder(room: OpenRoom, onChange: () => void): DeviceAdder | null {
-  const { access, session, transport, person, page } = room;
+  const { session, transport, person, page } = room;
   const { clock, linkBase, dialogs } = page;
   const store = person.records;
   const identity = signerOf({ account: person.account, store, clock }, session.roomId, session.participant);
-  if (!identity || !access) return null;
+  if (!identity || !room.access) return null;
   let link: string | null = null;
   let status = '';
   let end = () => {};
@@ -65,7 +65,19 @@ export function createDeviceAdder(room: OpenRoom, onChange: () => void): DeviceA
     };
   }
 
+  const start = () => {
+    end();
+    try {
+      if (room.access) begin(room.access, identity);
+      say(WAITING);
+    } catch (error) {
+      say(messageOf(error));
+    }
+  };
+
   room.onClose(() => end());
+  // whoever comes with the old one may not get in any more
+  room.onClose(room.on('link', () => link && start()));
   return {
     get link() {
       return link;
@@ -73,15 +85,7 @@ export function createDeviceAdder(room: OpenRoom, onChange: () => void): DeviceA
     get status() {
       return status;
     },
-    start() {
-      end();
-      try {
-        begin(access, identity);
-        say(WAITING);
-      } catch (error) {
-        say(messageOf(error));
-      }
-    },
+    start,
     stop() {
       end();
       say('Pairing link retired.');

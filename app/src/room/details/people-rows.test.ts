@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createPerson } from '../../../../lib/session/person-fixture.ts';
 import { authoritySk, createWorld } from '../../../../lib/session/session-fixture.ts';
 import { shortNpub } from '../../account/short-npub.ts';
-import { peopleRows } from './people-rows.ts';
+import { leftBehind, peopleRows } from './people-rows.ts';
 
 test('whoever gets the next key can be removed, also when they came for a second and said nothing', async () => {
   const world = createWorld();
@@ -19,7 +19,12 @@ test('whoever gets the next key can be removed, also when they came for a second
     ['Ben', 'Not here now', true],
     [shortNpub(eve.pubkey), 'Not here now', true],
   ]);
-  await ann.here().rekey({ removed: [eve.pubkey] });
+  const [fay, gus] = ['fa', 'ba'].map((byte) => byte.repeat(32)) as [string, string];
+  const before = [ann.pubkey, ben.pubkey, eve.pubkey, gus].map((participant) => ({ participant, name: null }));
+  const missing = () => leftBehind(ann.here(), [...before, { participant: fay, name: 'Fay' }]);
+  expect(missing()).toEqual([shortNpub(gus), 'Fay']);
+  await ann.here().rekey({ removed: [eve.pubkey, gus] });
+  expect(missing()).toEqual(['Fay']);
   expect(rows()).toEqual([
     ['Ann', 'You', false],
     ['Ben', 'Not here now', true],

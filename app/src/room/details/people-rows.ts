@@ -1,4 +1,4 @@
-import { everybodyIn } from '../../../../lib/session/people-view.ts';
+import { everybodyIn, type NamedPerson } from '../../../../lib/session/people-view.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import { labelPeople } from '../../conversation/log/person-label.ts';
 
@@ -13,6 +13,21 @@ export type PersonRow = {
 type Room = Pick<RoomSession, 'participant' | 'participants' | 'keepsRoom' | 'nextMembers'> & {
   readonly chat: Pick<RoomSession['chat'], 'messages'>;
 };
+
+/**
+ * The names of those who were in the room before its shared key was replaced, and have not come along. Nobody tells them under
+ * the old key: whoever stole it reads along.
+ */
+export function leftBehind(
+  room: Room & Pick<RoomSession, 'isRemoved'>,
+  before: readonly NamedPerson[],
+): readonly string[] {
+  const along = new Set(room.nextMembers());
+  const nameOf = labelPeople(everybodyIn(room.participants(), room.chat.messages()));
+  return before
+    .filter(({ participant }) => !along.has(participant) && !room.isRemoved(participant))
+    .map(({ participant, name }) => nameOf(participant, name ?? undefined));
+}
 
 /** Everybody who gets the room's next key: first this person, then who is here, programs last, then the others. */
 export function peopleRows({

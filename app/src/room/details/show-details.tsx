@@ -1,49 +1,93 @@
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
+import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomContext } from '../../open/room-context.ts';
-import { createEndRoom } from '../endings/end-room.tsx';
-import { RoomDetails } from './details-view.tsx';
-import { createDeviceAdder, type DeviceAdder } from './device-adder.ts';
-import { type PersonRow, peopleRows } from './people-rows.ts';
+import { peopleAndAgents } from '../bar/who-line.ts';
+import type { EndRoom } from '../endings/end-room.tsx';
+import { type KeepSetting, RoomDetails, type RoomPlace } from './details-view.tsx';
+import { createDeviceAdder } from './device-adder.ts';
+import { joinRule } from './join-rule.ts';
+import { leaveRoom } from './leave-room.ts';
+import { OtherDevices } from './other-devices.tsx';
+import { leftBehind, type PersonRow, peopleRows } from './people-rows.ts';
+import { RoomNameForm } from './room-name-form.tsx';
 
 export type RoomDetailsNeeds = {
   /** Gives whether the room is open again, under another key. */
   replaceKey(room: RoomContext): Promise<boolean>;
   invite(): void;
+  /** Whether somebody in the room lets each newcomer in. */
+  asks(): boolean;
+  /** Null where it is no question whether this device keeps the way into the room. */
+  keep(): KeepSetting | null;
   readonly appearance: {
     /** Undefined while this device does not know. */
     readonly logo: StillImage | null | undefined;
     replaceLogo(image: StillImage | null): Promise<unknown>;
+    rename(name: string): Promise<unknown>;
   };
+  /** Null where the person may not end the room for everybody. */
+  readonly endRoom: EndRoom | null;
+  /** Where the person says what they are called. */
+  openAccount(): void;
+};
+
+type RoomPage = 'main' | 'name' | 'devices';
+
+const TITLES: Readonly<Record<RoomPage, string>> = {
+  main: 'Room info',
+  name: 'Name',
+  devices: 'Use your phone here too',
 };
 
 const NOT_REMOVED = 'They were not removed. Check your connection, then try again.';
 
-/** Gives what shows who belongs to the room, and what the person can do about it. */
+/** Gives what shows all that there is to know about the room, and what the person can do about it. */
 export function createRoomDetails(room: OpenRoom, needs: RoomDetailsNeeds): () => void {
+  const { stage, window } = room.page;
   let shown: Sheet | null = null;
   /** Other devices are let in also while the details are closed. */
   const devices = createDeviceAdder(room, () => shown?.redraw());
+  const close = () => shown?.close({ returnFocus: false });
+  stage.whileShown(room, (onScreen) => onScreen.onClose(close));
+  const onPlace = ({ detail }: DocumentEventMap['shell:destination']) => detail.destination === 'chats' || close();
+  window.document.addEventListener('shell:destination', onPlace, { signal: room.signal });
 
   return () => {
-    shown = openSheet(room.page.window.document, {
+    shown = openSheet(window.document, {
       id: 'roomDetails',
       label: 'roomDetailsTitle',
       life: room,
+      atSide: true,
       view: (sheet) => detailsIn(sheet, room, devices, needs),
     });
   };
 }
 
-function detailsIn(sheet: Sheet, room: OpenRoom, devices: DeviceAdder | null, needs: RoomDetailsNeeds) {
-  const { session, page } = room;
+function detailsIn(
+  sheet: Sheet,
+  room: OpenRoom,
+  devices: ReturnType<typeof createDeviceAdder>,
+  needs: RoomDetailsNeeds,
+) {
+  const { session, person, page } = room;
   const { showStatus } = page;
   const { confirmInRoom } = page.dialogs;
-  const endRoom = createEndRoom(room);
+  const { roomId } = session;
+  let shownPage: RoomPage = 'main';
   let removing: string | null = null;
   let status = '';
+
+  function go(next: RoomPage): void {
+    const before = shownPage;
+    shownPage = next;
+    sheet.redraw();
+    // whoever goes back is where they had gone on
+    const focus = next === 'main' ? `#${placeOf(before)}` : '.sheet-body :is(input, button)';
+    sheet.dialog.querySelector<HTMLElement>(focus)?.focus();
+  }
 
   async function remove({ participant, name }: PersonRow): Promise<void> {
     if (!(await confirmInRoom(room, question(name)))) return;
@@ -83,25 +127,101 @@ function detailsIn(sheet: Sheet, room: OpenRoom, devices: DeviceAdder | null, ne
     openLogoEditor(page.window.document, { name: room.title, image, life: room, share });
   }
 
-  sheet.onClose(session.onChange(sheet.redraw));
-  sheet.onClose(session.chat.onChange(sheet.redraw));
-  sheet.onClose(room.on('title', sheet.redraw));
-  return () => (
+  function places(): readonly RoomPlace[] {
+    const own = session.participants().find(({ participant }) => participant === session.participant);
+    const kind = person.account.remembered?.pubkey === session.participant ? 'Nostr account' : 'just a name';
+    const all: readonly (RoomPlace | null)[] = [
+      { id: 'infoRowInvite', icon: 'link', title: 'Who can join', open: needs.invite },
+      {
+        id: placeOf('name'),
+        icon: 'edit',
+        title: 'Name',
+        line: 'Anyone here can change it',
+        open: () => go('name'),
+      },
+      { id: 'roomLogoEdit', icon: 'picture', title: 'Change the logo', open: () => void changeLogo() },
+      {
+        id: 'infoRowAppear',
+        icon: 'person',
+        title: 'How you appear',
+        line: own?.name ? `${own.name} · ${kind}` : kind,
+        open: needs.openAccount,
+      },
+      devices && {
+        id: placeOf('devices'),
+        icon: 'devices',
+        title: 'Add my phone or another device',
+        open() {
+          if (devices.link === null) devices.start();
+          go('devices');
+        },
+      },
+    ];
+    return all.filter((place) => place !== null);
+  }
+
+  const rule = () => joinRule({ policy: room.access?.policy ?? null, asks: needs.asks() });
+
+  const main = () => (
     <RoomDetails
+      roomId={roomId}
       title={room.title}
+      logo={needs.appearance.logo}
+      line={`${peopleAndAgents(session.participants())} · ${rule()}`}
+      places={places()}
+      keep={keep()}
       people={peopleRows(session)}
       removing={removing}
       status={status}
-      devices={devices}
       canReplaceKey={session.keepsRoom && session.epoch === 0}
+      leftBehind={leftBehind(session, room.access?.approved?.before ?? [])}
       remove={remove}
       replaceKey={replaceKey}
-      endRoom={endRoom && (() => void endRoom(sheet.close))}
-      changeLogo={changeLogo}
-      close={sheet.close}
+      invite={needs.invite}
+      leave={() => void leaveRoom(room)}
+      endRoom={needs.endRoom && (() => void needs.endRoom?.(sheet.close))}
     />
   );
+
+  function keep(): KeepSetting | null {
+    const setting = needs.keep();
+    return (
+      setting && {
+        ...setting,
+        choose(on) {
+          setting.choose(on);
+          sheet.redraw();
+        },
+      }
+    );
+  }
+
+  const views: Readonly<Record<RoomPage, () => ReturnType<typeof main>>> = {
+    main,
+    name: () => <RoomNameForm title={room.title} rename={needs.appearance.rename} />,
+    devices: () => (devices ? <OtherDevices devices={devices} /> : main()),
+  };
+
+  for (const end of [
+    session.onChange(sheet.redraw),
+    session.chat.onChange(sheet.redraw),
+    room.on('title', sheet.redraw),
+    room.on('link', sheet.redraw),
+  ])
+    sheet.onClose(end);
+  return () => (
+    <SheetPage
+      id="roomDetailsTitle"
+      title={TITLES[shownPage]}
+      back={shownPage === 'main' ? undefined : () => go('main')}
+      close={sheet.close}
+    >
+      {views[shownPage]()}
+    </SheetPage>
+  );
 }
+
+const placeOf = (page: RoomPage): string => `infoRow-${page}`;
 
 const KEY_IS_NEW = 'Room key replaced. Share the new invitation privately and approve each device as it returns.';
 

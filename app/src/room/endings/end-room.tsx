@@ -7,14 +7,18 @@ import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import type { OpenRoom } from '../../open/open-room.ts';
+import type { KeyedLink } from '../../records/kept-admissions.ts';
 
 /** Asks first. `confirmed` is called when the room is about to end. */
 export type EndRoom = (confirmed: () => void) => Promise<void>;
 
 const NOT_ENDED = 'The room was not ended. Check your connection, then try again.';
 
+/** What leads into a room and ends with it. Null where another device has the key of the room's link. */
+type LinksToEnd = () => readonly KeyedLink[] | null;
+
 /** Null where the person has not the right to end the room for everybody. */
-export function createEndRoom(room: OpenRoom): EndRoom | null {
+export function createEndRoom(room: OpenRoom, links: LinksToEnd): EndRoom | null {
   const { session, access, page } = room;
   if (!session.keepsRoom || !access?.invitation) return null;
   return async (confirmed) => {
@@ -27,7 +31,7 @@ export function createEndRoom(room: OpenRoom): EndRoom | null {
       view: () => <Ending title={room.title} />,
     });
     try {
-      await sheet.stayOpenFor(endRoomForEveryone(room));
+      await sheet.stayOpenFor(endRoomForEveryone(room, links()));
     } catch (error) {
       console.warn('A room could not be ended:', error);
       room.say({ kind: 'problem', text: NOT_ENDED });
@@ -59,17 +63,20 @@ const NOTICE_PAUSE_MS = 30_000;
 
 /**
  * Takes everybody out, this person too. Rejects when nobody may have heard of it, and the room goes on as it was: only once it
- * has ended does its link say so.
+ * has ended do its links say so.
  */
-export async function endRoomForEveryone({ session, access, page }: OpenRoom): Promise<void> {
-  if (!access?.invitation || !access.inviterSk) throw new Error('Only the browser that started this room can end it.');
-  const { roomId, invitation, inviterSk, endsAt, destruct, relays } = access;
+export async function endRoomForEveryone(
+  { session, access, page }: OpenRoom,
+  links: ReturnType<LinksToEnd>,
+): Promise<void> {
+  if (!access || !links) throw new Error('Only the browser that started this room can end it.');
+  const { roomId, endsAt, destruct, relays } = access;
   const now = nowSeconds(page.clock);
   // before the room closes, which takes its keys along
-  const notice = encodeInvitationRetirement({
-    ...{ invitation, inviterSk, now, destruct, ended: true },
-    endsAt: destruct ? now + NOTICE_SECONDS : (endsAt ?? undefined),
-  });
+  const terms = { now, destruct, ended: true, endsAt: destruct ? now + NOTICE_SECONDS : (endsAt ?? undefined) };
+  const notices = links.map(({ invitation, inviterSk }) =>
+    encodeInvitationRetirement({ invitation, inviterSk, ...terms }),
+  );
   const transport = page.relays.pool(`room:${roomId}`, relays);
   try {
     await closePatiently(session, { closed: true, by: session.participant, destruct }, page.clock);
@@ -77,7 +84,7 @@ export async function endRoomForEveryone({ session, access, page }: OpenRoom): P
     transport.close();
     throw error;
   }
-  void publishNotice(notice, transport, page.clock);
+  void Promise.all(notices.map((notice) => publishNotice(notice, transport, page.clock))).then(transport.close);
 }
 
 /** Whoever has just opened the room may want to end it before relays have said whether it has moved meanwhile. */
@@ -97,11 +104,10 @@ async function publishNotice(notice: NostrEvent, transport: Transport, clock: Cl
   for (let tries = 1; tries <= NOTICE_TRIES; tries++) {
     try {
       await transport.publish(notice);
-      break;
+      return;
     } catch (error) {
       console.warn('The link of an ended room does not say so yet:', error);
       await pause(clock, NOTICE_PAUSE_MS);
     }
   }
-  transport.close();
 }

@@ -3,8 +3,8 @@ import { ROOM_ENDED_MESSAGE } from '../../../../lib/room/invitations/retirement.
 import { KINDS } from '../../../../lib/room/kinds.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import { linksToEnd } from '../../joining/link/link-rights.ts';
 import { openWindow } from '../../joining/ways-in-fixture.ts';
-import { type OpenRoom, openRoom } from '../../open/open-room.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { endingOf } from './countdown.ts';
 import { endRoomForEveryone } from './end-room.tsx';
@@ -12,6 +12,8 @@ import { ENDED_BY_KEEPER, ENDED_BY_YOU } from './end-texts.ts';
 import { scheduleRoomEnd } from './end-timer.ts';
 
 const LIFETIME = 300;
+
+const ends = ({ room }: Pick<ReturnType<typeof openWindow>, 'room'>) => endRoomForEveryone(room(), linksToEnd(room()));
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -24,20 +26,15 @@ async function setUp(lifetime: number | null = null) {
   const relay = createMemoryRelay();
   const start = () => {
     const window = openWindow({ clock, relay });
-    const room = (): OpenRoom => {
-      const { shown } = window.stage;
-      if (!shown?.joined) throw new Error(`The room is not open: ${JSON.stringify(shown?.phase)}`);
-      return openRoom(shown, shown.joined, window.person, window.page);
-    };
     const opens = async (link: string) => {
       window.ways.open(link);
       await clock.pass(3000);
       return window.stage.shown?.phase;
     };
-    return { ...window, room, opens };
+    return { ...window, opens };
   };
   const [ann, ben] = [start(), start()];
-  await ann.ways.start({ name: 'Choir', lifetime }, new AbortController().signal);
+  await ann.ways.start({ name: 'Choir', asks: false, lifetime }, new AbortController().signal);
   await clock.pass(3000);
   const { link, access } = ann.room();
   await ben.opens(link);
@@ -71,8 +68,8 @@ test('whoever keeps a room ends it for everybody, and its link says so afterward
   const { clock, relay, start, ann, ben, link, saved } = await setUp();
   await ann.room().session.chat.send('Goodbye');
   await clock.pass(1000);
-  await expect(endRoomForEveryone(ben.room())).rejects.toThrow('Only the browser that started this room can end it.');
-  const ending = endRoomForEveryone(ann.room());
+  await expect(ends(ben)).rejects.toThrow('Only the browser that started this room can end it.');
+  const ending = ends(ann);
   await clock.pass(3000);
   await ending;
   expect([ann.stage.shown, ann.said.at(-1)]).toEqual([null, ENDED_BY_YOU]);
@@ -90,14 +87,14 @@ test('a room can be ended as soon as it is open', async () => {
   await clock.pass(3000);
   ann.ways.open(link);
   await clock.pass(0);
-  for (const work of [endRoomForEveryone(ann.room()), clock.pass(3000)]) await work;
+  for (const work of [ends(ann), clock.pass(3000)]) await work;
   expect([ann.stage.shown, ben.stage.shown]).toEqual([null, null]);
 });
 
 test('an ending that reaches nobody changes nothing, and does not come back with the next removal', async () => {
   const { clock, relay, start, ann, ben, link } = await setUp();
   relay.refuse = ({ kind }) => (kind === KINDS.ROOM_REKEY ? { error: new Error('no relay could be reached') } : null);
-  await expect(endRoomForEveryone(ann.room())).rejects.toThrow('no relay could be reached');
+  await expect(ends(ann)).rejects.toThrow('no relay could be reached');
   relay.refuse = () => null;
   await clock.pass(60_000);
   expect(relay.events.some(({ kind }) => kind === KINDS.INVITATION_RETIREMENT)).toBe(false);
@@ -115,7 +112,7 @@ test('a device that missed a key change learns from the link that the room was e
   await clock.pass(60_000);
   const { session } = ann.room();
   for (const work of [session.rekey({ removed: ['c'.repeat(64)] }), clock.pass(3000)]) await work;
-  for (const work of [endRoomForEveryone(ann.room()), clock.pass(3000)]) await work;
+  for (const work of [ends(ann), clock.pass(3000)]) await work;
   await ben.opens(link);
   await clock.pass(30_000);
   expect([ben.stage.shown, ben.said.at(-1)]).toEqual([null, ENDED_BY_KEEPER]);

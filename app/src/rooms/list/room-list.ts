@@ -1,6 +1,7 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Person } from '../../account/person.ts';
 import { formatClock } from '../../conversation/log/message-time.ts';
+import { takeListedLink } from '../../joining/link/follow-link.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
 import { keptVisitor } from '../../records/participant-key.ts';
@@ -44,7 +45,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   const { records, account } = person;
   const { store, clock, random, lock, archives, network, relays, window } = page;
   /** Who is in a room needs no watch over it. */
-  const entered = new Set<string>();
+  const entered = new Map<string, OpenRoom>();
   let shownLink: string | null = null;
   let rooms: readonly SavedRoom[] = [];
   let stopWaiting: (() => void) | null = null;
@@ -94,6 +95,8 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     rooms = savedRooms.list();
     const ends = rooms.flatMap((room) => (isRoomOver(room, nowSeconds(clock)) ? [] : (room.endsAt ?? [])));
     nextEnd = Math.min(...ends, Number.POSITIVE_INFINITY);
+    // another device of the account may have given them other links
+    for (const room of entered.values()) takeListedLink(room);
     draw();
     watches.watch(network.nostr ? rooms.filter(isToBeWatched) : []);
   }
@@ -149,7 +152,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     entered(room) {
       const { session, page } = room;
       const { roomId } = session;
-      entered.add(roomId);
+      entered.set(roomId, room);
       room.onClose(() => {
         entered.delete(roomId);
         readSoon();

@@ -46,9 +46,8 @@ export function createAccountKeys({ records, pubkey, clock }: AccountKeysNeeds):
   };
 
   function secretBy(invitation: RoomInvitation): string | null {
-    const now = nowSeconds(clock);
     const admission =
-      invitationOwner(records, invitation, now) ?? keptAdmission(records, deriveInvitationId(invitation), now);
+      invitationOwner(records, invitation) ?? keptAdmission(records, deriveInvitationId(invitation), nowSeconds(clock));
     return admission && toHex(admission.roomSecret);
   }
 
@@ -73,7 +72,7 @@ export function createAccountKeys({ records, pubkey, clock }: AccountKeysNeeds):
 
   /** Whoever made the link at this device keeps the room. */
   function ownerByLink(invitation: RoomInvitation, roomId: string): RoomOwnerRecord | null {
-    const made = invitationOwner(records, invitation, nowSeconds(clock));
+    const made = invitationOwner(records, invitation);
     if (!made || isOwnedByOther(records, pubkey, roomId)) return null;
     return { key: toHex(made.inviterSk), members: [], removed: [] };
   }

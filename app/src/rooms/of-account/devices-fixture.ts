@@ -227,8 +227,7 @@ export function createDevice(world: World, hasPersonas: boolean) {
           const { invitation } = parseRoomLink(link);
           const admission =
             invitation &&
-            (invitationOwner(records, invitation, now()) ??
-              keptAdmission(records, deriveInvitationId(invitation), now()));
+            (invitationOwner(records, invitation) ?? keptAdmission(records, deriveInvitationId(invitation), now()));
           const owner = readRoomOwnerRecord(records, ACCOUNT, roomId);
           const removed = owner?.removed.toSorted();
           return { roomId, link, name, secret: admission && toHex(admission.roomSecret), key: owner?.key, removed };

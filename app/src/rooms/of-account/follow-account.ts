@@ -133,8 +133,9 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
     entered(room) {
       entered.add(room);
       room.onClose(() => entered.delete(room));
-      // its people have given it another name
+      // its people have given it another name, or the person another link
       room.on('title', () => save(room));
+      room.on('link', () => save(room));
       follow(room);
     },
     read(roomId, at, ids) {

@@ -130,7 +130,7 @@ test('whoever made a room keeps it on all their devices, and nobody else who use
   await clock.pass(0);
   expect([keyOn(again), keyOn(laptop)]).toEqual([inviterSk, inviterSk]);
   expect([keyOn(laptop, 'a'.repeat(64)), keyOn(laptop, ACCOUNT, 'b'.repeat(64))]).toEqual([null, null]);
-  expect(invitationOwner(laptop.records, invitation, 1)).toBeNull();
+  expect(invitationOwner(laptop.records, invitation)).toBeNull();
 
   laptop.bookmarks.remove(roomId);
   await clock.pass(0);

@@ -1,0 +1,42 @@
+import { wipe } from '../../../../lib/crypto/bytes.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { OpenRoom } from '../../open/open-room.ts';
+import type { RoomAccess } from '../../open/room-context.ts';
+import { encodeShareFragment } from '../../open/share-fragment.ts';
+import { asksBeforeLettingIn } from '../letting-in/knock-setting.ts';
+import type { LinkChange } from '../link/link-changes.ts';
+import { linkKey, responderOf } from '../link/link-rights.ts';
+import { whoLetsIn } from './who-lets-in.ts';
+
+export type InviteModel = {
+  readonly link: string;
+  readonly whoLetsIn: string;
+  /** Whether guests wait until the person has let them in. Null where that is not theirs to choose. */
+  readonly asks: boolean | null;
+  /** What this person can do about the link. */
+  readonly changes: readonly LinkChange[];
+};
+
+export function inviteModel(room: OpenRoom, access: RoomAccess): InviteModel {
+  const { person, page, session } = room;
+  const { invitation, roomId } = access;
+  const isPersonal = invitation !== null && !invitation.persistent && invitation.ownerApprovedRoom === undefined;
+  const canAnswer = responderOf(access, nowSeconds(page.clock)) !== null;
+  const can: Readonly<Record<LinkChange, boolean>> = {
+    own: isPersonal && !canAnswer,
+    keepOpen: isPersonal && session.keepsRoom,
+    replace: invitation?.ownerApprovedRoom === undefined && hasLinkKey(room),
+  };
+  return {
+    link: `${page.linkBase}#${encodeShareFragment(access)}`,
+    whoLetsIn: whoLetsIn(invitation, canAnswer),
+    asks: isPersonal && canAnswer ? asksBeforeLettingIn(person.records, roomId, invitation) : null,
+    changes: (Object.keys(can) as LinkChange[]).filter((change) => can[change]),
+  };
+}
+
+function hasLinkKey(room: OpenRoom): boolean {
+  const key = linkKey(room);
+  wipe(key);
+  return key !== null;
+}

@@ -1,0 +1,109 @@
+import { wipe } from '../../../../lib/crypto/bytes.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { hostRoomInvitation } from '../../../../lib/room/invitations/invitation-host.ts';
+import type { JoinRequest } from '../../../../lib/room/invitations/join-request.ts';
+import type { InvitationRetirement } from '../../../../lib/room/invitations/retirement.ts';
+import type { OpenRoom } from '../../open/open-room.ts';
+import type { RoomAccess } from '../../open/room-context.ts';
+import type { ApprovedRooms } from '../../records/approved-rooms.ts';
+import type { Responder } from '../link/link-rights.ts';
+import { type PreparedDecline, prepareAdmissionDecline } from './admission-decline.ts';
+import { asksBeforeLettingIn } from './knock-setting.ts';
+import type { Guest, Knocks } from './knocks.ts';
+
+export type AnswerLinkNeeds = {
+  readonly invitation: RoomInvitation;
+  readonly responder: Responder;
+  readonly approved: Pick<ApprovedRooms, 'epochToGrant'>;
+  readonly knocks: Knocks;
+  /** Lets the person decide. */
+  ask(guest: Guest): Promise<boolean>;
+  retired(retirement: InvitationRetirement): void;
+};
+
+/** Nobody waits longer for an answer to their request. */
+const REQUEST_SECONDS = 90;
+
+/** Answers those who come with one invitation to an open room. Gives the end of that, by which their cards go too. */
+export function answerLink(room: OpenRoom, access: RoomAccess, needs: AnswerLinkNeeds): () => void {
+  const { session, transport, page, person, say } = room;
+  const { clock } = page;
+  const { invitation, approved, knocks } = needs;
+  const { roomId, participant } = session;
+  const { secret, policy, endsAt } = access;
+  // a copy: the room may get another link, and then wipes the key of this one
+  const responder = { ...needs.responder, responderSk: needs.responder.responderSk.slice() };
+  const ownerApproves = invitation.ownerApprovedRoom !== undefined;
+  const keys = ownerApproves
+    ? { approvedEpoch: () => approved.epochToGrant(roomId, participant, invitation, session.epoch) }
+    : { epoch: () => session.epoch };
+  const requests = new Set<string>();
+  /** Accounts that were let in and have not come: their line may have been down just then. */
+  const awaited = new Set<string>();
+  const isHere = (account: string) => session.participants().some((each) => each.participant === account);
+  const stopAwaiting = session.onChange((here) => {
+    for (const each of here) awaited.delete(each.participant);
+  });
+  let isOpen = true;
+  /** Ends by itself with its link, of which word may come before it is here. */
+  let host: { close(): void } | null = null;
+
+  host = hostRoomInvitation({
+    ...{ transport, clock, invitation, policy, ...responder, ...keys },
+    roomSecret: secret,
+    async admit(request) {
+      const account = request.verifiedParticipant;
+      const isOut = account !== null && session.isRemoved(account);
+      // whoever was removed from such a room has nothing left to ask for
+      if (isOut && ownerApproves) return false;
+      if (account && awaited.has(account) && !isOut) return true;
+      // nobody comes straight back from where they were removed
+      if (!ownerApproves && !isOut && !asksBeforeLettingIn(person.records, roomId, invitation)) return true;
+      requests.add(request.id);
+      const isLetIn = await needs.ask({ ...guestOf(request), refuse: refusal(request) });
+      // an approval is for one device, and the next request may come from another
+      if (isLetIn && account && !ownerApproves && !isHere(account)) awaited.add(account);
+      return isLetIn;
+    },
+    onGrantPublished(request) {
+      knocks.settle(request.id, true);
+      if (request.verifiedParticipant) session.letIn(request.verifiedParticipant);
+      const text = `Invitation sent to ${request.name ?? 'the guest'}. Waiting for them to join.`;
+      say({ kind: 'done', text });
+    },
+    onGrantFailed: ({ id }) => knocks.settle(id, false),
+    onRetired(retirement) {
+      close();
+      needs.retired(retirement);
+    },
+  });
+
+  function refusal({ id: request, device: requester }: JoinRequest): () => Promise<void> {
+    const latest = nowSeconds(clock) + REQUEST_SECONDS;
+    let prepared: PreparedDecline | null = null;
+    return async () => {
+      prepared ??= prepareAdmissionDecline({
+        ...{ invitation, ...responder, requester, request, clock, transport },
+        expiresAt: Math.min(latest, endsAt ?? latest),
+        stillCurrent: () => isOpen && room.current(),
+      });
+      await prepared.send();
+    };
+  }
+
+  function close(): void {
+    if (!isOpen) return;
+    isOpen = false;
+    host?.close();
+    stopAwaiting();
+    for (const id of requests) knocks.drop(id);
+    wipe(responder.responderSk);
+  }
+  return close;
+}
+
+function guestOf({ id, name, device, participant, verifiedParticipant }: JoinRequest): Omit<Guest, 'refuse'> {
+  const proof = verifiedParticipant ? 'signature' : participant ? 'claim' : 'none';
+  return { id, name, device, account: participant, proof };
+}

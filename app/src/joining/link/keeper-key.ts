@@ -1,0 +1,42 @@
+import { toHex } from '../../../../lib/crypto/bytes.ts';
+import { invitationAuthority, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import type { RoomAccess } from '../../open/room-context.ts';
+import { isKeyOf, type OwnInvitation, ownInvitations } from '../../records/kept-admissions.ts';
+import { roomOwnerKey } from '../../records/room-owner.ts';
+import { loadSavedRoom } from '../../records/saved-room.ts';
+import { invitationOf } from '../../records/saved-rooms.ts';
+import type { PersonStore } from '../../records/stores.ts';
+
+/** Of the room that this device made, with an invitation to it. Whoever else names the same authority does not have its key. */
+export const madeHere = (store: PersonStore, authority: string): OwnInvitation | undefined =>
+  ownInvitations(store, authority).find(({ invitation }) => invitation.inviter === authority);
+
+/** All that this device made to the room. Links to other rooms may name the same authority. */
+export const ownInvitationsTo = (
+  store: PersonStore,
+  { invitation, secret }: Pick<RoomAccess, 'invitation' | 'secret'>,
+): readonly OwnInvitation[] =>
+  invitation
+    ? ownInvitations(store, invitationAuthority(invitation)).filter((own) => toHex(own.roomSecret) === toHex(secret))
+    : [];
+
+/**
+ * Whether the room is here with another keeper than the invitation says. Whoever has ever been in a room can write such a link,
+ * and whoever opened it would follow them from key to key.
+ */
+export function namesFalseKeeper(store: PersonStore, roomId: string, invitation: RoomInvitation | null): boolean {
+  const listed = invitationOf(loadSavedRoom(store, roomId)?.link ?? '');
+  return listed !== null && (!invitation || invitationAuthority(invitation) !== invitationAuthority(listed));
+}
+
+/** A copy of the key by which the person keeps the room: made here, or brought by their account. Null for everybody else. */
+export function keeperKey(
+  store: PersonStore,
+  account: string,
+  { roomId, invitation, inviterSk }: Pick<RoomAccess, 'roomId' | 'invitation' | 'inviterSk'>,
+): Uint8Array | null {
+  if (!invitation) return null;
+  const authority = invitationAuthority(invitation);
+  if (inviterSk && isKeyOf(inviterSk, authority)) return inviterSk.slice();
+  return madeHere(store, authority)?.inviterSk ?? roomOwnerKey(store, account, { roomId, authority });
+}

@@ -1,0 +1,37 @@
+import { canLetIn, type DelegationChain } from '../../../../lib/room/invitations/delegation.ts';
+import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
+import type { OpenRoom } from '../../open/open-room.ts';
+import type { LinkRights } from '../../open/room-context.ts';
+import type { KeyedLink } from '../../records/kept-admissions.ts';
+import { keeperKey, ownInvitationsTo } from './keeper-key.ts';
+
+/** With what a device answers those who ask to come in. */
+export type Responder = { readonly responderSk: Uint8Array; readonly delegation: DelegationChain };
+
+/** The right to answer with a room's invitation: the inviter's own, or one that came with being let in. */
+export function responderOf({ inviterSk, delegate }: LinkRights, now: number): Responder | null {
+  if (inviterSk) return { responderSk: inviterSk, delegation: [] };
+  // a delegate without a chain has lost the right: the link was retired
+  return delegate && delegate.chain.length > 0 && canLetIn(delegate.chain, now)
+    ? { responderSk: delegate.delegateSk, delegation: delegate.chain }
+    : null;
+}
+
+/** A copy of the key that signs for the room's link, so that it can be ended. Null where another device has it. */
+export function linkKey({ access, person, session }: OpenRoom): Uint8Array | null {
+  if (!access?.invitation) return null;
+  if (access.inviterSk) return access.inviterSk.slice();
+  const { authority } = access.invitation;
+  return authority === undefined ? keeperKey(person.records, session.participant, access) : null;
+}
+
+/** What this device can end: the room's link, and all others that it has made. Null where another device has the link's key. */
+export function linksToEnd(room: OpenRoom): readonly KeyedLink[] | null {
+  const { access, person } = room;
+  const inviterSk = linkKey(room);
+  if (!access?.invitation || !inviterSk) return null;
+  const { invitation } = access;
+  const id = deriveInvitationId(invitation);
+  const others = ownInvitationsTo(person.records, access).filter((each) => deriveInvitationId(each.invitation) !== id);
+  return [{ invitation, inviterSk }, ...others];
+}

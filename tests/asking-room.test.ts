@@ -1,0 +1,65 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startPerson } from '../testing/person.ts';
+import { startPublicRelay } from '../testing/relay.ts';
+
+let folder: string;
+let relay: Awaited<ReturnType<typeof startPublicRelay>>;
+beforeAll(async () => {
+  [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-asking-')), startPublicRelay()]);
+});
+afterAll(async () => {
+  await relay.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+const start = (name: string) => startPerson({ relay: relay.url, profile: join(folder, name) });
+
+test('a person stands at the door of their own room, opens it for good, and replaces a link that went astray', async () => {
+  let ada = await start('Ada');
+  const [ben, cem] = await Promise.all([start('Ben'), start('Cem')]);
+  await ada.clicks('Start a room');
+  await ada.fills('Your name', 'Ada');
+  await ada.evaluate(`document.getElementById('roomAsk').click()`);
+  await ada.clicks('Start a room');
+  await ada.sees('People with the link ask to join, and you let them in.');
+  const link = await ada.invites();
+  await ada.close();
+
+  ada = await start('Ada');
+  await ada.clicks('Untitled room');
+  await ada.sees('1 here');
+  await ben.opens(link);
+  await ben.fills('Your name', 'Ben');
+  await ben.clicks('Request to join');
+  await ada.clicks('Let in');
+  await ben.write('Thank you');
+  await ada.sees('Thank you');
+
+  await ada.clicks('Invite');
+  await ada.clicks('Keep this room open');
+  await ada.sees('This room now stays open.');
+  await ada.clicks('Replace the link');
+  await ada.sees('A fresh link is ready.');
+  await ada.clicks('Close');
+  await ben.sees('Whoever made this link has replaced it');
+  await cem.joins(await ada.invites(), 'Cem');
+  await cem.sees('Thank you');
+
+  await cem.clicks('Room info');
+  await cem.clicks('Name');
+  await cem.fills('Room name', 'Choir');
+  await cem.clicks('Save');
+  await ben.sees('Choir');
+  await cem.clicks('Close');
+  await cem.clicks('More');
+  await cem.clicks('Leave room…');
+  await cem.clicks('Leave');
+  await cem.clicks('Choir');
+  await cem.clicks('Join');
+  await cem.sees('Thank you');
+  expect(await ada.evaluate(`document.getElementById('roomTitle').innerText`)).toBe('Choir');
+  await Promise.all([ada, ben, cem].map((person) => person.close()));
+});
