@@ -8,6 +8,7 @@ import { createAccountNetwork, NETWORK_RECORD } from '../account/network/account
 import { createStoredStreams } from '../archive/archive-store.ts';
 import { createRoomArchives } from '../archive/archive-streams.ts';
 import { createRoomArchive } from '../archive/room-archive.ts';
+import { followAttendance } from '../open/attendance.ts';
 import type { Page } from '../open/page.ts';
 import { createRoomStage } from '../open/room-stage.ts';
 import { createDeviceStore } from '../records/stores.ts';
@@ -69,6 +70,7 @@ export function createPage(needs: PageNeeds): Page {
     ...{ window, clock, random, storage, store, network, relays, defaultRelays, fileServers, linkBase, showStatus },
     archives: createRoomArchives(archive, store),
     stage,
+    attendance: followAttendance(window, clock),
     dialogs: createDialogQueue(document),
     lock: (name, work) => window.navigator.locks.request(name, work) as ReturnType<typeof work>,
   };

@@ -2,6 +2,7 @@ import { openInvite } from '../joining/invite/invite-dialog.tsx';
 import { answerGuests } from '../joining/letting-in/answer-guests.ts';
 import { keepLinkWorking } from '../joining/link/keep-link-working.ts';
 import type { WaysIn } from '../joining/ways-in.ts';
+import type { RoomNotifications } from '../notifications/room-notifications.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { encodeShareFragment } from '../open/share-fragment.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
@@ -13,10 +14,10 @@ import type { PageParts } from './page-parts.ts';
 import type { PersonParts } from './person-parts.ts';
 
 /** What menus can do with the room on screen. Each opens its dialog. */
-export type RoomCommands = { search(): void; invite(): void };
+export type RoomCommands = { search(): void; invite(): void; readonly notifications: RoomNotifications };
 
 export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'search' | 'files'> &
-  Pick<PersonParts, 'list'> &
+  Pick<PersonParts, 'list' | 'notices' | 'notifications'> &
   Pick<WaysIn, 'replaceKey'> & {
     /** Invites into the room on screen. */
     invite(): void;
@@ -25,18 +26,23 @@ export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'sear
 
 /** Everything that an open room has, on screen or not. A new subject adds a line. */
 export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
-  const { person, page, access } = room;
+  const { person, page, access, session } = room;
   const { records } = person;
   const { stage, clock, lock, linkBase, window } = page;
   const { composer } = needs;
 
   const conversations = roomConversations(room, { files: needs.files(room), composer });
   stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
-  answerGuests(room, { element: byId('knocks'), approved: createApprovedRooms({ store: records, clock, lock }) });
+  answerGuests(room, {
+    element: byId('knocks'),
+    approved: createApprovedRooms({ store: records, clock, lock }),
+    knocked: (name) => needs.notices.knocked({ roomId: session.roomId, title: room.title }, name),
+  });
   keepLinkWorking(room);
 
   const commands = {
     search: needs.search.open,
+    notifications: needs.notifications.in(session.roomId),
     invite() {
       if (!access) return;
       const { invitation } = access;
@@ -45,6 +51,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   };
   stage.whileShown(room, (shown) => {
     needs.offer(commands);
+    shown.onClose(needs.notifications.onChange(() => needs.offer(commands)));
     shown.onClose(() => needs.offer(null));
   });
   roomBar(room, byId('roomBar'), {

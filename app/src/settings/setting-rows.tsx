@@ -1,4 +1,4 @@
-import type { VNode } from 'preact';
+import type { ComponentChildren, VNode } from 'preact';
 import type { IconName } from '../../../lib/ui/icon-drawings.ts';
 import { Icon } from '../../../lib/ui/icons.tsx';
 import type { SettingsPageId } from './pages.ts';
@@ -36,13 +36,15 @@ export const SettingsRow = ({ icon, avatar, title, line, id, opens, onClick }: S
 type SwitchSettingProps = {
   readonly id: string;
   readonly label: string;
-  readonly hint: string;
+  readonly hint?: string;
+  /** What else belongs to it, below the label. */
+  readonly children?: ComponentChildren;
   readonly isOn: boolean;
   readonly disabled?: boolean;
   choose(on: boolean): void;
 };
 
-export const SwitchSetting = ({ id, label, hint, isOn, disabled, choose }: SwitchSettingProps) => (
+export const SwitchSetting = ({ id, label, hint, children, isOn, disabled, choose }: SwitchSettingProps) => (
   <div class="setting">
     <label for={id}>{label}</label>
     <input
@@ -50,14 +52,17 @@ export const SwitchSetting = ({ id, label, hint, isOn, disabled, choose }: Switc
       class="switch"
       type="checkbox"
       role="switch"
-      aria-describedby={`${id}Hint`}
+      aria-describedby={hint && `${id}Hint`}
       checked={isOn}
       aria-checked={isOn}
       disabled={disabled}
       onChange={({ currentTarget }) => choose(currentTarget.checked)}
     />
-    <p id={`${id}Hint`} class="hint">
-      {hint}
-    </p>
+    {hint && (
+      <p id={`${id}Hint`} class="hint">
+        {hint}
+      </p>
+    )}
+    {children}
   </div>
 );

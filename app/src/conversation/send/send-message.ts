@@ -2,6 +2,7 @@ import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
 import type { MessageOptions } from '../../../../lib/chat/compose-message.ts';
 import type { PreparedMessage } from '../../../../lib/chat/conversation-log.ts';
 import { calledIn } from '../../../../lib/chat/mentions.ts';
+import { MESSAGE_QUEUE_FAILED } from '../../diagnostics/check-result.ts';
 import type { AttachFlow } from '../../files/attach/attach-files.ts';
 import { readyAttachments, withoutAttachments } from '../../files/attach/file-tray.ts';
 import type { Status } from '../../shell/status-line.ts';
@@ -10,7 +11,7 @@ import type { DraftSubject, MessageDraft } from './message-draft.ts';
 import { isTooLong, messageText, wordsBeside } from './message-text.ts';
 import type { QueueMessage } from './queue-message.ts';
 import { withAccess } from './send-access.ts';
-import { SIGNER_SLOW, sendFailureMessage } from './send-failure.ts';
+import { SIGNER_SLOW, sendFailureMessage, sendFinding } from './send-failure.ts';
 
 /*
  * One message, from the Send button to the screen:
@@ -93,6 +94,7 @@ export function createSendFlow({ conversation, draft, files, queueMessage, say, 
     }
     submitting.add(text);
     let hasFiles = false;
+    let isPrepared = false;
     try {
       if (isTooLong(text) && !files.addText(text)) return;
       hasFiles = draft.files.files.length > 0;
@@ -105,6 +107,7 @@ export function createSendFlow({ conversation, draft, files, queueMessage, say, 
       }
       const prepared = await prepare(written, subject);
       if (!prepared) return;
+      isPrepared = true;
       // taken back into the box, it would have forgotten what it was about
       const { attachments = [] } = prepared.message;
       await queueMessage(prepared, { editable: !subject && attachments.length === 0, holdSeconds: sendDelay() });
@@ -112,7 +115,11 @@ export function createSendFlow({ conversation, draft, files, queueMessage, say, 
       if (attachments.length > 0) draft.keepFiles(withoutAttachments(draft.files, attachments));
       if (subject && draft.subject === subject) draft.turnTo(null);
     } catch (error) {
-      say({ kind: 'problem', text: sendFailureMessage(error) });
+      say({
+        kind: 'problem',
+        text: sendFailureMessage(error),
+        finding: isPrepared ? MESSAGE_QUEUE_FAILED : sendFinding(error),
+      });
     } finally {
       submitting.delete(text);
       if (hasFiles) isSendingFiles = false;

@@ -30,8 +30,10 @@ test('somebody whom nobody has let in gets the room’s newer keys once a member
   const stage = createRoomStage();
   stage.show(room);
   const joined = { session, page: { clock: createFakeClock(), stage }, say() {} };
+  const answered = vi.fn();
+  const knocked = vi.fn(() => answered);
   answerGuests(Object.assign(room, joined) as unknown as OpenRoom, {
-    ...{ element, approved: { epochToGrant: vi.fn() } },
+    ...{ element, approved: { epochToGrant: vi.fn() }, knocked },
   });
   const { tell: asks } = room.unknownGuests;
   // devices ask again and again
@@ -41,6 +43,7 @@ test('somebody whom nobody has let in gets the room’s newer keys once a member
   await page.getByRole('button', { name: 'Let in' }).click();
   await expect.poll(() => letIn.mock.calls).toEqual([[BOB]]);
   expect(element.textContent).toBe('');
+  expect([knocked.mock.calls, answered.mock.calls.length]).toEqual([[['Somebody'], ['Bob']], 2]);
 
   asks({ participant: CEM, device: 'ab'.repeat(32) });
   expect(element.textContent).toContain('wants to join');
@@ -67,7 +70,7 @@ test('whoever was let in and did not come may come back without a second questio
   };
   const joined = { session, transport: relay.connect(), page: { clock: systemClock, stage }, say() {} };
   answerGuests(Object.assign(room, joined) as unknown as OpenRoom, {
-    ...{ element, approved: { epochToGrant: vi.fn() } },
+    ...{ element, approved: { epochToGrant: vi.fn() }, knocked: () => () => {} },
   });
 
   const ann = localIdentity(newSecretKey());

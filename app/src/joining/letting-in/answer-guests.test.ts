@@ -36,6 +36,6 @@ test.each([
   const joined = { transport, session: { roomId, participant: 'a', epoch: 0, onChange: () => () => {} } };
   const page = { clock, stage: createRoomStage() };
   const open = Object.assign(room, joined, { page, say() {} }) as unknown as OpenRoom;
-  answerGuests(open, { element: {} as HTMLElement, approved: { epochToGrant: vi.fn() } });
+  answerGuests(open, { element: {} as HTMLElement, approved: { epochToGrant: vi.fn() }, knocked: () => () => {} });
   expect(subscribe).toHaveBeenCalledTimes(listening);
 });

@@ -13,6 +13,8 @@ export type AnswerGuestsNeeds = {
   /** `knocks` of the page's own markup. */
   readonly element: HTMLElement;
   readonly approved: Pick<ApprovedRooms, 'epochToGrant'>;
+  /** For a person who does not look at the window. Gives what is to be called once somebody has answered. */
+  knocked(name: string): () => void;
 };
 
 /** Nobody waits longer for an answer to their request. */
@@ -22,7 +24,7 @@ const REQUEST_SECONDS = 90;
 const ASK_AGAIN_SECONDS = 600;
 
 /** Lets the person decide, while they are in a room, who else comes in. It ends with the room. */
-export function answerGuests(room: OpenRoom, { element, approved }: AnswerGuestsNeeds): void {
+export function answerGuests(room: OpenRoom, { element, approved, knocked }: AnswerGuestsNeeds): void {
   const { access, session, transport, page, say } = room;
   const { clock, stage } = page;
   const quietUntil = new Map<string, number>();
@@ -41,7 +43,9 @@ export function answerGuests(room: OpenRoom, { element, approved }: AnswerGuests
     const name = guest.name ?? 'Somebody';
     const text = `${name} wants to join. Let them in from the card above the conversation.`;
     say({ kind: 'progress', text });
+    const answered = knocked(name);
     const isLetIn = await knocks.ask(guest);
+    answered();
     say({ kind: 'done', text: isLetIn ? `${name} may come in.` : '' });
     return isLetIn;
   }

@@ -1,11 +1,13 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Person } from '../../account/person.ts';
 import { formatClock } from '../../conversation/log/message-time.ts';
+import type { RoomNews } from '../../notifications/notices.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
 import { keptVisitor } from '../../records/participant-key.ts';
 import { onRotatedRoom } from '../../records/rotated-rooms.ts';
 import { loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
+import { roomTitle } from '../../records/saved-rooms.ts';
 import { followAccount } from '../of-account/follow-account.ts';
 import { followOpenRoomAppearance } from '../room-appearance.ts';
 import { noteWhatIsRead } from './read-marks.ts';
@@ -22,7 +24,7 @@ export type RoomListNeeds = {
   readonly viewport: HTMLElement;
   open(room: Pick<SavedRoom, 'link'> & { readonly title: string }): void;
   /** Told after each drawing. */
-  onDrawn(list: { readonly rooms: number; readonly unread: number }): void;
+  onDrawn(list: { readonly rooms: number; readonly news: readonly RoomNews[] }): void;
 };
 
 /** One person's rooms, what is new in them, and how far the person has read. It ends with them. */
@@ -99,7 +101,13 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   function draw(): void {
     stopWaiting?.();
     stopWaiting = null;
-    needs.onDrawn({ rooms: rooms.length, unread: drawRows(rooms, shownLink) });
+    drawRows(rooms, shownLink);
+    needs.onDrawn({ rooms: rooms.length, news: rooms.flatMap(newsIn) });
+  }
+
+  function newsIn(room: SavedRoom): readonly RoomNews[] {
+    const summary = room.endedAt === undefined && summaries.of(room);
+    return summary ? [{ roomId: room.roomId, title: summary.name ?? roomTitle(room), ...summary.news }] : [];
   }
 
   function drawSoon(): void {
@@ -156,7 +164,9 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
         drawSoon();
       };
       page.stage.whileShown(room, (shown) =>
-        shown.onClose(noteWhatIsRead(session.chat, { viewport: needs.viewport, clock, onRead })),
+        shown.onClose(
+          noteWhatIsRead(session.chat, { viewport: needs.viewport, clock, attendance: page.attendance, onRead }),
+        ),
       );
       readSoon();
     },
