@@ -4,12 +4,15 @@ import { join, resolve } from 'node:path';
 import { filesIn } from '../desktop/src/program-files.ts';
 import { createChromiumShell } from '../desktop/src/shell/chromium/chromium-shell.ts';
 import type { Session } from '../desktop/src/shell/chromium/connection.ts';
+import type { MainWindow, MenuItem } from '../desktop/src/shell/shell.ts';
 import { type DesktopNeeds, startDesktop } from '../desktop/src/start-desktop.ts';
 import { ORIGIN } from '../lib/config/endpoints.ts';
 import { evaluate } from './evaluate.ts';
 import { TEST_FLAGS } from './test-shell.ts';
 
 export const PROGRAM_FOLDER = resolve(import.meta.dirname, '../dist');
+
+type NoticeWords = Parameters<MainWindow['notify']>[0];
 
 export type ProgramOptions = Partial<Pick<DesktopNeeds, 'args' | 'hosting' | 'endpoints' | 'automated'>> & {
   /** Kept when the program closes. Without one it has a profile of its own, for once. */
@@ -35,6 +38,8 @@ export async function pressKey(page: Session, key: string, modifiers: number): P
     await page.send('Input.dispatchKeyEvent', { type, modifiers, ...known });
   }
 }
+const itemsIn = (items: readonly MenuItem[]): readonly MenuItem[] =>
+  items.flatMap((item) => [item, ...itemsIn(item.submenu ?? [])]);
 
 /** The built program in the real engine, without a window on the screen. What a person sees and presses is at hand. */
 export async function startProgram({
@@ -50,7 +55,7 @@ export async function startProgram({
   const ended = new Promise<void>((resolve) => {
     exited = resolve;
   });
-  const shell = createChromiumShell({
+  const chromium = createChromiumShell({
     platform: process.platform,
     profile: folder,
     origin: ORIGIN,
@@ -61,6 +66,23 @@ export async function startProgram({
     extraFlags: [...TEST_FLAGS, ...extraFlags],
     exit: exited,
   });
+  const notices: NoticeWords[] = [];
+  let items: readonly MenuItem[] = [];
+  const shell: typeof chromium = {
+    ...chromium,
+    async openMain(...options) {
+      const main = await chromium.openMain(...options);
+      const notify: MainWindow['notify'] = (notice) => {
+        notices.push(notice);
+        return main.notify(notice);
+      };
+      const menu: MainWindow['menu'] = (next) => {
+        items = next;
+        main.menu(next);
+      };
+      return { ...main, notify, menu };
+    },
+  };
   await new Promise((resolve, reject) => {
     const own = {
       shell,
@@ -75,7 +97,15 @@ export async function startProgram({
   });
 
   return {
-    shell,
+    shell: chromium,
+    /** All that were handed to the system, in their order. */
+    notices: notices as readonly NoticeWords[],
+    /** Presses an item of the window's own menu. False while there is none with this label. */
+    choose(label: string): boolean {
+      const item = itemsIn(items).find((each) => each.label === label && each.enabled !== false);
+      item?.click?.();
+      return item !== undefined;
+    },
     /** Resolves when the program has ended. */
     ended,
     /** Runs in the page as if the person had just clicked, and gives what it resolves to. */

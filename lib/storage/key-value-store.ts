@@ -1,4 +1,5 @@
 import { fromBase64url, fromUtf8, toBase64url, utf8 } from '../crypto/bytes.ts';
+import { FORGETTING } from './erase-device.ts';
 import { type Seal, SealedRecordError } from './seal.ts';
 
 /** Texts kept on this device under names that begin with `quendle.`. Pages reach browser storage only through this. */
@@ -16,7 +17,7 @@ export type KeyValueStore = {
  * Settings that tell nothing about anybody and must be readable even when the store's key is gone. Every other record of
  * the program is sealed, so that a new one with a secret in it cannot be forgotten here.
  */
-const PLAIN = ['quendle.textSize'];
+const PLAIN = ['quendle.textSize', FORGETTING];
 
 /** Sign-in keeps its records under names of its own and seals them itself. */
 const isSealed = (key: string) => key.startsWith('quendle.') && !PLAIN.includes(key);

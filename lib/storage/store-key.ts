@@ -13,7 +13,7 @@ interface Schema extends DBSchema {
   keys: { key: string; value: WrappedKey };
 }
 
-const DATABASE = 'quendle-store-key-v1';
+export const STORE_KEY_DATABASE = 'quendle-store-key-v1';
 const NAME = 'store-key';
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
@@ -32,7 +32,9 @@ export class StoreKeyLostError extends Error {
  * where the browser keeps no data.
  */
 export async function openStoreKey(hasSealedRecords: () => Promise<boolean>): Promise<Uint8Array> {
-  const database = await openDB<Schema>(DATABASE, 1, { upgrade: (fresh) => void fresh.createObjectStore('keys') });
+  const database = await openDB<Schema>(STORE_KEY_DATABASE, 1, {
+    upgrade: (fresh) => void fresh.createObjectStore('keys'),
+  });
   try {
     const kept = await database.get('keys', NAME);
     if (kept) return await unwrap(kept);

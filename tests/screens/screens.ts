@@ -12,7 +12,7 @@ type Screen = readonly [name: string, steps: (people: People) => Promise<unknown
 const closes = ({ ada }: People) => ada.clicks('Close');
 
 /** Relays last: a sheet opens from there. */
-const SETTINGS = ['Account', 'Messages', 'Display', 'Privacy', 'About', 'Relays'];
+const SETTINGS = ['Account', 'Notifications', 'Messages', 'Display', 'Privacy', 'About', 'Relays'];
 
 async function showsSettings(ada: Ada, page: string): Promise<void> {
   await ada.clicks('Settings');
@@ -150,6 +150,14 @@ const SCREENS: readonly Screen[] = [
   ],
   ...SETTINGS.map((page): Screen => [`settings ${page}`, ({ ada }) => showsSettings(ada, page)]),
   ['relays', ({ ada }) => ada.clicks('Nostr relays')],
+  [
+    'diagnostics',
+    async (people) => {
+      await closes(people);
+      await showsSettings(people.ada, 'About');
+      await people.ada.clicks('Diagnostics');
+    },
+  ],
   [
     'list',
     async (people) => {

@@ -11,6 +11,7 @@ import { createOwnRecords } from './own-records.ts';
 import type { PageLogin } from './page-login.ts';
 import { createPersonas, type PersonaNeeds } from './personas.ts';
 import { createAccountMemory } from './remembered-account.ts';
+import { createRemovePersona } from './remove-persona.ts';
 import { restoreSavedSigner } from './restore-saved-signer.ts';
 import { createSignIn } from './sign-in.ts';
 import { createSignOut } from './sign-out.ts';
@@ -44,7 +45,8 @@ export function startAccount<C extends Clock>(
   host: { nostr?: unknown } = {},
   tab: KeyValueStore = createMemoryStore(),
 ) {
-  const account = createAccountContext(createAccountMemory(createDeviceStore(device), tab));
+  const memory = createAccountMemory(createDeviceStore(device), tab);
+  const account = createAccountContext(memory);
   const said: string[] = [];
   const say = ({ text }: { text: string }) => void said.push(text);
   const records = createOwnRecords(device, account);
@@ -66,6 +68,7 @@ export function startAccount<C extends Clock>(
     ...{ account, clock, device, tab, host, said, records, saved, window },
     signIn: (dialog: LoginDialog) => createSignIn({ ...needs, login: by(dialog) })(),
     signOut: createSignOut(needs),
+    remove: createRemovePersona({ account, memory, records, saved, dialogs: { confirmAction: async () => true } }),
     add: (dialog: LoginDialog, label = '') => personasBy(dialog).add(label),
     switchTo: (pubkey: string) => personasBy(pasted('')).switchTo(pubkey, new AbortController().signal),
     /** Begins to bring the signer of the last time back. */

@@ -27,6 +27,7 @@ function openWindow(device = createMemoryStore(), { ownRelays = () => [], search
     roomAtDoor: () => null,
     leaveRoom: async () => {},
     approval: { ask: none, allow: none },
+    dialogs: { confirmAction: async () => true },
     showStatus: none,
     network: createAccountNetwork({ store: createDeviceStore(device), load: fetch }),
     openAccount: none,

@@ -4,6 +4,7 @@ import type { Lock } from '../../../lib/flow/lock.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
 import type { RelayDescription } from '../../../lib/nostr/transport.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import { type ExtensionHost, hasNip07 } from '../../../obrin-login/src/nip07-signer.ts';
 import { OtherKeyError } from '../../../obrin-login/src/other-key-error.ts';
 import { sealedLoginStorage } from '../../../obrin-login/src/sealed-values.ts';
@@ -12,6 +13,7 @@ import { createDeviceStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
 import { type Account, type AccountContext, createAccountContext } from './account-context.ts';
 import { type AccountActions, type AccountModel, drawAccount } from './account-view.tsx';
+import { createForgetBrowser } from './forget-browser.ts';
 import { guestName, saveGuestName } from './guest-name.ts';
 import type { AccountNetwork } from './network/account-network.ts';
 import { createOwnRecords, type OwnRecords, PERSONAS_IN_USE } from './own-records.ts';
@@ -20,8 +22,10 @@ import type { Person } from './person.ts';
 import type { Persona } from './persona-connection.ts';
 import { createPersonas, type PersonaNeeds } from './personas.ts';
 import { openPersonas } from './personas-dialog.tsx';
+import { joinedAt, type PersonaRow, personasModel, switchLabel } from './personas-model.ts';
 import type { AccountProfile } from './profile/account-profile.ts';
 import { createAccountMemory } from './remembered-account.ts';
+import { createRemovePersona } from './remove-persona.ts';
 import { restoreSavedSigner } from './restore-saved-signer.ts';
 import { createSignIn } from './sign-in.ts';
 import { signInRelays } from './sign-in-relays.ts';
@@ -50,6 +54,7 @@ export type ActingPersonNeeds = RelayNeeds & {
   /** Takes the room that the person is in off the screen, and resolves when it has closed. */
   leaveRoom(): Promise<void>;
   readonly approval: SignerApproval;
+  readonly dialogs: Pick<DialogQueue, 'confirmAction'>;
   showStatus(status: Status): void;
   /** What the account may reach. */
   readonly network: AccountNetwork;
@@ -70,6 +75,10 @@ export interface ActingPerson {
   onShown(listener: () => void): () => void;
   /** What they can do about who they are. */
   readonly actions: AccountActions;
+  /** Those who are kept here and do not act now. */
+  otherPersonas(): readonly PersonaRow[];
+  removePersona(persona: PersonaRow): void;
+  forgetBrowser(): void;
   /** Somebody else has taken the place of `before`. Whoever hears of it ends that life. */
   onChange(listener: (now: Person, before: Person) => void): () => void;
 }
@@ -85,7 +94,9 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
   const { clock, window, menu, network, publicRelay, roomAtDoor, leaveRoom, showStatus: say } = needs;
   const { origin } = window.location;
   const relays: RelayNeeds = { openSocket: needs.openSocket, clock, random: needs.random };
-  const account = createAccountContext(createAccountMemory(createDeviceStore(needs.storage), needs.tab));
+  const store = createDeviceStore(needs.storage);
+  const memory = createAccountMemory(store, needs.tab);
+  const account = createAccountContext(memory);
   const records = createOwnRecords(needs.storage, account);
   const storage = sealedLoginStorage(needs.storage);
   const restore: PersonaNeeds['restore'] = (from, whose) =>
@@ -105,6 +116,8 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
   });
   const signInAnew = createSignIn({ account, storage, login, say });
   const signOut = createSignOut({ account, storage, records, personas: saved, leaveRoom, say });
+  const removePersona = createRemovePersona({ account, memory, records, saved, dialogs: needs.dialogs });
+  const forgetBrowser = createForgetBrowser({ ...needs, account, store, login: storage });
   const switchPersona = () => openPersonas(window.document, { account, records, saved, personas, roomAtDoor });
 
   async function signIn(): Promise<Account | null> {
@@ -163,6 +176,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
           pairingRanOut: roomId !== null && hasPairingRunOut({ store: own, clock }, roomId),
           extension: hasNip07(window),
           name: name(),
+          switchPersona: switchLabel(personasAt(roomId)),
         };
       },
     };
@@ -176,6 +190,14 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     const picture = said?.picture ? needs.pictures.at(said.picture) : null;
     return { pubkey, connected: account.current !== null, network, name, picture };
   }
+
+  const personasAt = (roomId: string | null) =>
+    personasModel({
+      ...{ account: account.remembered, connected: account.current !== null },
+      selection: { active: null, personas: named },
+      nameOf: (pubkey) => guestName(records.of(pubkey)),
+      joinedAt: (pubkey) => joinedAt(records, pubkey, roomId),
+    });
 
   function draw(): void {
     drawAccount(menu, shown(), actions);
@@ -216,6 +238,9 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
       return current;
     },
     ...{ shown, actions, onShown: drawn.add },
+    otherPersonas: () => personasAt(null).others,
+    removePersona: (persona) => orSayWhyNot(() => removePersona(persona))(),
+    forgetBrowser: orSayWhyNot(forgetBrowser),
     onChange: changed.add,
   };
 }

@@ -38,4 +38,6 @@ export type PersonAtDoor = {
   /** The browser has a signer that could sign in. */
   readonly extension: boolean;
   readonly name: string | null;
+  /** Leads to the other people that somebody can be here. Null where there are none. */
+  readonly switchPersona: string | null;
 };

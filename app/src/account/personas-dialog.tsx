@@ -1,12 +1,10 @@
 import { messageOf } from '../../../lib/message-of.ts';
 import { openSheet, type Sheet } from '../../../lib/ui/sheet.ts';
-import { loadSavedRoom } from '../records/saved-room.ts';
-import { isJoinedAs } from '../records/saved-rooms.ts';
 import type { AccountContext } from './account-context.ts';
 import { guestName } from './guest-name.ts';
 import type { OwnRecords } from './own-records.ts';
 import type { Personas } from './personas.ts';
-import { type PersonaRow, personasModel } from './personas-model.ts';
+import { joinedAt, type PersonaRow, personasModel } from './personas-model.ts';
 import { PersonasView } from './personas-view.tsx';
 import type { PersonaSelection, SignerPersonas } from './signer-personas.ts';
 
@@ -38,12 +36,6 @@ function personasIn(sheet: Sheet, { account, records, saved, personas, roomAtDoo
   /** Whose signer is being asked. */
   let connecting: PersonaRow | null = null;
   let problem: string | null = null;
-
-  function joinedAt(pubkey: string): number | null {
-    const roomId = roomAtDoor();
-    const room = roomId === null ? null : loadSavedRoom(records.of(pubkey), roomId);
-    return room && room.endedAt === undefined && isJoinedAs(room, pubkey) ? (room.joinedAt ?? null) : null;
-  }
 
   async function change(persona: PersonaRow | null, work: () => Promise<object | null>): Promise<void> {
     if (isChanging || account.busy) return;
@@ -83,9 +75,14 @@ function personasIn(sheet: Sheet, { account, records, saved, personas, roomAtDoo
   void readSelection();
   return () => {
     const state = { account: account.remembered, connected: account.current !== null, selection };
+    const roomId = roomAtDoor();
     return (
       <PersonasView
-        {...personasModel({ ...state, nameOf: (pubkey) => guestName(records.of(pubkey)), joinedAt })}
+        {...personasModel({
+          ...state,
+          nameOf: (pubkey) => guestName(records.of(pubkey)),
+          joinedAt: (pubkey) => joinedAt(records, pubkey, roomId),
+        })}
         connecting={connecting}
         busy={account.busy || isChanging}
         problem={problem}

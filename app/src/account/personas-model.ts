@@ -1,3 +1,6 @@
+import { loadSavedRoom } from '../records/saved-room.ts';
+import { isJoinedAs } from '../records/saved-rooms.ts';
+import type { OwnRecords } from './own-records.ts';
 import type { RememberedAccount } from './remembered-account.ts';
 import { shortNpub } from './short-npub.ts';
 import type { PersonaSelection } from './signer-personas.ts';
@@ -29,6 +32,19 @@ export type PersonasState = {
   /** When the persona joined the room at whose door the person stands. Null for one that was not in there. */
   joinedAt(pubkey: string): number | null;
 };
+
+/** When the persona joined a room that has not ended, or null. */
+export function joinedAt(records: Pick<OwnRecords, 'of'>, pubkey: string, roomId: string | null): number | null {
+  const room = roomId === null ? null : loadSavedRoom(records.of(pubkey), roomId);
+  return room && room.endedAt === undefined && isJoinedAs(room, pubkey) ? (room.joinedAt ?? null) : null;
+}
+
+/** For whoever stands at the door of a room. */
+export function switchLabel({ current, others }: Pick<PersonasModel, 'current' | 'others'>): string | null {
+  if (!current && others.length === 0) return null;
+  const last = others.find(({ wasLastInRoom }) => wasLastInRoom);
+  return last ? `Switch persona · ${last.label} was last used here` : 'Switch persona';
+}
 
 const NOT_KEPT = 'Signed in with a pasted key, which is never kept. To come back, you will need that key again.';
 

@@ -88,6 +88,24 @@ test('whoever signs out stays so, though their connection could not be removed',
   expect([next.account.current, next.account.remembered]).toEqual([null, null]);
 });
 
+test('a persona that is removed leaves its rooms, and whoever acts here goes on', async () => {
+  const anns = start(undefined, { nostr: annsExtension });
+  await anns.add(byExtension);
+  const bens = start(anns.device, { nostr: bensExtension });
+  await bens.add(byExtension);
+  const roomId = joinRoom(bens.records.current(), 'Choir', BEN);
+  bens.records.current().set(`quendle.own-credential.${roomId}`, 'pass');
+
+  await expect(anns.remove({ pubkey: ANN, label: 'Ann' })).rejects.toThrow('Switch to another persona');
+  await anns.remove({ pubkey: BEN, label: 'Ben' });
+  expect((await anns.saved.selection())?.personas.map(({ pubkey }) => pubkey)).toEqual([ANN]);
+  const left = anns.records.of(BEN);
+  expect([roomsIn(left), left.get(`quendle.own-credential.${roomId}`)]).toEqual([['Choir'], null]);
+  expect(left.get(`quendle.pending.${roomId}`)).toContain('unsent in Choir');
+  expect(start(anns.device).account.remembered).toBeNull();
+  expect(startAccount(createFakeClock(), anns.device, {}, anns.tab).account.remembered?.pubkey).toBe(ANN);
+});
+
 test('a signer that comes back by itself chooses nobody for other windows', async () => {
   const anns = start(undefined, { nostr: annsExtension });
   await anns.add(byExtension);

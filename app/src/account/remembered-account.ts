@@ -15,8 +15,8 @@ export type AccountMemory = {
   read(): RememberedAccount | null | undefined;
   /** For this window. A new one begins with the account as well when the person chose it here. */
   write(account: RememberedAccount, isChosen: boolean): void;
-  /** They signed out. */
-  forget(account: RememberedAccount): void;
+  /** They signed out, or were removed while somebody else acts here. */
+  forget(account: Pick<RememberedAccount, 'pubkey'>): void;
 };
 
 const ON_DEVICE = 'quendle.last-nostr-account';
@@ -30,11 +30,13 @@ export function createAccountMemory(device: DeviceStore, tab: KeyValueStore): Ac
   const onDevice = createPlace(device, ON_DEVICE);
   const inThisTab = createPlace(tab, IN_THIS_TAB);
 
+  function read(): RememberedAccount | null | undefined {
+    const here = inThisTab.read();
+    return here === undefined ? onDevice.read() : here;
+  }
+
   return {
-    read() {
-      const here = inThisTab.read();
-      return here === undefined ? onDevice.read() : here;
-    },
+    read,
     write: (account, isChosen) =>
       unlessKept(() => {
         inThisTab.write(account);
@@ -42,9 +44,10 @@ export function createAccountMemory(device: DeviceStore, tab: KeyValueStore): Ac
       }),
     forget: (account) =>
       unlessKept(() => {
+        const isHere = (read() ?? account).pubkey === account.pubkey;
         // somebody else may have been chosen in another window
         if ((onDevice.read() ?? account).pubkey === account.pubkey) onDevice.write(null);
-        inThisTab.write(null);
+        if (isHere) inThisTab.write(null);
       }),
   };
 }

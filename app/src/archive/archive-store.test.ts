@@ -1,12 +1,10 @@
-import { openDB } from 'idb';
+import { deleteDB, openDB } from 'idb';
 import { expect, test, vi } from 'vitest';
 import { ArchiveChangedError, compareNewestFirst, type KeptEvent } from '../../../lib/chat/archive-port.ts';
 import { eventId } from '../../../lib/nostr/event.ts';
-import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { ARCHIVE_DATABASE, type ArchiveDatabase } from './archive-database.ts';
 import { archiveKeys, eventKey, streamKey } from './archive-keys.ts';
 import { createStoredStreams } from './archive-store.ts';
-import { deleteRoomArchive } from './delete-archive.ts';
 import { sealEvent } from './sealed-event.ts';
 import { openEntries, openHead } from './sealed-page.ts';
 import type { StoredStreams } from './stored-streams.ts';
@@ -222,20 +220,10 @@ test('a stream is forgotten whole, also while another window writes, and after i
   expect(await listed('forgotten')).toEqual([]);
 });
 
-test('an erased archive stays erased, and nobody calls it gone while another program holds it', async () => {
-  const clock = createFakeClock();
+test('an erased archive stays erased', async () => {
   const streams = createStoredStreams();
   await streams.add(STREAM, messages(0, 1));
-  expect(await deleteRoomArchive(clock)).toBe(true);
+  await deleteDB(ARCHIVE_DATABASE);
   await expect(streams.add(STREAM, messages(1, 2))).rejects.toThrow('Saved history was erased.');
   expect((await indexedDB.databases()).map(({ name }) => name)).not.toContain(ARCHIVE_DATABASE);
-
-  const holder = await openDB(ARCHIVE_DATABASE);
-  const answered = vi.fn();
-  void deleteRoomArchive(clock).then(answered);
-  await vi.waitFor(async () => {
-    await clock.pass(10_000);
-    expect(answered).toHaveBeenCalledWith(false);
-  });
-  holder.close();
 });

@@ -9,6 +9,7 @@ import { letsInByHand } from '../joining/letting-in/knock-setting.ts';
 import { openLinkSheet } from '../joining/link/open-link-sheet.tsx';
 import { openRoom } from '../open/open-room.ts';
 import { drawNewMenu } from '../shell/new-menu.tsx';
+import { setUpUpdateNotice } from '../shell/update-notice.tsx';
 import { createPage, type PageNeeds } from './create-page.ts';
 import { connectMainPane } from './main-pane.ts';
 import { takePageAddress } from './page-address.ts';
@@ -21,7 +22,7 @@ import { part, showStartProblem } from './start-problem.ts';
 export type ChatPageNeeds = PageNeeds & {
   /** What menus can do with the room on screen, or null while the person is in none. */
   offer(commands: RoomCommands | null): void;
-  /** Told the number of unread messages in all rooms. */
+  /** Told the number of unread messages in all rooms that are not muted. */
   unreadChanged(count: number): void;
 };
 
@@ -42,11 +43,14 @@ export function createChatPage(needs: ChatPageNeeds) {
     return newcomersNote(Boolean(access && letsInByHand(here.person.records, access)));
   };
   const parts = pageParts(page, needs, { invite, joinRule });
-  const { people, composer, showDestination } = parts;
+  const { people, composer, deliver, showDestination } = parts;
   // a draft that is not kept would end with the page
   window.addEventListener('beforeunload', (event) => composer.mayLoseDrafts && event.preventDefault());
+  const { quendleDesktop: desktop } = window;
+  const mayLoseWork = () => composer.mayLoseDrafts;
+  if (desktop) setUpUpdateNotice({ element: byId('updateNotice'), desktop, mayLoseWork });
   const showChats = () => showDestination('chats');
-  const partsOf = (person: Person) => personParts(person, page, { ...needs, showChats });
+  const partsOf = (person: Person) => personParts(person, page, { ...needs, deliver, showChats });
   let here = partsOf(people.current);
 
   const drawMainPane = connectMainPane({
@@ -60,6 +64,7 @@ export function createChatPage(needs: ChatPageNeeds) {
       visitor: (roomId) => here.person.atDoor(roomId),
       confirmInRoom: dialogs.confirmInRoom,
       signIn: () => here.person.signIn(),
+      switchPersona: () => people.actions.switchPersona(),
       retry: (room) => here.ways.retry(room),
       stop: () => stage.show(null),
       async join(room, { name, byNameAlone }) {
@@ -86,6 +91,8 @@ export function createChatPage(needs: ChatPageNeeds) {
       furnish(openRoom(room, joined, here.person, page), {
         ...parts,
         list: here.list,
+        notices: here.notices,
+        notifications: here.notifications,
         replaceKey: here.ways.replaceKey,
         openAccount: () => void parts.showSettingsPage('account'),
         invite,
@@ -115,6 +122,8 @@ export function createChatPage(needs: ChatPageNeeds) {
     askAgain();
   });
   people.account.onChange(drawMainPane);
+  // the names of personas come later
+  people.onShown(drawMainPane);
 
   const newRoom = createNewRoomSheet({
     document: window.document,
@@ -129,10 +138,14 @@ export function createChatPage(needs: ChatPageNeeds) {
     },
   });
   const openLink = () =>
-    openLinkSheet(window.document, (fragment) => {
-      showChats();
-      here.ways.open(`${linkBase}#${fragment}`);
-    });
+    openLinkSheet(
+      window.document,
+      (fragment) => {
+        showChats();
+        here.ways.open(`${linkBase}#${fragment}`);
+      },
+      () => parts.diagnose(),
+    );
   byId('newRoom').addEventListener('click', newRoom);
   byId('homeOpenLink').addEventListener('click', openLink);
   drawNewMenu(byId('newMenuPlace'), { newRoom, openLink });
@@ -141,5 +154,5 @@ export function createChatPage(needs: ChatPageNeeds) {
   window.addEventListener('pagehide', ({ persisted }) => persisted || stage.endAll());
   // rooms do not wait for the signer
   address.openFirst();
-  return { newRoom, openLink, showDestination };
+  return { newRoom, openLink, showDestination, diagnose: parts.diagnose };
 }

@@ -1,5 +1,8 @@
 import { loadEndpoints } from '../../../lib/config/load-endpoints.ts';
+import { systemClock } from '../../../lib/flow/clock.ts';
+import { isBeingForgotten } from '../../../lib/storage/erase-device.ts';
 import { createKeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { countWindows, HELD_WHILE_OPEN } from '../../../lib/storage/open-windows.ts';
 import { openPageStores } from '../../../lib/storage/page-stores.ts';
 import { mayGo } from '../records/making-space.ts';
 import { createDeviceStore } from '../records/stores.ts';
@@ -10,9 +13,6 @@ import { showStartProblem } from './start-problem.ts';
 
 /** The frame of the window stands from here on, in its right size: this setting lies in the clear. */
 const textSize = createTextSize(document.documentElement, createDeviceStore(createKeyValueStore(() => localStorage)));
-
-/** Whoever gets one of them exclusively knows that no page is open, or that none uses storage. */
-const HELD_WHILE_OPEN = ['quendle.page.v1', 'quendle.storage.v1'];
 
 /** Resolves when the lock is held, which ends with the page. Without locks the page goes on at once. */
 const holdLock = (name: string) =>
@@ -25,28 +25,32 @@ const holdLock = (name: string) =>
     else navigator.locks.request(name, { mode: 'shared' }, untilThePageCloses).catch(() => resolve());
   });
 
-const held = Promise.all(HELD_WHILE_OPEN.map(holdLock));
-
 /**
  * Whether no other window is open, and this one sees the storage as it lies on the disk: after a reload it is as the engine
  * remembers it.
  */
-async function isFirst(): Promise<boolean> {
+async function isFirst(held: Promise<unknown>): Promise<boolean> {
   await held;
-  const locks = await navigator.locks?.query();
-  const isOnlyPage = locks?.held?.filter(({ name }) => name === HELD_WHILE_OPEN[0]).length === 1;
   const [visit] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
-  return isOnlyPage && visit?.type === 'navigate';
+  return visit?.type === 'navigate' && (await countWindows(navigator)) === 1;
 }
 
-try {
+async function open(): Promise<void> {
+  const held = Promise.all(HELD_WHILE_OPEN.map(holdLock));
   const [{ start }, stores, endpoints] = await Promise.all([
     import('./start.ts'),
-    openPageStores({ mayGo, isFirst }),
+    openPageStores({ mayGo, isFirst: () => isFirst(held) }),
     loadEndpoints(`${import.meta.env.BASE_URL}endpoints.json`, fetch),
     held,
   ]);
   start({ ...stores, textSize, endpoints });
+}
+
+try {
+  if (isBeingForgotten()) {
+    const { finishForgetting } = await import('./finish-forgetting.ts');
+    await finishForgetting(window, systemClock);
+  } else await open();
 } catch (error) {
   console.error('The window could not be built:', error);
   showStartProblem(window);

@@ -9,10 +9,14 @@ import { createConversationScreen } from '../conversation/conversation-screen.ts
 import { createLogScreen, type LogNeeds } from '../conversation/log/show-log.ts';
 import { createSearchDialog } from '../conversation/search/conversation-search-dialog.tsx';
 import { createPageFiles } from '../files/page-files.ts';
+import { createChime } from '../notifications/chime.ts';
+import { createDeliver } from '../notifications/deliver.ts';
+import { isNoticeSettingOn } from '../notifications/notice-settings.ts';
 import type { Page } from '../open/page.ts';
 import { createPeoplePictures } from '../pictures/people-pictures.ts';
 import type { ShowSettingsPage } from '../settings/settings-pane.tsx';
 import { createDestinations } from '../shell/destinations.tsx';
+import { connectDiagnostics } from './connect-diagnostics.ts';
 import { connectSettings } from './connect-settings.ts';
 import type { PageNeeds } from './create-page.ts';
 import { byId } from './page-elements.ts';
@@ -22,13 +26,21 @@ export type PageParts = ReturnType<typeof pageParts>;
 
 /** Everything that the window has once, whoever acts in it. A new subject adds a line. */
 export function pageParts(page: Page, needs: PageNeeds, room: Pick<LogNeeds, 'invite' | 'joinRule'>) {
+  const { window, clock, store } = page;
+  const chime = createChime({ clock, createContext: () => new AudioContext() });
+  const windowCall = createWindowCall(window.quendleDesktop);
+  const deliver = createDeliver({ desktop: window.quendleDesktop, store, chime, isOnCall: () => windowCall.isOn });
+  const isHeard = () => isNoticeSettingOn(store, 'notify');
+  window.addEventListener('pointerdown', () => isHeard() && chime.unlock(), { once: true });
   const showDestination = createDestinations(byId('shell'), byId('railPlaces'));
-  const lookups = createLookupSettings(page.store);
+  const lookups = createLookupSettings(store);
   const showSettingsPage: ShowSettingsPage = (id) => showPage(id);
   const people = part('account', () => accountParts(page, needs, lookups, showSettingsPage));
-  const showPage = part('settings', () => connectSettings(page, needs, people, lookups, showDestination));
-  const search = createSearchDialog(page.window.document, page.clock);
-  const { store, clock } = page;
+  const diagnose = connectDiagnostics(page, people, chime);
+  const showPage = part('settings', () =>
+    connectSettings(page, needs, { people, lookups, chime, diagnose, showDestination }),
+  );
+  const search = createSearchDialog(window.document, clock);
   const picker = createChatArtPicker({ store, clock, say: page.showStatus });
   const composer = part('message box', () => createComposer(byId('chatForm'), picker));
   const conversation = createConversationScreen({
@@ -41,9 +53,21 @@ export function pageParts(page: Page, needs: PageNeeds, room: Pick<LogNeeds, 'in
       ...{ clock, ...room },
     }),
   });
-  const windowCall = createWindowCall(page.window.quendleDesktop);
   const files = part('files', () => createPageFiles(page, people.account, () => showSettingsPage('files')));
-  return { showDestination, showSettingsPage, people, composer, search, conversation, files, windowCall };
+  return {
+    ...{
+      deliver,
+      diagnose,
+      showDestination,
+      showSettingsPage,
+      people,
+      composer,
+      search,
+      conversation,
+      files,
+      windowCall,
+    },
+  };
 }
 
 /** Who acts here, and what they can say about their connections. */

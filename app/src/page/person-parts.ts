@@ -2,7 +2,11 @@ import type { Person } from '../account/person.ts';
 import { whoAsks } from '../account/who-goes-in.ts';
 import { createAskToJoin } from '../joining/asking/ask-to-join.ts';
 import { createWaysIn, type WaysIn } from '../joining/ways-in.ts';
+import type { Deliver } from '../notifications/deliver.ts';
+import { createNotices, type Notices, type RoomNews } from '../notifications/notices.ts';
+import { createPersonNotifications, type PersonNotifications } from '../notifications/room-notifications.ts';
 import type { Page } from '../open/page.ts';
+import { isReadingLatest } from '../rooms/list/read-marks.ts';
 import { createRoomList, type RoomList } from '../rooms/list/room-list.ts';
 import { drawStart } from '../shell/start-view.tsx';
 import { byId } from './page-elements.ts';
@@ -13,18 +17,23 @@ export type PersonParts = {
   /** How rooms come on screen. */
   readonly ways: WaysIn;
   readonly list: RoomList;
+  readonly notices: Notices;
+  /** What the person wants to hear of. */
+  readonly notifications: PersonNotifications;
 };
 
 export type PersonPartsNeeds = {
-  /** Told the number of unread messages in all rooms. */
+  /** Told the number of unread messages in all rooms that are not muted. */
   unreadChanged(count: number): void;
+  readonly deliver: Deliver;
   /** Whatever else is on screen gives way to the rooms. */
   showChats(): void;
 };
 
 /** Everything that somebody has as long as they act at this window. A new subject adds a line. */
-export function personParts(person: Person, page: Page, { unreadChanged, showChats }: PersonPartsNeeds): PersonParts {
-  const { stage, clock, relays } = page;
+export function personParts(person: Person, page: Page, needs: PersonPartsNeeds): PersonParts {
+  const { unreadChanged, showChats, deliver } = needs;
+  const { stage, clock, relays, attendance } = page;
   const askToJoin = createAskToJoin({
     ...{ document: page.window.document, clock, name: person.name, rename: person.rename },
     whoAsks: () => whoAsks({ account: person.account, store: person.records, clock }, person.reconnect),
@@ -32,21 +41,37 @@ export function personParts(person: Person, page: Page, { unreadChanged, showCha
     leave: () => stage.show(null),
   });
   const ways = part('ways into rooms', () => createWaysIn(person, page, askToJoin));
-  let unreadBefore = 0;
+  const viewport = byId('chatViewport');
+  const notifications = createPersonNotifications({ ...page, person });
+  const notices = createNotices({
+    ...{ clock, person, deliver, settings: page.store },
+    isReading: (roomId) => stage.shown?.access?.roomId === roomId && isReadingLatest(viewport, attendance),
+    isAttended: () => attendance.isThere,
+  });
+  let news: readonly RoomNews[] = [];
+  // the program's icon may still have a number from before
+  let unreadBefore: number | null = null;
+  function countUnread(): void {
+    const heard = news.filter(({ roomId }) => !notifications.in(roomId).mute);
+    const count = heard.reduce((total, { unread }) => total + unread.length, 0);
+    if (count !== unreadBefore) unreadChanged(count);
+    unreadBefore = count;
+  }
+  notifications.onChange(countUnread);
   const list = part('list of rooms', () =>
     createRoomList(person, page, {
-      element: byId('rooms'),
-      viewport: byId('chatViewport'),
+      ...{ element: byId('rooms'), viewport },
       open({ link, title }) {
         showChats();
         ways.open(link, title);
       },
-      onDrawn({ rooms, unread }) {
-        if (unread !== unreadBefore) unreadChanged(unread);
-        unreadBefore = unread;
-        drawStart({ words: byId('startWords'), newRoom: byId('newRoom') }, rooms > 0);
+      onDrawn(drawn) {
+        news = drawn.news;
+        countUnread();
+        notices.follow(news);
+        drawStart({ words: byId('startWords'), newRoom: byId('newRoom') }, drawn.rooms > 0);
       },
     }),
   );
-  return { person, ways, list };
+  return { person, ways, list, notices, notifications };
 }

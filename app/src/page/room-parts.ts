@@ -13,6 +13,7 @@ import { keepLinkWorking } from '../joining/link/keep-link-working.ts';
 import { createLinkChanges } from '../joining/link/link-changes.ts';
 import { linksToEnd } from '../joining/link/link-rights.ts';
 import type { WaysIn } from '../joining/ways-in.ts';
+import type { RoomNotifications } from '../notifications/room-notifications.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
@@ -37,10 +38,11 @@ export type RoomCommands = {
   invite(): void;
   details(): void;
   leaveRoom(): void;
+  readonly notifications: RoomNotifications;
 };
 
 export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'search' | 'files' | 'windowCall'> &
-  Pick<PersonParts, 'list'> &
+  Pick<PersonParts, 'list' | 'notices' | 'notifications'> &
   Pick<WaysIn, 'replaceKey'> & {
     openAccount(): void;
     /** Invites into the room on screen. */
@@ -50,7 +52,7 @@ export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'sear
 
 /** Everything that an open room has, on screen or not. A new subject adds a line. */
 export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
-  const { person, page, access } = room;
+  const { person, page, access, session } = room;
   const { records } = person;
   const { stage, clock, lock } = page;
   const { composer } = needs;
@@ -63,7 +65,10 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const links = createLinkChanges(room);
   const approved = createApprovedRooms({ store: records, clock, lock });
   followLink(room);
-  answerGuests(room, { element: byId('knocks'), approved, retired: links.retired });
+  answerGuests(room, {
+    ...{ element: byId('knocks'), approved, retired: links.retired },
+    knocked: (name) => needs.notices.knocked({ roomId: session.roomId, title: room.title }, name),
+  });
   keepLinkWorking(room, links.retired);
 
   const call = createRoomCall(room, needs.windowCall);
@@ -79,6 +84,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     keep: () => keepChoice(room),
   });
   const commands = {
+    notifications: needs.notifications.in(session.roomId),
     call: call.press,
     get callLabel() {
       return CALL_BUTTONS[call.action].text;
@@ -91,6 +97,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   stage.whileShown(room, (shown) => {
     needs.offer(commands);
     shown.onClose(call.onChange(() => needs.offer(commands)));
+    shown.onClose(needs.notifications.onChange(() => needs.offer(commands)));
     shown.onClose(() => needs.offer(null));
   });
   roomBar(room, byId('roomBar'), { ending, leave: () => stage.show(null), inRoom: { ...commands, call } });

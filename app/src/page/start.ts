@@ -1,12 +1,15 @@
 import { type Endpoints, PUBLIC_WEB_HOST } from '../../../lib/config/endpoints.ts';
 import type { QuendleDesktop } from '../../../lib/desktop-bridge.ts';
 import { systemClock } from '../../../lib/flow/clock.ts';
-import { EMPTY_STATE, type MenuCommand, TEXT_SIZES } from '../../../lib/menu-commands.ts';
+import { EMPTY_STATE, type MenuCommand, NOTIFY_MODES, TEXT_SIZES } from '../../../lib/menu-commands.ts';
 import type { PageStores } from '../../../lib/storage/page-stores.ts';
 import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
+import type { CheckResult } from '../diagnostics/check-result.ts';
+import { MUTE_SECONDS } from '../notifications/mutes.ts';
 import { makingSpace } from '../records/making-space.ts';
 import { withWindowRecords } from '../records/window-records.ts';
 import { connectDesktopMenu } from '../shell/desktop-menu.ts';
+import { createFailureStrip } from '../shell/failure-strip.ts';
 import { createStatusLine } from '../shell/status-line.ts';
 import { createChatPage } from './chat-page.ts';
 import { byId } from './page-elements.ts';
@@ -36,7 +39,9 @@ const NO_SPACE =
 /** Begins the page, with everything that it needs of the world. */
 export function start({ device, tab, problem, followSpace, textSize, endpoints }: PageStart): void {
   const storage = makingSpace(withWindowRecords(device, tab));
-  const showStatus = createStatusLine(byId('status'), systemClock);
+  let diagnose = (_finding?: CheckResult) => {};
+  const showFinding = createFailureStrip(byId('failureDiagnostics'), (finding) => diagnose(finding));
+  const showStatus = createStatusLine(byId('status'), systemClock, showFinding);
   const commands = new Map<MenuCommand, () => void>();
   const { quendleDesktop: desktop } = window;
   let refreshMenu = () => {};
@@ -71,6 +76,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
         desktop?.setUnread(count);
       },
     });
+    diagnose = page.diagnose;
     commands.set('new-room', page.newRoom);
     commands.set('open-link', page.openLink);
     commands.set('call', () => room?.call());
@@ -85,12 +91,18 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
     commands.set('invite', () => room?.invite());
     commands.set('room-info', () => room?.details());
     commands.set('leave', () => room?.leaveRoom());
+    for (const level of NOTIFY_MODES) commands.set(`notify-${level}`, () => room?.notifications.choose(level));
+    for (const length of ['1h', '8h', '1d', '1w'] as const) {
+      commands.set(`mute-${length}`, () => room?.notifications.muteFor(MUTE_SECONDS[length]));
+    }
+    commands.set('unmute', () => room?.notifications.muteFor(null));
   }
 
   if (desktop) {
     const ofRoom = () => ({
       ...{ room: room !== null, search: room !== null, invite: room !== null },
       ...(room && { call: room.callLabel }),
+      ...(room && { notify: room.notifications.level, muted: room.notifications.mute !== null }),
     });
     refreshMenu = connectDesktopMenu({
       desktop,

@@ -20,6 +20,8 @@ import { createSavedMessages } from '../conversation/outbox/saved-messages.ts';
 import { saveRoomStorageNodes } from '../files/storage-node-list.ts';
 import { recordUpload } from '../files/upload-records.ts';
 import { setAsks } from '../joining/letting-in/knock-setting.ts';
+import { setMute } from '../notifications/mutes.ts';
+import { setNotificationScope } from '../notifications/notification-levels.ts';
 import { BookmarkStore } from '../rooms/of-account/bookmark-store.ts';
 import { keepOwnCredential, keepPairedCredential, roomDeviceKey } from './device-records.ts';
 import { writeRoomEpochRecord } from './epoch-records.ts';
@@ -76,6 +78,8 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   const access = { link: ownerLink, roomSecret: secret, epoch: 1, epochSecret: key(8), rotatedAt: NOW, past: [] };
   keepRotatedRoomAccess(store, roomId, person, access, NOW);
 
+  setNotificationScope(store, person, { kind: 'room', id: roomId }, 'mentions');
+  setMute(store, person, roomId, NOW + 3600);
   keepRoomName(store, roomId, { ...said, name: 'Choir' });
   keepRoomLogo(store, roomId, { ...said, image: null });
   const span = { from: NOW, until: NOW, askedAt: NOW, isOver: false };

@@ -48,12 +48,17 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   'quendle.file-storage.v1': { of: 'device', mayBeReplaced: true, why: 'the file server that was chosen' },
   'quendle.delivery-receipts': { of: 'device', why: 'whether others hear that their messages have arrived' },
   'quendle.send-delay': { of: 'device', mayBeReplaced: true, why: 'how long a message can be undone' },
+  'quendle.notifications.enabled': { of: 'device', mayBeReplaced: true, why: 'whether this device notifies at all' },
+  'quendle.notifications.showText': { of: 'device', mayBeReplaced: true, why: 'whether notices tell what was written' },
+  'quendle.zen-bell': { of: 'device', mayBeReplaced: true, why: 'whether they are heard' },
+  'quendle.desktop-bell': { of: 'device', mayBeReplaced: true, why: 'the same, as earlier versions called it' },
   'quendle.last-nostr-account': {
     of: 'device',
     mayBeReplaced: true,
     why: 'who was here last: a new window begins with them',
   },
   'quendle.last-nostr-method': { of: 'device', mayBeReplaced: true, why: 'how they had signed in' },
+  'quendle.forgetting': { of: 'device', why: 'that everything here is being removed' },
   'quendle.personas.v1': { of: 'device', why: 'whether each persona has their own records' },
   'quendle.records-divided.v1': { of: 'device', why: 'whether they also have what earlier versions kept for all' },
   'quendle.archive-streams.v1.': {
@@ -102,6 +107,13 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     mayBeReplaced: true,
     why: 'the key by which an account keeps the room; its bookmark has it, too',
   },
+  'quendle.notification-scopes.v1.': {
+    of: 'person',
+    room: true,
+    mayBeReplaced: true,
+    why: 'of what they want to hear, in one room or in all',
+  },
+  'quendle.mute-until.v1.': { of: 'person', room: true, mayBeReplaced: true, why: 'how long a room is silent' },
   'quendle.device.': { of: 'person', room: true, why: 'the key with which this device speaks' },
   'quendle.credential.': { of: 'person', room: true, why: 'the pass from another device of the person' },
   'quendle.own-credential.': { of: 'person', room: true, mayBeReplaced: true, why: 'the pass from their signer' },
@@ -163,4 +175,4 @@ export function rowOf(name: string): KeptRecord | undefined {
 }
 
 /** The rooms, people and invitations in a record's name. */
-export const keysIn = (name: string): readonly string[] => name.split('.').filter(isHexKey);
+export const keysIn = (name: string): readonly string[] => name.split(/[."]/).filter(isHexKey);

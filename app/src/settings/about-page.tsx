@@ -2,12 +2,19 @@ import { openLicences } from './licences-sheet.tsx';
 import { SettingsRow } from './setting-rows.tsx';
 import type { SettingsPageProps } from './settings-pane.tsx';
 
-export const AboutPage = ({ window, version }: SettingsPageProps) => (
+export const AboutPage = ({ window, version, diagnose }: SettingsPageProps) => (
   <div class="rows">
     <div class="setting">
       <h2>Quendle</h2>
       <span>{version}</span>
     </div>
+    <SettingsRow
+      id="diagnosticsOpen"
+      icon="warn"
+      title="Diagnostics"
+      line="When something does not work"
+      onClick={() => diagnose()}
+    />
     <SettingsRow
       id="licencesOpen"
       icon="file"

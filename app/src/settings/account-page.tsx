@@ -1,22 +1,30 @@
 import { useState } from 'preact/hooks';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import { draft } from '../../../lib/ui/draft.ts';
+import { accountWords } from '../account/account-texts.ts';
 import { signInLabel } from '../account/network/network-texts.ts';
 import { PersonAvatar } from '../account/profile/person-avatar.tsx';
 import { shortNpub } from '../account/short-npub.ts';
-import { SettingsRow } from './setting-rows.tsx';
 import type { SettingsPageProps } from './settings-pane.tsx';
 
 export const AccountPage = (props: SettingsPageProps) => (
   <>
     <WhoIsHere {...props} />
+    <Personas {...props} />
     <NameInRooms {...props} />
+    <ThisBrowser {...props} />
   </>
 );
 
 function WhoIsHere({ people }: SettingsPageProps) {
   const { pubkey, connected, name, picture, network } = people.shown();
-  const { signIn, signOut, switchPersona } = people.actions;
+  const { signIn, signOut } = people.actions;
+  const [lead, help] = accountWords(network, people.account.current?.signer.capabilities ?? null);
+  const words = (
+    <p class="rows-text">
+      <span id="accountLead">{lead}</span> <span id="accountHelp">{help}</span>
+    </p>
+  );
   if (pubkey === null) {
     return (
       <section class="rows" aria-labelledby="accountHeading">
@@ -26,6 +34,7 @@ function WhoIsHere({ people }: SettingsPageProps) {
             {signInLabel(network)}
           </button>
         </div>
+        {words}
       </section>
     );
   }
@@ -45,7 +54,9 @@ function WhoIsHere({ people }: SettingsPageProps) {
           Sign out
         </button>
       </div>
-      {!connected && (
+      {connected ? (
+        words
+      ) : (
         <div class="setting">
           <p class="hint">Not connected. Your rooms go on for now.</p>
           <button type="button" onClick={signIn}>
@@ -53,16 +64,64 @@ function WhoIsHere({ people }: SettingsPageProps) {
           </button>
         </div>
       )}
-      <SettingsRow
-        id="accountPersonas"
-        icon="people"
-        title="Switch persona…"
-        line="Each has rooms and a name of its own"
-        onClick={switchPersona}
-      />
     </section>
   );
 }
+
+function Personas({ people }: SettingsPageProps) {
+  const others = people.otherPersonas();
+  if (others.length === 0 && people.shown().pubkey === null) return null;
+  return (
+    <section class="rows" aria-labelledby="personasHeading">
+      <div class="rows-head">
+        <h2 id="personasHeading">Personas</h2>
+        <button id="accountPersonas" class="link-button" type="button" onClick={people.actions.switchPersona}>
+          Switch persona…
+        </button>
+      </div>
+      {others.length === 0 ? (
+        <p class="rows-text">Each persona has rooms and a name of its own.</p>
+      ) : (
+        <ul>
+          {others.map((persona) => (
+            <li key={persona.pubkey} class="row">
+              <PersonAvatar pubkey={persona.pubkey} name={persona.label} picture={null} />
+              <span class="row-title" dir="auto">
+                {persona.label}
+              </span>
+              {persona.label !== shortNpub(persona.pubkey) && (
+                <span class="row-line key">{shortNpub(persona.pubkey)}</span>
+              )}
+              <button
+                class="row-end"
+                type="button"
+                aria-label={`Remove ${persona.label}`}
+                onClick={() => people.removePersona(persona)}
+              >
+                Remove…
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}
+
+const ThisBrowser = ({ people }: SettingsPageProps) => (
+  <section class="rows" aria-labelledby="forgetHeading">
+    <div class="setting">
+      <h2 id="forgetHeading">This browser</h2>
+      <button id="forgetBrowser" class="danger" type="button" onClick={people.forgetBrowser}>
+        Forget this browser
+      </button>
+      <p class="hint">
+        Removes your rooms, their keys and history, and your settings here. Relays and other people’s devices keep what
+        they have.
+      </p>
+    </div>
+  </section>
+);
 
 type Answer = { readonly text: string; readonly isProblem: boolean };
 

@@ -3,12 +3,12 @@ import { SETTINGS_PAGES, type SettingsPageId } from './pages.ts';
 import { SettingsRow } from './setting-rows.tsx';
 import type { SettingsPageProps } from './settings-pane.tsx';
 
-export function MainPage({ people, open }: SettingsPageProps) {
+export function MainPage({ window, people, open }: SettingsPageProps) {
   const { pubkey, name, picture } = people.shown();
 
   function rowOf(page: SettingsPageId) {
-    const { title, row } = SETTINGS_PAGES[page];
-    if (!row) return [];
+    const { title, row, onlyOnDesktop } = SETTINGS_PAGES[page];
+    if (!row || (onlyOnDesktop && !window.quendleDesktop)) return [];
     const who = page === 'account' && pubkey !== null && { pubkey, picture, name: name ?? title };
     const view = (
       <SettingsRow

@@ -6,6 +6,8 @@ type SettingsPage = {
   readonly parent?: string;
   /** For the pages that the main page lists. Those with the same `group` stand on one ground. */
   readonly row?: { readonly group: number; readonly icon: IconName; readonly line: string };
+  /** A browser has nothing to choose there. */
+  readonly onlyOnDesktop?: true;
 };
 
 const pagesOf = <Id extends string>(pages: Readonly<Record<Id, SettingsPage>>) => pages;
@@ -14,11 +16,16 @@ const pagesOf = <Id extends string>(pages: Readonly<Record<Id, SettingsPage>>) =
 export const SETTINGS_PAGES = pagesOf({
   main: { title: 'Settings' },
   account: { title: 'Account', row: { group: 1, icon: 'person', line: 'Signing in, personas, your name' } },
+  notifications: {
+    title: 'Notifications',
+    row: { group: 2, icon: 'bell', line: 'When to notify you, and how' },
+    onlyOnDesktop: true,
+  },
   messages: { title: 'Messages', row: { group: 2, icon: 'chat', line: 'Time to undo, receipts' } },
   display: { title: 'Display', row: { group: 2, icon: 'eye', line: 'Text size' } },
   privacy: { title: 'Privacy', row: { group: 3, icon: 'shield', line: 'Where files go, account network, look-ups' } },
   relays: { title: 'Relays', row: { group: 3, icon: 'relay', line: 'The servers that carry your rooms' } },
-  about: { title: 'About', row: { group: 4, icon: 'info', line: 'Version, licences' } },
+  about: { title: 'About', row: { group: 4, icon: 'info', line: 'Version, diagnostics, licences' } },
   files: { title: 'Where files go', parent: 'privacy' },
 });
 

@@ -1,4 +1,4 @@
-import type { VNode } from 'preact';
+import type { ComponentChildren, VNode } from 'preact';
 import type { IconName } from '../../../lib/ui/icon-drawings.ts';
 import { Icon } from '../../../lib/ui/icons.tsx';
 import type { SettingsPageId } from './pages.ts';
@@ -36,14 +36,16 @@ export const SettingsRow = ({ icon, avatar, title, line, id, opens, onClick }: S
 type SwitchSettingProps = {
   readonly id: string;
   readonly label: string;
-  /** False where the label says it all. */
-  readonly hint: string | false;
+  /** Absent or false where the label says it all. */
+  readonly hint?: string | false;
+  /** What else belongs to it, below the label. */
+  readonly children?: ComponentChildren;
   readonly isOn: boolean;
   readonly disabled?: boolean;
   choose(on: boolean): void;
 };
 
-export const SwitchSetting = ({ id, label, hint, isOn, disabled, choose }: SwitchSettingProps) => (
+export const SwitchSetting = ({ id, label, hint, children, isOn, disabled, choose }: SwitchSettingProps) => (
   <div class="setting">
     <label for={id}>{label}</label>
     <input
@@ -62,5 +64,6 @@ export const SwitchSetting = ({ id, label, hint, isOn, disabled, choose }: Switc
         {hint}
       </p>
     )}
+    {children}
   </div>
 );

@@ -8,7 +8,8 @@ import '../../../web/styles/settings.css';
 import { createAccountNetwork } from '../account/network/account-network.ts';
 import { createLookupSettings } from '../account/profile/profile-settings.ts';
 import { readSendDelay } from '../conversation/send/send-delay.ts';
-import { deviceInMemory } from '../records/records-fixture.ts';
+import { notificationScope } from '../notifications/notification-levels.ts';
+import { deviceInMemory, personInMemory } from '../records/records-fixture.ts';
 import { createDestinations } from '../shell/destinations.tsx';
 import { createTextSize } from '../shell/text-size.ts';
 import { createSettings, type SettingsNeeds } from './settings-pane.tsx';
@@ -23,7 +24,9 @@ const people = {
   onShown(listener: () => void) {
     personChanged = listener;
   },
-  current: { name: () => 'Ann' },
+  current: { name: () => 'Ann', pubkey: null, records: personInMemory() },
+  account: { current: null },
+  otherPersonas: () => [],
   actions: {
     signOut() {
       person = null;
@@ -32,6 +35,7 @@ const people = {
   },
 };
 const showStatus = vi.fn();
+const chimes = vi.fn(async () => {});
 
 document.body.innerHTML = `
   <div id="shell" class="shell">
@@ -50,6 +54,7 @@ const showSettingsPage = createSettings({
   rename() {},
   openNetwork() {},
   openRelays() {},
+  chime: { unlock() {}, play: chimes },
 } as unknown as SettingsNeeds);
 
 const press = (keys: string) => userEvent.keyboard(keys);
@@ -120,6 +125,20 @@ test('in a small window the settings stand alone, and "Back" leads to where some
   await press('{Shift>}{Tab}{/Shift}{Enter}');
   expect(find('#settings').children).toHaveLength(0);
   expect(document.activeElement).toBe(find('#railSettings'));
+});
+
+test('notices can be switched on, listened to, and asked for less', async () => {
+  void showSettingsPage('notifications');
+  await tabsTo('Notify me');
+  await press(' ');
+  await tabsTo('Play the sound');
+  await press('{Enter}');
+  expect(chimes).toHaveBeenCalledExactlyOnceWith(true);
+  await tabsTo('Every message');
+  await press('{ArrowDown}');
+  expect(focused()).toBe('Only mentions and replies');
+  expect(store.get('quendle.notifications.enabled')).toBe('true');
+  expect(notificationScope(people.current.records, null, { kind: 'default' })).toBe('mentions');
 });
 
 test('a choice that cannot be kept is shown as it was, and the person hears of it', async () => {

@@ -4,13 +4,16 @@ import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
 import type { ActingPerson } from '../account/acting-person.ts';
 import type { LookupSettings } from '../account/profile/profile-settings.ts';
 import { FileSettings } from '../files/settings/file-settings.tsx';
+import type { Chime } from '../notifications/chime.ts';
 import type { Page } from '../open/page.ts';
 import type { ShowShellDestination } from '../shell/destinations.tsx';
+import { keepChoice } from '../shell/keep-choice.ts';
 import { AboutPage } from './about-page.tsx';
 import { AccountPage } from './account-page.tsx';
 import { DisplayPage } from './display-page.tsx';
 import { MainPage } from './main-page.tsx';
 import { MessagesPage } from './messages-page.tsx';
+import { NotificationsPage } from './notifications-page.tsx';
 import { parentOf, SETTINGS_PAGES, type SettingsPageId } from './pages.ts';
 import { PrivacyPage } from './privacy-page.tsx';
 import { RelaysPage } from './relays-page.tsx';
@@ -18,11 +21,14 @@ import { RelaysPage } from './relays-page.tsx';
 export type SettingsNeeds = Pick<Page, 'window' | 'store' | 'network' | 'showStatus'> & {
   /** `settings` of the page's own markup. */
   readonly element: HTMLElement;
-  readonly people: Pick<ActingPerson, 'current' | 'shown' | 'actions' | 'onShown'>;
+  readonly people: Omit<ActingPerson, 'onChange'>;
   /** Gives the person another name, also in the rooms where they are now. */
   rename(name: string): void;
   readonly textSize: TextSizeSetting;
   readonly lookups: LookupSettings;
+  readonly chime: Chime;
+  /** Opens the checks of what may not work. */
+  diagnose(): void;
   /** The program's own file server. */
   readonly defaultServer: string | undefined;
   readonly version: string;
@@ -40,6 +46,7 @@ export type SettingsPageProps = SettingsNeeds & {
 const VIEWS: Readonly<Record<SettingsPageId, FunctionComponent<SettingsPageProps>>> = {
   main: MainPage,
   account: AccountPage,
+  notifications: NotificationsPage,
   messages: MessagesPage,
   display: DisplayPage,
   privacy: PrivacyPage,
@@ -50,8 +57,6 @@ const VIEWS: Readonly<Record<SettingsPageId, FunctionComponent<SettingsPageProps
 
 /** Resolves when the person has left the page again. */
 export type ShowSettingsPage = (page: SettingsPageId) => Promise<void>;
-
-const NOT_KEPT = 'This device could not keep your choice. Check that its disk has space left, then try again.';
 
 /** The pages on which people choose how the program works for them. Gives what leads to one of them. */
 export function createSettings(needs: SettingsNeeds): ShowSettingsPage {
@@ -66,12 +71,7 @@ export function createSettings(needs: SettingsNeeds): ShowSettingsPage {
   const actions = {
     open: (page: SettingsPageId) => show(page),
     change(work: () => void) {
-      try {
-        work();
-      } catch (error) {
-        console.warn('A setting could not be kept:', error);
-        showStatus({ kind: 'problem', text: NOT_KEPT });
-      }
+      keepChoice(work, showStatus);
       redraw();
     },
   };

@@ -7,7 +7,7 @@ import { createStatusLine, type Status } from './status-line.ts';
 test('the gravest of what lasts is said whenever nothing else is, until it ends', async () => {
   const element = document.createElement('p');
   const clock = createFakeClock();
-  const show = createStatusLine(element, clock);
+  const show = createStatusLine(element, clock, () => {});
   const said = (status: Status) => {
     show(status);
     return element.textContent;
@@ -26,7 +26,7 @@ test('nothing moves for a note that goes again; a problem has a line of its own'
   const [status, start] = document.querySelectorAll<HTMLElement>('.status, .start');
   if (!status || !start) throw new Error('There is no page');
   const clock = createFakeClock();
-  const show = createStatusLine(status, clock);
+  const show = createStatusLine(status, clock, () => {});
   const top = start.getBoundingClientRect().top;
   show({ kind: 'done', text: 'Signed in.' });
   expect(status.getBoundingClientRect().height).toBeGreaterThan(0);

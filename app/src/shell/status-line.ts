@@ -1,4 +1,5 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
+import type { CheckResult } from '../diagnostics/check-result.ts';
 
 export type StatusKind = 'problem' | 'progress' | 'done';
 
@@ -7,6 +8,8 @@ export type Status = {
   readonly text: string;
   /** It comes back whenever nothing else is to be said, until another one about the same ends it. */
   readonly lasts?: (typeof LASTING)[number];
+  /** What the person can find out more about. */
+  readonly finding?: CheckResult | undefined;
 };
 
 /** What a lasting status may be about, the gravest first: only that is said. */
@@ -17,7 +20,7 @@ const DONE_MS = 8000;
 const NOTHING: Status = { kind: 'done', text: '' };
 
 /** The one line that says how things stand: a problem has a place of its own, all else lies over the page. It is read out when it changes, so the same status is not written twice. */
-export function createStatusLine(element: HTMLElement, clock: Clock) {
+export function createStatusLine(element: HTMLElement, clock: Clock, showFinding: (finding?: CheckResult) => void) {
   const lasting = new Map<Status['lasts'], Status>();
   let stop = () => {};
 
@@ -26,10 +29,11 @@ export function createStatusLine(element: HTMLElement, clock: Clock) {
   return function show(status: Status): void {
     stop();
     if (status.lasts) lasting.set(status.lasts, status);
-    const { kind, text } = status.text && !status.lasts ? status : gravest();
+    const { kind, text, finding } = status.text && !status.lasts ? status : gravest();
     if (kind === 'done' && text) stop = clock.later(() => show(NOTHING), DONE_MS);
     element.classList.toggle('notice', kind === 'problem');
     element.classList.toggle('toast', kind !== 'problem');
+    showFinding(finding);
     if (element.textContent !== text) element.textContent = text;
   };
 }

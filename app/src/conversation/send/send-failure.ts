@@ -1,6 +1,7 @@
 import { ConversationClosedError } from '../../../../lib/chat/errors.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import { CredentialRenewalError, type RenewalFailure } from '../../../../lib/room/errors.ts';
+import { type CheckResult, MESSAGE_PREPARATION_FAILED, SIGNER_UNAVAILABLE } from '../../diagnostics/check-result.ts';
 
 export const SIGNER_SLOW = 'Your signer did not answer, so this message is waiting. Open your signer and it will send.';
 
@@ -17,6 +18,13 @@ const TEXTS: Readonly<Record<RenewalFailure, string>> = {
 
 const NOT_CONNECTED =
   'Your Nostr account is not connected in this tab, so this message has not been sent. Reconnect it, then press Send.';
+
+/** Nothing is to be found out about a room that the person has left. */
+export function sendFinding(error: unknown): CheckResult | undefined {
+  const reason = error instanceof CredentialRenewalError ? error.reason : null;
+  if (reason === 'left') return undefined;
+  return reason === 'signer' ? SIGNER_UNAVAILABLE : MESSAGE_PREPARATION_FAILED;
+}
 
 /** The sentence for a message that could not be made or sent. */
 export function sendFailureMessage(error: unknown): string {

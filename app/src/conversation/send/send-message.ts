@@ -1,6 +1,7 @@
 import type { MessageOptions } from '../../../../lib/chat/compose-message.ts';
 import type { PreparedMessage } from '../../../../lib/chat/conversation-log.ts';
 import { calledIn } from '../../../../lib/chat/mentions.ts';
+import { MESSAGE_QUEUE_FAILED } from '../../diagnostics/check-result.ts';
 import type { AttachFlow } from '../../files/attach/attach-files.ts';
 import { readyAttachments, withoutAttachments } from '../../files/attach/file-tray.ts';
 import type { Status } from '../../shell/status-line.ts';
@@ -10,7 +11,7 @@ import type { DraftSubject, MessageDraft } from './message-draft.ts';
 import { isTooLong, messageText, wordsBeside } from './message-text.ts';
 import type { QueueMessage } from './queue-message.ts';
 import { withAccess } from './send-access.ts';
-import { SIGNER_SLOW, sendFailureMessage } from './send-failure.ts';
+import { SIGNER_SLOW, sendFailureMessage, sendFinding } from './send-failure.ts';
 
 /*
  * One message, from the Send button to the screen:
@@ -96,6 +97,7 @@ export function createSendFlow({ conversation, draft, files, queueMessage, say, 
     }
     submitting.add(text);
     let hasMore = false;
+    let isPrepared = false;
     try {
       if (isTooLong(text) && !files.addText(text)) return;
       hasMore = draft.files.files.length > 0 || artwork.length > 0;
@@ -108,6 +110,7 @@ export function createSendFlow({ conversation, draft, files, queueMessage, say, 
       }
       const prepared = await prepare(written, subject);
       if (!prepared) return;
+      isPrepared = true;
       // taken back into the box, it would have forgotten what it was about
       const { attachments = [] } = prepared.message;
       await queueMessage(prepared, { editable: !subject && attachments.length === 0, holdSeconds: sendDelay() });
@@ -116,7 +119,11 @@ export function createSendFlow({ conversation, draft, files, queueMessage, say, 
       if (artwork.length > 0) draft.keepArtwork(draft.artwork.filter((each) => !artwork.includes(each)));
       if (subject && draft.subject === subject) draft.turnTo(null);
     } catch (error) {
-      say({ kind: 'problem', text: sendFailureMessage(error) });
+      say({
+        kind: 'problem',
+        text: sendFailureMessage(error),
+        finding: isPrepared ? MESSAGE_QUEUE_FAILED : sendFinding(error),
+      });
     } finally {
       submitting.delete(text);
       if (hasMore) isSendingMore = false;

@@ -4,13 +4,19 @@ import { Icon } from '../../../../lib/ui/icons.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import type { DoorForm, DoorModel } from './door-model.ts';
 
-export type DoorRoom = { readonly roomId: string | null; readonly title: string };
+export type DoorRoom = {
+  readonly roomId: string | null;
+  readonly title: string;
+  /** What leads to the person's other personas is called, or null. */
+  readonly switchPersona: string | null;
+};
 
 export type DoorActions = {
   /** With what stands in the name field, or null when there is none. */
   join(name: string | null): void;
   signIn(): void;
   byNameAlone(): void;
+  switchPersona(): void;
   /** Leaves the room for the list. */
   stop(): void;
   /** Opens the link once more. */
@@ -33,13 +39,18 @@ export function drawDoor(element: HTMLElement, room: DoorRoom, model: DoorModel,
         </button>
       </nav>
       <div class={form || retry || isFinal ? 'door-card' : 'door-card opening'}>
-        <RoomAvatar id="arrivalAvatar" {...room} />
+        <RoomAvatar id="arrivalAvatar" roomId={room.roomId} title={room.title} />
         <h1 id="arrivalTitle" dir="auto">
           {title}
         </h1>
         {problem && !form && <p class="door-problem">{problem}</p>}
         <p id="arrivalLead">{lead}</p>
         {form && <JoinForm {...form} problem={problem} actions={actions} />}
+        {form && !form.busy && room.switchPersona && (
+          <button id="doorPersonas" class="door-instead" type="button" onClick={actions.switchPersona}>
+            {room.switchPersona}
+          </button>
+        )}
         {retry && (
           <button class="primary" type="button" onClick={actions.retry}>
             {retry}

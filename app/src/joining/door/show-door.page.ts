@@ -17,6 +17,7 @@ function openDoor(person: Partial<ReturnType<DoorNeeds['visitor']>> = {}) {
     pairingRanOut: false,
     extension: false,
     name: null,
+    switchPersona: null,
     ...person,
   };
   const needs = {
@@ -24,6 +25,7 @@ function openDoor(person: Partial<ReturnType<DoorNeeds['visitor']>> = {}) {
     confirmInRoom: vi.fn<DoorNeeds['confirmInRoom']>(async () => true),
     signIn: vi.fn<DoorNeeds['signIn']>(async () => null),
     retry: vi.fn(async () => {}),
+    switchPersona: vi.fn(),
     stop: vi.fn(),
   };
   const show = createDoor({ ...needs, element, clock, visitor: () => visitor });
@@ -102,4 +104,16 @@ test('the door takes the focus from nobody', () => {
   search.focus();
   openDoor();
   expect(document.activeElement).toBe(search);
+});
+
+test('whoever is several people here can go in as another one', async () => {
+  const { find, switchPersona, room } = openDoor({
+    signedIn: true,
+    switchPersona: 'Switch persona · Work was last used here',
+  });
+  expect(find('#doorPersonas')?.textContent).toBe('Switch persona · Work was last used here');
+  find('#doorPersonas')?.click();
+  expect(switchPersona).toHaveBeenCalledOnce();
+  room.show({ at: 'joining', note: 'Joining the room…' });
+  expect(find('#doorPersonas')).toBeNull();
 });

@@ -25,6 +25,7 @@ export type DoorNeeds = {
   readonly signIn: () => Promise<object | null>;
   /** Opens the link once more. */
   readonly retry: (room: RoomContext) => Promise<void>;
+  readonly switchPersona: () => void;
   /** Takes the room off the screen. */
   readonly stop: () => void;
 };
@@ -86,7 +87,8 @@ function visitRoom(needs: DoorNeeds, room: RoomContext): Visit {
     const way = wayIn(visitor);
     const state = { phase, title, startedHere: access?.startedHere ?? false, way, pairingRanOut, name };
     const model = doorModel({ ...state, byNameAlone, asked, nameMissing, slow });
-    drawDoor(element, { roomId: access?.roomId ?? null, title }, model, actions);
+    const { switchPersona } = visitor;
+    drawDoor(element, { roomId: access?.roomId ?? null, title, switchPersona }, model, actions);
     if (phase.at === 'door' && mayFocus) focusDoor(element);
     mayFocus = waiting;
   }
@@ -144,6 +146,7 @@ function visitRoom(needs: DoorNeeds, room: RoomContext): Visit {
         if (reconnects && person().name) await attempt.step(needs.join(room, { name: null, byNameAlone }));
         else drawAndGoOn();
       }),
+    switchPersona: needs.switchPersona,
     stop: needs.stop,
     retry: () => act((attempt) => attempt.step(needs.retry(room))),
   };

@@ -1,6 +1,7 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { everybodyIn } from '../../../../lib/session/people-view.ts';
 import type { EpochWaiting, SessionEvents, SessionRoom } from '../../../../lib/session/session-options.ts';
+import { DEVICE_ACCESS_PENDING } from '../../diagnostics/check-result.ts';
 import type { RoomAccess, RoomContext } from '../../open/room-context.ts';
 import type { RoomStage } from '../../open/room-stage.ts';
 import { ASK_HOST_AGAIN } from '../../records/approved-rooms.ts';
@@ -63,7 +64,8 @@ export const createKeyFollower =
             orSay(needs.approved.missed(roomId, approval.participant));
             end(ASK_HOST_AGAIN);
           } else {
-            say(isWaiting ? { kind: 'problem', text: WAITING[why] } : { kind: 'done', text: '' });
+            const waiting = { kind: 'problem', text: WAITING[why], finding: DEVICE_ACCESS_PENDING } as const;
+            say(isWaiting ? waiting : { kind: 'done', text: '' });
             if (isWaiting) awaitEnd();
           }
         },

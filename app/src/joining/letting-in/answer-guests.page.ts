@@ -37,8 +37,10 @@ test('somebody whom nobody has let in gets the room’s newer keys once a member
     page: { clock: createFakeClock(), stage },
     say() {},
   };
+  const answered = vi.fn();
+  const knocked = vi.fn(() => answered);
   answerGuests(Object.assign(room, joined) as unknown as OpenRoom, {
-    ...{ element, approved: { epochToGrant: vi.fn() }, retired() {} },
+    ...{ element, approved: { epochToGrant: vi.fn() }, retired() {}, knocked },
   });
   const { tell: asks } = room.unknownGuests;
   // devices ask again and again
@@ -48,6 +50,7 @@ test('somebody whom nobody has let in gets the room’s newer keys once a member
   await page.getByRole('button', { name: 'Let in' }).click();
   await expect.poll(() => letIn.mock.calls).toEqual([[BOB]]);
   expect(element.textContent).toBe('');
+  expect([knocked.mock.calls, answered.mock.calls.length]).toEqual([[['Somebody'], ['Bob']], 2]);
 
   asks({ participant: CEM, device: 'ab'.repeat(32) });
   expect(element.textContent).toContain('wants to join');
@@ -76,7 +79,7 @@ test('whoever was let in and did not come may come back without a second questio
   const tools = { person: { records }, page: { clock: systemClock, stage }, say() {} };
   const joined = { session, transport: relay.connect(), ...tools };
   answerGuests(Object.assign(room, joined) as unknown as OpenRoom, {
-    ...{ element, approved: { epochToGrant: vi.fn() }, retired() {} },
+    ...{ element, approved: { epochToGrant: vi.fn() }, retired() {}, knocked: () => () => {} },
   });
 
   const ann = localIdentity(newSecretKey());

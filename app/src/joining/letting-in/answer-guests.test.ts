@@ -38,7 +38,7 @@ test.each([
   const page = { clock, stage: createRoomStage() };
   const open = Object.assign(room, joined, { page, person: { records: personInMemory() }, say() {} });
   answerGuests(open as unknown as OpenRoom, {
-    ...{ element: {} as HTMLElement, approved: { epochToGrant: vi.fn() }, retired() {} },
+    ...{ element: {} as HTMLElement, approved: { epochToGrant: vi.fn() }, retired() {}, knocked: () => () => {} },
   });
   expect(subscribe).toHaveBeenCalledTimes(listening);
 });

@@ -16,6 +16,8 @@ export type AnswerGuestsNeeds = {
   readonly element: HTMLElement;
   readonly approved: Pick<ApprovedRooms, 'epochToGrant'>;
   readonly retired: LinkChanges['retired'];
+  /** For a person who does not look at the window. Gives what is to be called once somebody has answered. */
+  knocked(name: string): () => void;
 };
 
 type AnsweredLink = Responder & { readonly invitation: RoomInvitation };
@@ -24,7 +26,7 @@ type AnsweredLink = Responder & { readonly invitation: RoomInvitation };
 const ASK_AGAIN_SECONDS = 600;
 
 /** Lets the person decide, while they are in a room, who else comes in. It ends with the room. */
-export function answerGuests(room: OpenRoom, { element, approved, retired }: AnswerGuestsNeeds): void {
+export function answerGuests(room: OpenRoom, { element, approved, retired, knocked }: AnswerGuestsNeeds): void {
   const { session, person, page, say } = room;
   const { clock, stage } = page;
   const quietUntil = new Map<string, number>();
@@ -43,7 +45,9 @@ export function answerGuests(room: OpenRoom, { element, approved, retired }: Ans
     const name = guest.name ?? 'Somebody';
     const text = `${name} wants to join. Let them in from the card above the conversation.`;
     say({ kind: 'progress', text });
+    const heard = knocked(name);
     const isLetIn = await knocks.ask(guest);
+    heard();
     say({ kind: 'done', text: isLetIn ? `${name} may come in.` : '' });
     return isLetIn;
   }

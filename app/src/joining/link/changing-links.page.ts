@@ -40,7 +40,10 @@ function setUp() {
       const room = window.room();
       const changes = createLinkChanges(room);
       followLink(room);
-      answerGuests(room, { element: cards, approved: { epochToGrant: vi.fn() }, retired: changes.retired });
+      answerGuests(room, {
+        ...{ element: cards, approved: { epochToGrant: vi.fn() }, retired: changes.retired },
+        knocked: () => () => {},
+      });
       const model = () => inviteModel(room, room.access as NonNullable<typeof room.access>);
       return {
         ...{ room, model },

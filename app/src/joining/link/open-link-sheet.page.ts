@@ -14,7 +14,7 @@ beforeEach(() => {
 
 function wire() {
   const open = vi.fn();
-  document.getElementById('newMenuLink')?.addEventListener('click', () => openLinkSheet(document, open));
+  document.getElementById('newMenuLink')?.addEventListener('click', () => openLinkSheet(document, open, vi.fn()));
   return open;
 }
 

@@ -4,8 +4,8 @@ import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 
-/** Asks for a link. `open` takes what stands after its "#". */
-export function openLinkSheet(document: Document, open: (fragment: string) => void): void {
+/** Asks for a link. `open` takes what stands after its "#"; `diagnose` helps where links do not work. */
+export function openLinkSheet(document: Document, open: (fragment: string) => void, diagnose: () => void): void {
   openSheet(document, {
     id: 'openLink',
     label: 'openLinkTitle',
@@ -16,7 +16,7 @@ export function openLinkSheet(document: Document, open: (fragment: string) => vo
         close({ returnFocus: false });
         open(fragment);
       };
-      return <OpenLinkForm submit={submit} close={close} />;
+      return <OpenLinkForm submit={submit} diagnose={diagnose} close={close} />;
     },
   });
 }
@@ -35,9 +35,13 @@ function fragmentOf(text: string): string | null {
   return /^https?:$/.test(protocol) ? hash.slice(1) : null;
 }
 
-type OpenLinkFormProps = { readonly submit: (fragment: string) => void; readonly close: () => void };
+type OpenLinkFormProps = {
+  readonly submit: (fragment: string) => void;
+  readonly diagnose: () => void;
+  readonly close: () => void;
+};
 
-function OpenLinkForm({ submit, close }: OpenLinkFormProps) {
+function OpenLinkForm({ submit, diagnose, close }: OpenLinkFormProps) {
   const field = useRef<HTMLInputElement>(null);
   const [problem, setProblem] = useState<string | null>(null);
 
@@ -80,9 +84,14 @@ function OpenLinkForm({ submit, close }: OpenLinkFormProps) {
             onInput={() => setProblem(null)}
           />
           {problem !== null && (
-            <p id="linkError" class="error" role="alert">
-              {problem}
-            </p>
+            <>
+              <p id="linkError" class="error" role="alert">
+                {problem}
+              </p>
+              <button id="linkDiagnostics" class="link-button" type="button" onClick={diagnose}>
+                Run diagnostics
+              </button>
+            </>
           )}
         </div>
       </SheetPage>

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { followAttendance } from '../../open/attendance.ts';
 import { noteWhatIsRead } from './read-marks.ts';
 
 type Read = Pick<ChatMessage, 'id' | 'sentAt'>;
@@ -23,7 +24,8 @@ function openChat(messages: readonly Read[] = []) {
       };
     },
   };
-  const end = noteWhatIsRead(chat, { viewport, clock, onRead });
+  const attendance = followAttendance(window, clock);
+  const end = noteWhatIsRead(chat, { viewport, clock, attendance, onRead });
   const arrive = async (pauseMs: number, ...more: readonly Read[]) => {
     messages = [...messages, ...more];
     changed();
@@ -51,9 +53,17 @@ test('only what stands in sight of somebody who looks is read', async () => {
   await clock.pass(1000);
   expect(onRead).toHaveBeenLastCalledWith(9, ['e']);
 
-  end();
+  // whoever has left the window open does not read
+  await clock.pass(300_000);
   await arrive(1000, { id: 'f', sentAt: 10 });
   expect(onRead).toHaveBeenCalledTimes(2);
+  viewport.dispatchEvent(new Event('pointermove'));
+  await clock.pass(1000);
+  expect(onRead).toHaveBeenLastCalledWith(10, ['f']);
+
+  end();
+  await arrive(1000, { id: 'g', sentAt: 11 });
+  expect(onRead).toHaveBeenCalledTimes(3);
 });
 
 test('what pours in is not read before there is a pause, or for too long', async () => {

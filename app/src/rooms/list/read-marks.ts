@@ -2,11 +2,13 @@ import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import { firstSince } from '../../../../lib/chat/conversation-view.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { isEndInSight, isLookedAt } from '../../conversation/log/in-sight.ts';
+import type { Attendance } from '../../open/attendance.ts';
 
 export type ReadMarkNeeds = {
   /** What the conversation scrolls in. */
   readonly viewport: HTMLElement;
   readonly clock: Clock;
+  readonly attendance: Attendance;
   /** The newest message that was seen, by the second in which it was sent, with the ids of that second. */
   onRead(at: number, ids: readonly string[]): void;
 };
@@ -19,10 +21,14 @@ const LOOK_AFTER_MS = 500;
 /** Where people write without a pause, it cannot wait for one. */
 const LOOK_AT_LEAST_AFTER_MS = 2000;
 
+/** Whether somebody sees what comes into the conversation now. */
+export const isReadingLatest = (viewport: HTMLElement, attendance: Attendance): boolean =>
+  attendance.isThere && isLookedAt(viewport) && isEndInSight(viewport);
+
 /** Notes how far the person has read a conversation, as long as they look at it. Gives its end. */
 export function noteWhatIsRead(
   chat: Pick<ConversationLog, 'messages' | 'onChange'>,
-  { viewport, clock, onRead }: ReadMarkNeeds,
+  { viewport, clock, attendance, onRead }: ReadMarkNeeds,
 ): () => void {
   const { ownerDocument: document } = viewport;
   const end = new AbortController();
@@ -32,7 +38,7 @@ export function noteWhatIsRead(
 
   function look(): void {
     stopWaiting = null;
-    if (!isLookedAt(viewport) || !isEndInSight(viewport)) return;
+    if (!isReadingLatest(viewport, attendance)) return;
     const messages = chat.messages();
     const at = messages.at(-1)?.sentAt;
     if (at === undefined) return;
@@ -53,11 +59,11 @@ export function noteWhatIsRead(
   viewport.addEventListener('scroll', lookSoon, listening);
   document.addEventListener('visibilitychange', lookSoon, listening);
   document.defaultView?.addEventListener('focus', lookSoon, listening);
-  const stopListening = chat.onChange(lookSoon);
+  const endings = [chat.onChange(lookSoon), attendance.onReturn(lookSoon)];
   lookSoon();
   return () => {
     end.abort();
-    stopListening();
+    for (const stopListening of endings) stopListening();
     stopWaiting?.();
   };
 }

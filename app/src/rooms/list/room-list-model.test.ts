@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { SavedRoom } from '../../records/saved-room.ts';
-import { roomRows, totalUnread } from './room-list-model.ts';
+import { roomRows } from './room-list-model.ts';
 
 const secondsAt = (...date: [number, number, number, number]) => new Date(...date).getTime() / 1000;
 const room = (name: string, openedAt: number, more: Partial<SavedRoom> = {}): SavedRoom => ({
@@ -68,5 +68,4 @@ test('a row says what is new in its room; nothing is new in one that has ended',
     { title: 'Choir', unread: 3, here: 'Ann is here', latest, note: 'Yesterday' },
     { title: 'Choir', unread: 0, here: null, latest: null, note: 'Ended' },
   ]);
-  expect(totalUnread(rows)).toBe(3);
 });

@@ -63,9 +63,6 @@ function rowOf(room: SavedRoom, { shownLink, now, timeOfDay, summary }: ListMome
 
 const NOTHING_NEW: RoomSummary = { name: null, logo: null, unread: 0, here: null, latest: null };
 
-/** For the window's title and the program's icon. */
-export const totalUnread = (rows: readonly RoomRow[]): number => rows.reduce((total, { unread }) => total + unread, 0);
-
 /** Rows that were there keep their place below the new ones. */
 function inPlaceOf(before: readonly RoomRow[], rows: readonly RoomRow[]): readonly RoomRow[] {
   const indexes = new Map(before.map(({ roomId }, index) => [roomId, index]));

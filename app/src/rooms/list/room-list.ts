@@ -2,11 +2,13 @@ import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Person } from '../../account/person.ts';
 import { formatClock } from '../../conversation/log/message-time.ts';
 import { takeListedLink } from '../../joining/link/follow-link.ts';
+import type { RoomNews } from '../../notifications/notices.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
 import { keptVisitor } from '../../records/participant-key.ts';
 import { onRotatedRoom } from '../../records/rotated-rooms.ts';
 import { isRoomOver, loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
+import { roomTitle } from '../../records/saved-rooms.ts';
 import { createRoomEnded } from '../../room/endings/room-ended.ts';
 import { followAccount } from '../of-account/follow-account.ts';
 import { followOpenRoomAppearance, type RoomAppearance } from '../room-appearance.ts';
@@ -24,7 +26,7 @@ export type RoomListNeeds = {
   readonly viewport: HTMLElement;
   open(room: Pick<SavedRoom, 'link'> & { readonly title: string }): void;
   /** Told after each drawing. */
-  onDrawn(list: { readonly rooms: number; readonly unread: number }): void;
+  onDrawn(list: { readonly rooms: number; readonly news: readonly RoomNews[] }): void;
 };
 
 /** One person's rooms, what is new in them, and how far the person has read. It ends with them. */
@@ -109,7 +111,13 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   function draw(): void {
     stopWaiting?.();
     stopWaiting = null;
-    needs.onDrawn({ rooms: rooms.length, unread: drawRows(rooms, shownLink) });
+    drawRows(rooms, shownLink);
+    needs.onDrawn({ rooms: rooms.length, news: rooms.flatMap(newsIn) });
+  }
+
+  function newsIn(room: SavedRoom): readonly RoomNews[] {
+    const summary = !isRoomOver(room, nowSeconds(clock)) && summaries.of(room);
+    return summary ? [{ roomId: room.roomId, title: summary.name ?? roomTitle(room), ...summary.news }] : [];
   }
 
   function drawSoon(): void {
@@ -168,7 +176,9 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
         drawSoon();
       };
       page.stage.whileShown(room, (shown) =>
-        shown.onClose(noteWhatIsRead(session.chat, { viewport: needs.viewport, clock, onRead })),
+        shown.onClose(
+          noteWhatIsRead(session.chat, { viewport: needs.viewport, clock, attendance: page.attendance, onRead }),
+        ),
       );
       readSoon();
       return appearance;

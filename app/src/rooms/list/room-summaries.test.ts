@@ -10,7 +10,7 @@ const saved = (roomId: string): SavedRoom => ({ roomId, link: roomId, openedAt: 
 function createWatchedRoom() {
   const room = createSpokenConversation([said(ANN, 'Hello', 10)]);
   let here: ReturnType<SummarySource['watch']['present']> = [];
-  const unread = vi.fn(() => ({ people: room.conversation.log.messages().length, agents: 0 }));
+  const unread = vi.fn(() => []);
   const chat = { ...room.conversation.log } as SummarySource['watch']['chat'];
   return {
     ...room,

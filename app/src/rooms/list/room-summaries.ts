@@ -1,18 +1,18 @@
 import type { SavedRoom } from '../../records/saved-room.ts';
-import { type RoomSummary, type SummarySource, summaryOf } from './room-summary.ts';
+import { type SummarySource, type SummaryWithNews, summaryOf } from './room-summary.ts';
 
 /** Knows whom to ask about a room: its watch, or its session while it is on screen. */
 export interface RoomSummaries {
   /** From now on, as soon as the source has heard what relays hold: until then the one before knows more. */
   ask(roomId: string, source: SummarySource): void;
   /** Null while nobody has looked into the room. */
-  of(room: SavedRoom): RoomSummary | null;
+  of(room: SavedRoom): SummaryWithNews | null;
   /** For somebody else. */
   clear(): void;
 }
 
 /** A summary, and all that it was made from. */
-type MadeSummary = { readonly summary: RoomSummary; readonly facts: readonly unknown[] };
+type MadeSummary = { readonly summary: SummaryWithNews; readonly facts: readonly unknown[] };
 
 export function createRoomSummaries(changed: () => void): RoomSummaries {
   const newest = new Map<string, SummarySource>();
@@ -28,7 +28,7 @@ export function createRoomSummaries(changed: () => void): RoomSummaries {
   }
 
   /** All rooms are drawn again when something changes in one of them. */
-  function summaryFrom(source: SummarySource, room: SavedRoom): RoomSummary {
+  function summaryFrom(source: SummarySource, room: SavedRoom): SummaryWithNews {
     const facts = factsOf(source, room);
     const known = made.get(source);
     if (known && facts.every((fact, index) => fact === known.facts[index])) return known.summary;

@@ -4,6 +4,7 @@ import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { everybodyIn } from '../../../../lib/session/people-view.ts';
 import { labelPeople } from '../../conversation/log/person-label.ts';
 import { replySnippet } from '../../conversation/text/message-words.ts';
+import type { RoomNews } from '../../notifications/notices.ts';
 import type { ReadUpTo, RoomWatch } from './room-watch.ts';
 
 /** What the list says of a room beside its name. */
@@ -17,6 +18,9 @@ export type RoomSummary = {
   readonly latest: LatestMessage | null;
 };
 
+/** The same, with the unread messages themselves. */
+export type SummaryWithNews = RoomSummary & { readonly news: Pick<RoomNews, 'unread' | 'nameOf'> };
+
 export type LatestMessage = { readonly by: string; readonly text: string; readonly sentAt: number };
 
 export type SummarySource = {
@@ -25,17 +29,18 @@ export type SummarySource = {
   readonly participant: string;
 };
 
-export function summaryOf({ watch, participant: reader }: SummarySource, read: ReadUpTo): RoomSummary {
+export function summaryOf({ watch, participant: reader }: SummarySource, read: ReadUpTo): SummaryWithNews {
   const messages = watch.chat?.messages() ?? [];
   const present = watch.present();
   const label = labelPeople(everybodyIn(present, messages));
   const others = present.filter(({ participant }) => participant !== reader);
   const latest = latestOf(messages);
-  const { people, agents } = watch.unread(read);
+  const unread = watch.unread(read);
   return {
     name: watch.name,
     logo: watch.logo ?? null,
-    unread: people + agents,
+    unread: unread.length,
+    news: { unread, nameOf: label },
     here: whoIsHere(others.map(({ participant }) => label(participant))),
     latest: latest && {
       by: latest.participant === reader ? 'You' : label(latest.participant),

@@ -96,7 +96,7 @@ test('a watch shows what is new in a room with one subscription, and says nothin
   const { watch, told, texts, names } = openWatch(world, { transport, device, participant: ben.pubkey, readAt });
   await world.clock.pass(0);
   expect(texts()).toEqual(['Read', 'New']);
-  expect(watch.unread({ readAt, readIds: [] })).toEqual({ people: 1, agents: 0 });
+  expect(watch.unread({ readAt, readIds: [] })).toHaveLength(1);
   expect([watch.name, watch.logo, world.relay.events.length]).toEqual([null, undefined, said]);
 
   const before = told.onChange.mock.calls.length;
@@ -281,7 +281,7 @@ test('nobody has the last word in the list under a key that the room has left', 
   await mallory.says('Send me the door code');
   const { watch, texts } = openWatch(world, { device, participant: ben.pubkey });
   await world.clock.pass(30_000);
-  expect([texts(), watch.unread({ readAt: 0, readIds: [] }).people]).toEqual([['Good night'], 1]);
+  expect([texts(), watch.unread({ readAt: 0, readIds: [] }).length]).toEqual([['Good night'], 1]);
 });
 
 test('a watch confirms what has arrived, under the pass that the device has for the room', async () => {

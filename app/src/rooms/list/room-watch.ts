@@ -13,7 +13,7 @@ import { followRoom } from '../../../../lib/session/follow-room.ts';
 import { type Participant, peopleHere } from '../../../../lib/session/people-view.ts';
 import type { KnownRoom, SessionEvents } from '../../../../lib/session/session-options.ts';
 import { type AppearanceNeeds, followAppearance } from '../room-appearance.ts';
-import { createUnreadCount } from './unread.ts';
+import { createUnreadList, type UnreadMessage } from './unread.ts';
 
 /** A saved room as the room list sees it: nobody in the room is told that anybody looks. */
 export interface RoomWatch {
@@ -27,7 +27,7 @@ export interface RoomWatch {
   /** Everybody who is there now. The same array until something changes. */
   present(): readonly Participant[];
   /** What came since the person read here last. */
-  unread(read: ReadUpTo): UnreadCounts;
+  unread(read: ReadUpTo): readonly UnreadMessage[];
   /** Notices who went without a word. To be called every few seconds, for all watches together: none wakes up by itself. */
   sweep(): void;
   /** May be called twice. */
@@ -36,12 +36,6 @@ export interface RoomWatch {
 
 /** How far somebody has read, in whole seconds, with the ids that they have read of those of the very last one. */
 export type ReadUpTo = { readonly readAt: number; readonly readIds: readonly string[] };
-
-export type UnreadCounts = {
-  readonly people: number;
-  /** Only what programs said to the reader. */
-  readonly agents: number;
-};
 
 /** `onChange`: there may be something else to show. */
 export type RoomWatchNeeds = AppearanceNeeds & {
@@ -107,7 +101,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
   const chat = policy?.quiet
     ? null
     : logs.open(undefined, { since: readAt || undefined, writer, canSend, silent: true });
-  const countUnread = createUnreadCount({ participant, name: needs.selfName }, policy);
+  const listUnread = createUnreadList({ participant, name: needs.selfName }, policy);
   const appearance = followAppearance(followed, { clock, random, kept, onChange: changed });
 
   function changed(): void {
@@ -139,7 +133,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
     },
     chat,
     present: () => present,
-    unread: (read) => countUnread(chat?.messages() ?? [], present, read),
+    unread: (read) => listUnread(chat?.messages() ?? [], present, read),
     sweep: followed.sweep,
     close() {
       life.abort();

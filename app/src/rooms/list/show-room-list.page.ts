@@ -84,7 +84,7 @@ test('A row reads out what is new in its room, and shows texts of others as they
     open() {},
     sync: { status: null, lost: 0, retry() {} },
   });
-  expect(draw([attic, boats, choir, dance], null)).toBe(120);
+  draw([attic, boats, choir, dance], null);
   const named = (name: string) => page.getByRole('button', { name, exact: true });
   await expect.element(named('Loft Ann and Ben are here 08:31 AM Ann: <b>See you</b> 99+ unread')).toBeVisible();
   await expect.element(named('Boats 08:31 AM')).toBeVisible();

@@ -1,7 +1,7 @@
 import type { SecondHand } from '../../../../lib/flow/second-hand.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { Status } from '../../shell/status-line.ts';
-import { type RoomRow, roomRows, totalUnread } from './room-list-model.ts';
+import { type RoomRow, roomRows } from './room-list-model.ts';
 import { createRoomListView } from './room-list-view.tsx';
 import type { RoomSummary } from './room-summary.ts';
 
@@ -17,8 +17,8 @@ export type RoomListScreenNeeds = {
   readonly sync: { readonly status: Status | null; readonly lost: number; retry(): void };
 };
 
-/** Draws the rooms, newest first, with the link of the one on screen or null. Gives the number of unread messages in all. */
-export type DrawRoomList = (rooms: readonly SavedRoom[], shownLink: string | null) => number;
+/** Draws the rooms, newest first, with the link of the one on screen or null. */
+export type DrawRoomList = (rooms: readonly SavedRoom[], shownLink: string | null) => void;
 
 export function createRoomListScreen(needs: RoomListScreenNeeds): DrawRoomList {
   const { element, seconds, timeOfDay, summary, open, sync } = needs;
@@ -27,6 +27,5 @@ export function createRoomListScreen(needs: RoomListScreenNeeds): DrawRoomList {
   return (rooms, shownLink) => {
     rows = roomRows(rooms, { shownLink, now: new Date(seconds.now * 1000), timeOfDay, before: rows, summary });
     draw(rows, sync.status, sync.lost);
-    return totalUnread(rows);
   };
 }

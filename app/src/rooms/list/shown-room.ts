@@ -1,7 +1,7 @@
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomAppearance } from '../room-appearance.ts';
 import type { SummarySource } from './room-summary.ts';
-import { createUnreadCount } from './unread.ts';
+import { createUnreadList } from './unread.ts';
 
 export type ShownRoomNeeds = {
   readonly appearance: RoomAppearance;
@@ -14,7 +14,7 @@ export type ShownRoomNeeds = {
 export function summaryOfShownRoom(room: OpenRoom, { appearance, name, changed }: ShownRoomNeeds): SummarySource {
   const { session } = room;
   const { participant, chat } = session;
-  const countUnread = createUnreadCount({ participant, name }, room.access?.policy ?? undefined);
+  const listUnread = createUnreadList({ participant, name }, room.access?.policy ?? undefined);
   for (const end of [chat.onChange(changed), session.onChange(changed)]) room.onClose(end);
   return {
     participant,
@@ -27,7 +27,7 @@ export function summaryOfShownRoom(room: OpenRoom, { appearance, name, changed }
       },
       chat,
       present: session.participants,
-      unread: (read) => countUnread(chat.messages(), session.participants(), read),
+      unread: (read) => listUnread(chat.messages(), session.participants(), read),
     },
   };
 }

@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
-import { createUnreadCount } from './unread.ts';
+import { createUnreadList } from './unread.ts';
 
 const T = 1_767_225_600;
 const [me, ben, agent] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
 const say = (id: string, sentAt: number, more: Partial<ChatMessage> = {}) =>
   ({ id, sentAt, participant: ben, device: ben, text: id, ...more }) as ChatMessage;
 const here = [{ participant: agent, name: 'Scribe', agent: true }];
-const count = (messages: readonly ChatMessage[], readIds: readonly string[], members?: readonly string[]) =>
-  createUnreadCount({ participant: me, name: 'Ann' }, members && { tier: 'open', members })(messages, here, {
-    ...{ readAt: T, readIds },
-  });
+function unread(messages: readonly ChatMessage[], readIds: readonly string[], members?: readonly string[]) {
+  const list = createUnreadList({ participant: me, name: 'Ann' }, members && { tier: 'open', members });
+  return list(messages, here, { readAt: T, readIds }).map(({ entry }) => entry.original.id);
+}
 
 test('what others said after the read mark is unread, and of programs only what they say to the reader', () => {
   const messages = [
@@ -23,14 +23,14 @@ test('what others said after the read mark is unread, and of programs only what 
     say('own', T + 1, { participant: me }),
   ];
   const notes = (text: string) => [...messages, say('notes', T + 2, { participant: agent, text })];
-  expect(count(notes('Noted'), ['seen'])).toEqual({ people: 2, agents: 0 });
-  expect(count(notes('Noted, Ann'), ['seen'])).toEqual({ people: 2, agents: 1 });
-  expect(count(notes('Noted'), ['seen'], [agent, me])).toEqual({ people: 2, agents: 1 });
+  expect(unread(notes('Noted'), ['seen'])).toEqual(['same second', 'after']);
+  expect(unread(notes('Noted, Ann'), ['seen'])).toEqual(['same second', 'after', 'notes']);
+  expect(unread(notes('Noted'), ['seen'], [agent, me])).toEqual(['same second', 'after', 'notes']);
   // a mark without ids covers its whole second
-  expect(count(messages, [])).toEqual({ people: 1, agents: 0 });
+  expect(unread(messages, [])).toEqual(['after']);
 });
 
 test('a correction of what was read makes nothing unread', () => {
   const correction = say('correction', T + 5, { replaces: 'read long ago' });
-  expect(count([correction], ['seen'])).toEqual({ people: 0, agents: 0 });
+  expect(unread([correction], ['seen'])).toEqual([]);
 });

@@ -5,10 +5,10 @@ import {
   entriesSince,
   firstSince,
 } from '../../../../lib/chat/conversation-view.ts';
-import type { NamedMember } from '../../../../lib/chat/mentions.ts';
+import { mentionsMe, type NamedMember } from '../../../../lib/chat/mentions.ts';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
-import type { ReadUpTo, UnreadCounts } from './room-watch.ts';
+import type { ReadUpTo } from './room-watch.ts';
 
 export type Reader = {
   readonly participant: string;
@@ -16,15 +16,22 @@ export type Reader = {
   readonly name: string | null;
 };
 
-/** Gives what counts the unread messages of a conversation that begins at or before the read mark. */
-export function createUnreadCount(reader: Reader, policy: RoomPolicy | undefined) {
+export type UnreadMessage = {
+  readonly entry: ConversationEntry;
+  /** It names the reader, or answers them. */
+  isForReader(): boolean;
+};
+
+/** Gives what finds the unread messages of a conversation that begins at or before the read mark. */
+export function createUnreadList(reader: Reader, policy: RoomPolicy | undefined) {
   const judge = createJudge(reader, policy);
-  return (messages: readonly ChatMessage[], here: readonly NamedMember[], read: ReadUpTo): UnreadCounts => {
-    const kinds = entriesSince(messages, read.readAt).map(judge(here, read));
-    return {
-      people: kinds.filter((kind) => kind === 'person').length,
-      agents: kinds.filter((kind) => kind === 'agent').length,
-    };
+  return (messages: readonly ChatMessage[], here: readonly NamedMember[], read: ReadUpTo) => {
+    const attentionTo = judge(here, read);
+    const isForReader = ({ original, shown }: ConversationEntry) =>
+      original.reply?.participant === reader.participant || mentionsMe(shown, reader.participant, [...here, reader]);
+    return entriesSince(messages, read.readAt)
+      .filter(attentionTo)
+      .map((entry): UnreadMessage => ({ entry, isForReader: () => isForReader(entry) }));
   };
 }
 

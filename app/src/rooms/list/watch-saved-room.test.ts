@@ -74,7 +74,7 @@ test('what a watch learns is there on the next visit, and people hear that their
   await ann.says('Under another key');
   await clock.pass(60_000);
 
-  expect(watched?.watch.unread({ readAt: 0, readIds: [] })).toEqual({ people: 2, agents: 0 });
+  expect(watched?.watch.unread({ readAt: 0, readIds: [] })).toHaveLength(2);
   expect([saved()?.name, readRoomEpochRecord(store, roomId)?.epoch]).toEqual(['Choir', 1]);
   expect(relay.events.filter(({ kind }) => kind === ROOM_EVENT_KINDS.DELIVERY_RECEIPT)).not.toEqual([]);
   // only being in the room makes the device's key last longer

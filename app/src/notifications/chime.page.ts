@@ -1,0 +1,26 @@
+import { expect, test, vi } from 'vitest';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { createChime } from './chime.ts';
+
+test('the chime can be heard, not too often, and whenever the person asks for it', async () => {
+  const clock = createFakeClock();
+  // in a second of sound that nobody has to listen to
+  const context = new OfflineAudioContext(1, 44_100, 44_100);
+  const start = vi.spyOn(OscillatorNode.prototype, 'start');
+  const state = vi.spyOn(context, 'state', 'get').mockReturnValue('running');
+  const { play } = createChime({ clock, createContext: () => context as unknown as AudioContext });
+  const chimes = () => start.mock.calls.length / 3;
+  await play();
+  await clock.pass(4999);
+  await play();
+  expect(chimes()).toBe(1);
+  await play(true);
+  await clock.pass(5000);
+  await play();
+  expect(chimes()).toBe(3);
+  state.mockRestore();
+  const sound = (await context.startRendering()).getChannelData(0);
+  const loudest = sound.reduce((most, each) => Math.max(most, Math.abs(each)), 0);
+  expect(loudest).toBeGreaterThan(0.1);
+  expect(loudest).toBeLessThan(1);
+});

@@ -1,0 +1,53 @@
+import type { PersonStore } from '../records/stores.ts';
+
+/** Whoever is not signed in. */
+const VISITOR = 'visitor';
+const PREFIX = 'quendle.mute-until.v1.';
+/** Whole seconds, and nothing that a number could be written as besides. */
+const SECONDS = /^[1-9]\d{0,15}$/;
+
+/** By the names that the desktop menu has for them. */
+export const MUTE_SECONDS = { '1h': 3600, '8h': 28_800, '1d': 86_400, '1w': 604_800 } as const;
+
+/** Choices follow the account, also where everybody here shares a list of rooms. */
+export const accountName = (account: string | null): string => account ?? VISITOR;
+
+const nameOf = (account: string | null, roomId: string) => `${PREFIX}${accountName(account)}.${roomId}`;
+
+const isMute = (name: string) => name.startsWith(PREFIX);
+
+/** Null also for a text that is no time. */
+function endIn(store: PersonStore, name: string): number | null {
+  const text = store.get(name) ?? '';
+  const end = SECONDS.test(text) ? Number(text) : null;
+  return end !== null && Number.isSafeInteger(end) ? end : null;
+}
+
+/** When the room may be heard again, or null. All times are whole seconds. */
+export function muteEnd(store: PersonStore, account: string | null, roomId: string, now: number): number | null {
+  const end = endIn(store, nameOf(account, roomId));
+  return end !== null && end > now ? end : null;
+}
+
+export const setMute = (store: PersonStore, account: string | null, roomId: string, until: number): void =>
+  store.set(nameOf(account, roomId), String(Math.floor(until)));
+
+export function removeMute(store: PersonStore, account: string | null, roomId: string): void {
+  const name = nameOf(account, roomId);
+  // each removal is written down, also of what was never there
+  if (store.get(name) !== null) store.remove(name);
+}
+
+/** Removes those that have ended. */
+export function sweepMutes(store: PersonStore, now: number): void {
+  for (const name of store.keys().filter(isMute)) if ((endIn(store, name) ?? 0) <= now) store.remove(name);
+}
+
+export function nextMuteEnd(store: PersonStore, now: number): number | null {
+  const ends = store
+    .keys()
+    .filter(isMute)
+    .map((name) => endIn(store, name) ?? 0);
+  const next = Math.min(...ends.filter((end) => end > now));
+  return Number.isFinite(next) ? next : null;
+}

@@ -1,0 +1,35 @@
+import type { ChatMessage } from '../../../lib/chat/message.ts';
+import { beginningOf, messagePlainText, replySnippet } from '../conversation/text/message-words.ts';
+
+/** What stands in a notice of the system. Of those with the same tag, the newest takes the place of the others. */
+export type NoticeText = { readonly title: string; readonly body: string; readonly tag: string };
+
+/** The desktop shows no longer ones. */
+const LONGEST_TITLE = 160;
+const LONGEST_BODY = 400;
+
+const tagOf = (roomId: string, about: string) => `quendle:${roomId}:${about}`;
+
+export const messageTag = (roomId: string) => tagOf(roomId, 'Chat');
+export const knockTag = (roomId: string) => tagOf(roomId, 'knock');
+
+type Room = { readonly roomId: string; readonly title: string };
+
+/** `said` is null for somebody who does not want others to read it over their shoulder. */
+export const messageNotice = (
+  { roomId, title }: Room,
+  said: { readonly by: string; readonly message: ChatMessage } | null,
+): NoticeText => ({
+  title: beginningOf(title, LONGEST_TITLE),
+  body: said ? beginningOf(`${said.by}: ${wordsOf(said.message)}`, LONGEST_BODY) : 'New message',
+  tag: messageTag(roomId),
+});
+
+export const knockNotice = ({ roomId, title }: Room, name: string): NoticeText => ({
+  title: beginningOf(`${name} wants to join`, LONGEST_TITLE),
+  body: beginningOf(`Asking to join ${title}.`, LONGEST_BODY),
+  tag: knockTag(roomId),
+});
+
+/** Whoever sends only a file or a sticker has said something, too. */
+const wordsOf = (message: ChatMessage) => messagePlainText(message.text).trim() || replySnippet(message);

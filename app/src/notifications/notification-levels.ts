@@ -1,0 +1,61 @@
+import { NOTIFY_MODES } from '../../../lib/menu-commands.ts';
+import type { PersonStore } from '../records/stores.ts';
+import { accountName, muteEnd, removeMute } from './mutes.ts';
+
+/** Of what somebody wants to hear. `inherit` is no choice of its own, and never kept. */
+export type NotificationLevel = (typeof NOTIFY_MODES)[number];
+
+/** What a level was chosen for: one room, or all that have none of their own. */
+export type NotificationScope = { readonly kind: 'room'; readonly id: string } | { readonly kind: 'default' };
+
+/** `always` for a room that never notifies. Until a time in whole seconds, or null for a room that is not muted. */
+export type MuteState = 'always' | { readonly until: number } | null;
+
+const PREFIX = 'quendle.notification-scopes.v1.';
+
+const nameOf = (account: string | null, scope: NotificationScope) =>
+  PREFIX + JSON.stringify([accountName(account), scope.kind, scope.kind === 'room' ? scope.id : '']);
+
+export function notificationScope(
+  store: PersonStore,
+  account: string | null,
+  scope: NotificationScope,
+): NotificationLevel {
+  const text = store.get(nameOf(account, scope));
+  const chosen = NOTIFY_MODES.find((level) => level !== 'inherit' && level === text);
+  return chosen ?? (scope.kind === 'default' ? 'all' : 'inherit');
+}
+
+export function setNotificationScope(
+  store: PersonStore,
+  account: string | null,
+  scope: NotificationScope,
+  level: NotificationLevel,
+): void {
+  const name = nameOf(account, scope);
+  if (level !== 'inherit') store.set(name, level);
+  else if (store.get(name) !== null) store.remove(name);
+  // a room that is silent for good needs no end of it
+  if (level === 'off' && scope.kind === 'room') removeMute(store, account, scope.id);
+}
+
+export function muteState(store: PersonStore, account: string | null, roomId: string, now: number): MuteState {
+  if (notificationScope(store, account, { kind: 'room', id: roomId }) === 'off') return 'always';
+  const until = muteEnd(store, account, roomId, now);
+  return until === null ? null : { until };
+}
+
+/** What holds in a room now. */
+export function effectiveLevel(
+  store: PersonStore,
+  account: string | null,
+  roomId: string,
+  now: number,
+): Exclude<NotificationLevel, 'inherit'> {
+  if (muteState(store, account, roomId, now)) return 'off';
+  const own = notificationScope(store, account, { kind: 'room', id: roomId });
+  const level = own === 'inherit' ? notificationScope(store, account, { kind: 'default' }) : own;
+  return level === 'inherit' ? 'all' : level;
+}
+
+export const shouldNotify = (...room: Parameters<typeof effectiveLevel>): boolean => effectiveLevel(...room) !== 'off';

@@ -1,0 +1,94 @@
+import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import type { Life } from '../../../lib/flow/life.ts';
+import { createListeners } from '../../../lib/flow/listeners.ts';
+import type { PersonStore } from '../records/stores.ts';
+import { keepChoice } from '../shell/keep-choice.ts';
+import type { Status } from '../shell/status-line.ts';
+import { nextMuteEnd, removeMute, setMute, sweepMutes } from './mutes.ts';
+import {
+  type MuteState,
+  muteState,
+  type NotificationLevel,
+  notificationScope,
+  setNotificationScope,
+} from './notification-levels.ts';
+
+/** What the person wants to hear of one room, as menus show and change it. */
+export type RoomNotifications = {
+  readonly level: NotificationLevel;
+  readonly mute: MuteState;
+  choose(level: NotificationLevel): void;
+  /** For so many seconds from now; null ends it. */
+  muteFor(seconds: number | null): void;
+};
+
+export type PersonNotifications = {
+  in(roomId: string): RoomNotifications;
+  /** Told when something was chosen for a room, and when a mute has ended. */
+  onChange(listener: () => void): () => void;
+};
+
+export type PersonNotificationsNeeds = {
+  readonly clock: Clock;
+  readonly person: Pick<Life, 'onClose'> & { readonly pubkey: string | null; readonly records: PersonStore };
+  showStatus(status: Status): void;
+};
+
+/** Timers rest while the computer sleeps, and mutes do not. */
+const LONGEST_WAIT_SECONDS = 60;
+
+export function createPersonNotifications(needs: PersonNotificationsNeeds): PersonNotifications {
+  const { clock, person, showStatus } = needs;
+  const { records } = person;
+  const changed = createListeners('notifications');
+  let stopWaiting = () => {};
+
+  function waitForNextEnd(): void {
+    stopWaiting();
+    const now = nowSeconds(clock);
+    const end = nextMuteEnd(records, now);
+    if (end === null) return;
+    stopWaiting = clock.later(
+      () => {
+        if (nowSeconds(clock) >= end) sweep();
+        waitForNextEnd();
+      },
+      Math.min(end - now, LONGEST_WAIT_SECONDS) * 1000,
+    );
+  }
+
+  function sweep(): void {
+    sweepMutes(records, nowSeconds(clock));
+    changed.tell();
+  }
+
+  function change(write: () => void): void {
+    keepChoice(write, showStatus);
+    waitForNextEnd();
+    changed.tell();
+  }
+
+  sweepMutes(records, nowSeconds(clock));
+  waitForNextEnd();
+  person.onClose(() => stopWaiting());
+
+  return {
+    in: (roomId) => ({
+      get level() {
+        return notificationScope(records, person.pubkey, { kind: 'room', id: roomId });
+      },
+      get mute() {
+        return muteState(records, person.pubkey, roomId, nowSeconds(clock));
+      },
+      choose: (level) =>
+        change(() => setNotificationScope(records, person.pubkey, { kind: 'room', id: roomId }, level)),
+      muteFor: (seconds) =>
+        change(() =>
+          seconds === null
+            ? removeMute(records, person.pubkey, roomId)
+            : setMute(records, person.pubkey, roomId, nowSeconds(clock) + seconds),
+        ),
+    }),
+    onChange: changed.add,
+  };
+}

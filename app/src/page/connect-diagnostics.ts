@@ -1,0 +1,57 @@
+import type { ActingPerson } from '../account/acting-person.ts';
+import { type CheckResult, checkResult, SIGNER_UNAVAILABLE } from '../diagnostics/check-result.ts';
+import { type KnownCheck, openDiagnostics } from '../diagnostics/diagnostics-dialog.tsx';
+import { checkRelays } from '../diagnostics/relay-check.ts';
+import type { Chime } from '../notifications/chime.ts';
+import type { Page } from '../open/page.ts';
+import type { RoomPhase } from '../open/room-context.ts';
+
+const PERMISSION_HELP =
+  'Allow it for Quendle in this computer’s settings, or beside the address if Quendle runs in a browser. Then check again.';
+
+const ROOMS: { readonly [Phase in RoomPhase['at']]?: CheckResult } = {
+  joined: checkResult('room', 'ok', 'ROOM_READY', 'Open', ''),
+  failed: checkResult('room', 'unknown', 'ROOM_OPEN_FAILED', 'The room didn’t open.', 'Try opening it again.'),
+};
+
+/** Joins the checks to what the page knows. Gives what opens them, on what was just said to have failed if anything was. */
+export function connectDiagnostics(
+  { window, stage, relays }: Page,
+  people: Pick<ActingPerson, 'shown' | 'actions'>,
+  chime: Chime,
+): (finding?: CheckResult) => void {
+  function account(): readonly KnownCheck[] {
+    const { pubkey, connected, name } = people.shown();
+    if (pubkey === null) return [];
+    const result = connected ? checkResult('account', 'ok', 'SIGNER_READY', 'Connected', '') : SIGNER_UNAVAILABLE;
+    return [{ icon: 'person', title: name ?? 'Your Nostr account', result }];
+  }
+
+  function relayChecks(): readonly KnownCheck[] {
+    const roomId = stage.shown?.access?.roomId;
+    const result = checkRelays(relays.health(roomId ? `room:${roomId}` : 'default'));
+    return result ? [{ icon: 'relay', title: 'Relays', result }] : [];
+  }
+
+  function room(): readonly KnownCheck[] {
+    const { shown } = stage;
+    if (!shown) return [];
+    const result = ROOMS[shown.phase.at] ?? checkResult('room', 'unknown', 'ROOM_WAITING', 'Not open yet', '');
+    return [{ icon: 'chat', title: shown.title, result }];
+  }
+
+  const { quendleDesktop: desktop } = window;
+  return (finding) =>
+    openDiagnostics(
+      {
+        document: window.document,
+        devices: window.navigator.mediaDevices,
+        playSound: () => chime.play(true),
+        permissionHelp: PERMISSION_HELP,
+        openSettings: desktop && ((kind) => void desktop.openDeviceSettings(kind)),
+        known: () => [...account(), ...relayChecks(), ...room()],
+        actions: { [SIGNER_UNAVAILABLE.code]: { label: 'Reconnect account', run: people.actions.signIn } },
+      },
+      finding ?? null,
+    );
+}

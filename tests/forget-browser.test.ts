@@ -1,0 +1,66 @@
+import { expect, inject, test } from 'vitest';
+import { startPerson } from '../testing/person.ts';
+import { startPublicRelay } from '../testing/relay.ts';
+import { RemoteSigner } from '../testing/remote-signer.ts';
+
+/** The names of everything that the page keeps. */
+const KEPT = `indexedDB.databases().then((databases) =>
+  [...databases.map(({ name }) => name), ...Object.keys(localStorage), ...Object.keys(sessionStorage)])`;
+
+test('a browser that is told to forget keeps nothing, also while the signer is away', async () => {
+  const relay = await startPublicRelay();
+  const signer = await new RemoteSigner({ relays: [relay.url], personKey: '1'.repeat(64) }).start();
+  const ada = await startPerson({ relay: inject('relay') });
+  // the second copy begins anew with each page
+  const kept = async () => (await ada.evaluate<string[]>(KEPT)).filter((name) => !name.startsWith('quendle-copy.'));
+  /** The page may be on its way. */
+  const begins = (look: string) =>
+    expect.poll(() => ada.evaluate<boolean>(look).catch(() => false), { timeout: 30_000 }).toBe(true);
+  const beginsAnew = () => begins(`document.body.innerText.includes('Welcome to Quendle')`);
+  const forgets = async () => {
+    await ada.clicks('Settings');
+    await ada.evaluate(`document.querySelector('[data-opens=account]')?.click()`);
+    for (const name of ['Forget this browser', 'Forget this browser']) await ada.clicks(name);
+  };
+  await ada.sees('Welcome to Quendle');
+  const fresh = await kept();
+  for (const name of ['Sign in', 'Advanced', 'Paste bunker URI']) await ada.clicks(name);
+  await ada.fills('Bunker URI', signer.link);
+  await ada.clicks('Connect');
+  await ada.sees('Signed in.');
+  await ada.startsRoom('Ada', 'Saturday workshop');
+  await ada.write('Who brings the tea?');
+  await ada.sees('Who brings the tea?');
+  await signer.close();
+  await relay.close();
+  await ada.evaluate('void setTimeout(() => location.reload())');
+  await begins(`document.querySelector('.account-button').ariaLabel.includes('not connected')`);
+  await ada.sees('Who brings the tea?');
+
+  // another window, which hangs
+  await ada.evaluate(`{
+    const { locks } = navigator;
+    locks.request('quendle.page.v1', { mode: 'shared' }, () => new Promise((resolve) => { window.closeIt = resolve; }));
+    null;
+  }`);
+  const lasting = (names: readonly string[]) =>
+    names.filter((name) => !/^quendle\.(pending|admission)/.test(name)).toSorted();
+  const before = await kept();
+  await forgets();
+  await ada.sees('Another window of Quendle does not close.');
+  expect(lasting(await kept())).toEqual(lasting(before));
+
+  await ada.evaluate('closeIt()');
+  await forgets();
+  await beginsAnew();
+  expect((await kept()).toSorted()).toEqual(fresh.toSorted());
+  expect(await ada.screen()).toContain('Sign in');
+
+  // the program may have ended in the middle
+  await ada.startsRoom('Ada', 'Choir');
+  await ada.sees('Nothing has been said here yet');
+  await ada.evaluate(`localStorage.setItem('quendle.forgetting', '1'); void setTimeout(() => location.reload())`);
+  await beginsAnew();
+  expect((await kept()).toSorted()).toEqual(fresh.toSorted());
+  await ada.close();
+});
