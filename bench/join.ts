@@ -82,6 +82,6 @@ const enter = ({ evaluate }: Pick<Program, 'evaluate'>): Promise<number> =>
   evaluate<number>(`(async () => {
     const drawn = ${whenDrawn(`document.querySelector('#chatLog .msg')`)};
     const pressed = Date.now();
-    document.querySelector('.open-room').click();
+    document.querySelector('.roomRow > .open').click();
     return await drawn - pressed;
   })()`);

@@ -5,7 +5,7 @@ import { measureComingBack } from './coming-back.ts';
 import { timeFiles } from './files.ts';
 import { timeFolding } from './fold.ts';
 import { timeJoins } from './join.ts';
-import { timeRedraws } from './log.ts';
+import { timeListRedraws, timeRedraws } from './log.ts';
 import { timeMessages } from './message.ts';
 import { timePicker } from './picker.ts';
 import { timePools } from './relay-pool.ts';
@@ -51,6 +51,9 @@ function compare(what: string, unit: string, ours: readonly number[], bare: read
   line(what, `${Math.round(own)} ${unit}`, `${Math.round(engine)} ${unit}`, `${(own / engine).toFixed(2)} ×`);
 }
 
+const difference = (own: number, other: number, digits: number) =>
+  [own, other, own - other].map((time) => `${time.toFixed(digits)} ms`);
+
 const program: Start[] = [];
 const installed: Start[] = [];
 const engine: Start[] = [];
@@ -85,6 +88,12 @@ line(`\nMedian of ${VISITS}, ${ROOMS} rooms`.padEnd(29), 'Quendle', 'bare relay'
 compare(`News of ${ROOMS} rooms`, 'ms', inVisits('news'), inVisits('bareNews'));
 compare('Sent by the relay for it', 'kB', inVisits('newsSent'), inVisits('bareNewsSent'));
 
+const listed = await timeListRedraws(ROOMS, VISITS);
+const [full, bare] = [median(listed.long), median(listed.short)];
+line(`\nMedian of ${VISITS}`.padEnd(29), `${ROOMS} rooms`, 'no room', 'more');
+line('Start to the list', ...difference(median(inVisits('list')), median(inVisits('emptyList')), 0));
+line('List after one message', ...difference(full, bare, 1));
+
 const RETURNS = isSmoke ? 1 : 3;
 const returns = (await measureComingBack(SAID, UNCOUNTED + RETURNS)).slice(UNCOUNTED);
 const [sent, isNew] = [returns.map((back) => back.sent), returns.map((back) => back.news)];
@@ -94,7 +103,7 @@ compare(`Back in a room of ${SAID}`, 'kB', sent, isNew);
 const messages = await timeMessages(SAID, MESSAGES);
 const [written, passed] = [median(messages.map((time) => time.program)), median(messages.map((time) => time.bare))];
 line(`\nMedian of ${MESSAGES}`.padEnd(29), 'Quendle', 'bare relay', 'more');
-line('From Send to their screen', ...[written, passed, written - passed].map((time) => `${Math.round(time)} ms`));
+line('From Send to their screen', ...difference(written, passed, 0));
 
 const CALLS = isSmoke ? 1 : 10;
 const calls = await timeCalls(UNCOUNTED + CALLS);

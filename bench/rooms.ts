@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { KINDS } from '../lib/room/kinds.ts';
 import { certificate, publicKeyHash } from '../testing/tls.ts';
@@ -14,6 +14,8 @@ import { whenDrawn } from './when-drawn.ts';
 export type RoomsTimes = {
   readonly firstPicture: number;
   readonly list: number;
+  /** The same of somebody without rooms. */
+  readonly emptyList: number;
   /** The last words of all rooms stand in the list. */
   readonly news: number;
   readonly newsSent: number;
@@ -54,12 +56,13 @@ export async function timeRooms(count: number, runs: number): Promise<readonly R
     const sentBefore = relay.bytesSent;
     const bareNews = await fetchAndCheck(socket, everything, count * (SAID + run));
     const bareNewsSent = (relay.bytesSent - sentBefore) / 1000;
+    const emptyList = await startToEmptyList(join(folder, 'nobody'));
     const npmStart = await npmStartToList(profile, join(folder, 'services'), count);
     const bareNpm = await timeBareNpm(folder);
     const engine = await startBareEngine(join(folder, 'engine'));
     await engine.close();
     const bareEngine = engine.milliseconds;
-    return { ...program, npmStart, bareEngine, bareNpmStart: bareNpm + bareEngine, bareNews, bareNewsSent };
+    return { ...program, emptyList, npmStart, bareEngine, bareNpmStart: bareNpm + bareEngine, bareNews, bareNewsSent };
   }
 
   try {
@@ -98,6 +101,16 @@ async function startToNews(profile: string, relay: Relay, { count, lastWords }: 
   }
 }
 
+async function startToEmptyList(profile: string): Promise<number> {
+  await mkdir(profile, { recursive: true });
+  const program = await startWatched(profile, [process.execPath, PROGRAM, `--user-data-dir=${profile}`], {});
+  try {
+    return (await program.evaluate<number>(whenDrawn(HAS_NO_ROOMS))) - program.began;
+  } finally {
+    await program.close();
+  }
+}
+
 async function npmStartToList(profile: string, services: string, count: number): Promise<number> {
   const program = await startWithNpm(profile, services);
   try {
@@ -110,7 +123,8 @@ async function npmStartToList(profile: string, services: string, count: number):
 /** Nobody listens there. */
 const NO_SERVER = 'https://127.0.0.1:9';
 
-const whenListed = (count: number) => whenDrawn(`document.querySelectorAll('.open-room').length === ${count}`);
+const HAS_NO_ROOMS = `document.querySelector('#rooms > .empty') !== null`;
+const whenListed = (count: number) => whenDrawn(`document.querySelectorAll('.roomRow > .open').length === ${count}`);
 
 /** When the engine has put it on the screen, which is a moment later than the task after its frame. */
 const FIRST_PICTURE = `new Promise((done) => {

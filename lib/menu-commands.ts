@@ -39,6 +39,7 @@ const BUILT: readonly MenuCommand[] = [
   'call',
   'settings',
   'show-chats',
+  'find',
   'search',
   'invite',
   'room-info',
@@ -52,6 +53,8 @@ const BUILT: readonly MenuCommand[] = [
   'mute-1d',
   'mute-1w',
   'unmute',
+  'pin',
+  'shortcuts',
   'text-size-standard',
   'text-size-large',
   'text-size-huge',
@@ -59,6 +62,19 @@ const BUILT: readonly MenuCommand[] = [
 
 /** Commands with nothing behind them yet. The menu leaves them out; whoever builds one adds it above. */
 export const NOT_BUILT_YET = MENU_COMMANDS.filter((command) => !BUILT.includes(command));
+
+/** Pressed together with the command key, or Control, they send a command. */
+export const MENU_KEYS = {
+  'new-room': 'N',
+  settings: ',',
+  'show-chats': '1',
+  'show-people': '2',
+  'show-boards': '3',
+  find: 'K',
+  'room-info': 'I',
+  search: 'F',
+  shortcuts: '/',
+} as const satisfies Partial<Record<MenuCommand, string>>;
 
 export const TEXT_SIZES = ['standard', 'large', 'huge'] as const;
 export const NOTIFY_MODES = ['all', 'mentions', 'off', 'inherit'] as const;

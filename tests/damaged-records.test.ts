@@ -56,7 +56,7 @@ test('whichever record is damaged, the window opens, its room says what is lost,
       });
       setTimeout(() => location.reload());
     }`);
-    await expect.poll(() => ada.evaluate(`document.querySelector('.open-room') !== null`)).toBe(true);
+    await expect.poll(() => ada.evaluate(`document.querySelector('.roomRow > .open') !== null`)).toBe(true);
   }
 
   await ada.signsIn('1'.repeat(64));

@@ -18,7 +18,7 @@ async function start() {
     /** What the list reads out of a room. */
     row: (name: string) =>
       person.evaluate<string | undefined>(
-        `[...document.querySelectorAll('.open-room')].map((row) => row.innerText.replaceAll('\\n', ', ')).find((text) => text.includes('${name}'))`,
+        `[...document.querySelectorAll('.roomRow > .open')].map((row) => row.innerText.replaceAll('\\n', ', ')).find((text) => text.includes('${name}'))`,
       ),
   };
 }
@@ -43,4 +43,26 @@ test('while one room is on screen, the list tells what is new in another one', a
   await ada.sees('Are you coming?');
   await expect.poll(ada.title).toBe('Quendle');
   await Promise.all([ada.close(), ann.close()]);
+});
+
+const CONTROL = 2;
+
+test('a room is found by its name and opened with the keyboard alone', async () => {
+  const ada = await start();
+  await ada.startsRoom('Ada', 'Boats');
+  await ada.write('Ahoy');
+  await ada.sees('Ahoy');
+  await ada.clicks('New room or invite link');
+  await ada.clicks('New room');
+  await ada.fills('Room name (optional)', 'Choir');
+  await ada.clicks('Start a room');
+  await ada.sees('Nothing has been said here yet');
+
+  await ada.presses('k', CONTROL);
+  await expect.poll(() => ada.evaluate('document.activeElement.id')).toBe('homeRoomQuery');
+  await ada.types('boa');
+  await expect.poll(() => ada.row('Choir')).toBeUndefined();
+  await ada.presses('Enter');
+  await ada.sees('Ahoy');
+  await ada.close();
 });

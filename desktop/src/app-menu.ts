@@ -5,6 +5,7 @@ import {
   EMPTY_STATE,
   LEAVE_LABELS,
   MENU_COMMANDS,
+  MENU_KEYS,
   type MenuCommand,
   NOT_BUILT_YET,
   NOTIFY_MODES,
@@ -118,7 +119,7 @@ export function buildAppMenuTemplate(parts: AppMenuParts): readonly MenuItem[] {
   const mac = platform === 'darwin';
 
   const item = (label: string, command: MenuCommand, more: MenuItem = {}): MenuItem =>
-    missing?.has(command) ? ABSENT : { label, ...more, click: () => run(command) };
+    missing?.has(command) ? ABSENT : { label, ...keyOf(command), ...more, click: () => run(command) };
   const inRoom = (label: string, command: MenuCommand, more: MenuItem = {}) =>
     item(label, command, { enabled: room, ...more });
   const textSize = (label: string, size: RoomMenuState['textSize']) =>
@@ -167,7 +168,7 @@ export function buildAppMenuTemplate(parts: AppMenuParts): readonly MenuItem[] {
   return withoutAbsent([
     ...(mac ? [application] : []),
     menu('File', [
-      item('New room', 'new-room', { accelerator: 'CmdOrCtrl+N' }),
+      item('New room', 'new-room'),
       item('Open an invite link…', 'open-link'),
       item('Join with a code…', 'join-code'),
       ...relay,
@@ -188,12 +189,12 @@ export function buildAppMenuTemplate(parts: AppMenuParts): readonly MenuItem[] {
       { role: 'selectAll' },
     ]),
     menu('View', [
-      item('Chats', 'show-chats', { accelerator: 'CmdOrCtrl+1' }),
-      ...(state.people ? [item('People', 'show-people', { accelerator: 'CmdOrCtrl+2' })] : []),
-      item('Boards', 'show-boards', { accelerator: 'CmdOrCtrl+3' }),
+      item('Chats', 'show-chats'),
+      ...(state.people ? [item('People', 'show-people')] : []),
+      item('Boards', 'show-boards'),
       SEPARATOR,
-      item('Find a chat or room', 'find', { accelerator: 'CmdOrCtrl+K' }),
-      inRoom('Room info', 'room-info', { accelerator: 'CmdOrCtrl+I' }),
+      item('Find a chat or room', 'find'),
+      inRoom('Room info', 'room-info'),
       SEPARATOR,
       {
         label: 'Text size',
@@ -208,7 +209,7 @@ export function buildAppMenuTemplate(parts: AppMenuParts): readonly MenuItem[] {
     ]),
     menu('Room', [
       inRoom(state.call, 'call'),
-      inRoom('Search in room', 'search', { accelerator: 'CmdOrCtrl+F', enabled: room && state.search }),
+      inRoom('Search in room', 'search', { enabled: room && state.search }),
       inRoom('Invite people…', 'invite', { enabled: room && state.invite }),
       inRoom('Add an agent…', 'agent', { enabled: room && state.agent }),
       SEPARATOR,
@@ -229,12 +230,15 @@ export function buildAppMenuTemplate(parts: AppMenuParts): readonly MenuItem[] {
     ]),
     menu('Window', [{ role: 'minimize' }, { role: 'close' }]),
     menu('Help', [
-      item('Keyboard shortcuts', 'shortcuts', { accelerator: 'CmdOrCtrl+/' }),
+      item('Keyboard shortcuts', 'shortcuts'),
       { label: 'Report abuse', click: reportAbuse },
       { label: 'About this preview', click: about },
     ]),
   ]);
 }
+
+const keyOf = (command: MenuCommand): MenuItem =>
+  command in MENU_KEYS ? { accelerator: `CmdOrCtrl+${MENU_KEYS[command as keyof typeof MENU_KEYS]}` } : {};
 
 /** Stands for an item that is left out. */
 const ABSENT: MenuItem = {};

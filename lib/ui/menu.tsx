@@ -36,6 +36,8 @@ type MenuButtonProps = {
   readonly class?: string | undefined;
   /** It stands in another menu. */
   readonly isItem?: boolean;
+  /** The arrow keys lead to it, and Tab passes it by. */
+  readonly isBesideRow?: boolean;
   readonly children: ComponentChildren;
 };
 
@@ -43,7 +45,15 @@ type MenuButtonProps = {
 const EDGE_PX = 8;
 
 /** A button with its menu. The engine keeps one open at a time, closes it on Escape or a press outside, and returns the focus. */
-export function MenuButton({ id, label, sections, class: look, isItem = false, children }: MenuButtonProps) {
+export function MenuButton({
+  id,
+  label,
+  sections,
+  class: look,
+  isItem = false,
+  isBesideRow,
+  children,
+}: MenuButtonProps) {
   const [isOpen, setOpen] = useState(false);
   const [typed] = useState(createTypedWord);
   const button = useRef<HTMLButtonElement>(null);
@@ -75,7 +85,8 @@ export function MenuButton({ id, label, sections, class: look, isItem = false, c
   return (
     <>
       <button
-        {...(isItem && { role: 'menuitem', tabIndex: -1 })}
+        {...(isItem && { role: 'menuitem' })}
+        tabIndex={isItem || isBesideRow ? -1 : undefined}
         ref={button}
         class={look}
         type="button"

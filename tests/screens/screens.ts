@@ -168,14 +168,24 @@ const SCREENS: readonly Screen[] = [
       await people.ada.sees('Choose a room');
     },
   ],
+  ['menu of a room', ({ ada }) => ada.clicks('Menu for Saturday workshop')],
+  ['forgetting a room', ({ ada }) => ada.clicks('Forget room…')],
   [
     'ended room',
     async ({ ada }) => {
+      await ada.clicks('Cancel');
       for (const name of ['Saturday workshop', 'Room info', 'End room for everyone…', 'End room'])
         await ada.clicks(name);
       await ada.sees('You ended this room for everyone.');
       await ada.clicks('Saturday workshop');
       await ada.sees('hedgehog');
+    },
+  ],
+  [
+    'keyboard shortcuts',
+    async ({ ada }) => {
+      await showsSettings(ada, 'About');
+      await ada.clicks('Keyboard shortcuts');
     },
   ],
 ];

@@ -50,7 +50,7 @@ export function createChatPage(needs: ChatPageNeeds) {
   const mayLoseWork = () => composer.mayLoseDrafts;
   if (desktop) setUpUpdateNotice({ element: byId('updateNotice'), desktop, mayLoseWork });
   const showChats = () => showDestination('chats');
-  const partsOf = (person: Person) => personParts(person, page, { ...needs, deliver, showChats });
+  const partsOf = (person: Person) => personParts(person, page, { ...needs, deliver, showChats, composer });
   let here = partsOf(people.current);
 
   const drawMainPane = connectMainPane({
@@ -146,6 +146,13 @@ export function createChatPage(needs: ChatPageNeeds) {
       },
       () => parts.diagnose(),
     );
+  function find(): void {
+    showChats();
+    // a small window shows the room in place of the list
+    if (!byId('rooms').checkVisibility()) stage.show(null);
+    here.list.find();
+  }
+
   byId('newRoom').addEventListener('click', newRoom);
   byId('homeOpenLink').addEventListener('click', openLink);
   drawNewMenu(byId('newMenuPlace'), { newRoom, openLink });
@@ -154,5 +161,5 @@ export function createChatPage(needs: ChatPageNeeds) {
   window.addEventListener('pagehide', ({ persisted }) => persisted || stage.endAll());
   // rooms do not wait for the signer
   address.openFirst();
-  return { newRoom, openLink, showDestination, diagnose: parts.diagnose };
+  return { newRoom, openLink, showDestination, find, diagnose: parts.diagnose };
 }

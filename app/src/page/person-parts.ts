@@ -1,5 +1,6 @@
 import type { Person } from '../account/person.ts';
 import { whoAsks } from '../account/who-goes-in.ts';
+import type { Composer } from '../conversation/composer/composer.ts';
 import { createAskToJoin } from '../joining/asking/ask-to-join.ts';
 import { createWaysIn, type WaysIn } from '../joining/ways-in.ts';
 import type { Deliver } from '../notifications/deliver.ts';
@@ -28,11 +29,12 @@ export type PersonPartsNeeds = {
   readonly deliver: Deliver;
   /** Whatever else is on screen gives way to the rooms. */
   showChats(): void;
+  readonly composer: Pick<Composer, 'forgetRoom'>;
 };
 
 /** Everything that somebody has as long as they act at this window. A new subject adds a line. */
 export function personParts(person: Person, page: Page, needs: PersonPartsNeeds): PersonParts {
-  const { unreadChanged, showChats, deliver } = needs;
+  const { unreadChanged, showChats, deliver, composer } = needs;
   const { stage, clock, relays, attendance } = page;
   const askToJoin = createAskToJoin({
     ...{ document: page.window.document, clock, name: person.name, rename: person.rename },
@@ -61,6 +63,7 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
   const list = part('list of rooms', () =>
     createRoomList(person, page, {
       ...{ element: byId('rooms'), viewport },
+      forgetDrafts: composer.forgetRoom,
       open({ link, title }) {
         showChats();
         ways.open(link, title);

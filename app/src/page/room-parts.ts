@@ -39,6 +39,8 @@ export type RoomCommands = {
   details(): void;
   leaveRoom(): void;
   readonly notifications: RoomNotifications;
+  pin(): void;
+  readonly isPinned: boolean;
 };
 
 export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'search' | 'files' | 'windowCall'> &
@@ -93,11 +95,16 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     invite: () => openInviteDialog(room, links),
     details,
     leaveRoom: () => void leaveRoom(room),
+    pin: () => needs.list.pin(room.session.roomId),
+    get isPinned() {
+      return needs.list.isPinned(room.session.roomId);
+    },
   };
   stage.whileShown(room, (shown) => {
     needs.offer(commands);
     shown.onClose(call.onChange(() => needs.offer(commands)));
     shown.onClose(needs.notifications.onChange(() => needs.offer(commands)));
+    shown.onClose(needs.list.onPinned(() => needs.offer(commands)));
     shown.onClose(() => needs.offer(null));
   });
   roomBar(room, byId('roomBar'), { ending, leave: () => stage.show(null), inRoom: { ...commands, call } });

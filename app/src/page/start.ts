@@ -10,6 +10,7 @@ import { makingSpace } from '../records/making-space.ts';
 import { withWindowRecords } from '../records/window-records.ts';
 import { connectDesktopMenu } from '../shell/desktop-menu.ts';
 import { createFailureStrip } from '../shell/failure-strip.ts';
+import { openShortcuts } from '../shell/shortcuts-sheet.tsx';
 import { createStatusLine } from '../shell/status-line.ts';
 import { createChatPage } from './chat-page.ts';
 import { byId } from './page-elements.ts';
@@ -82,6 +83,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
     commands.set('call', () => room?.call());
     commands.set('settings', () => page.showDestination('settings'));
     commands.set('show-chats', () => page.showDestination('chats'));
+    commands.set('find', page.find);
     commands.set('search', () => {
       if (!room) return;
       // what is found is shown in the conversation
@@ -96,13 +98,16 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
       commands.set(`mute-${length}`, () => room?.notifications.muteFor(MUTE_SECONDS[length]));
     }
     commands.set('unmute', () => room?.notifications.muteFor(null));
+    commands.set('pin', () => room?.pin());
   }
+  commands.set('shortcuts', () => openShortcuts(window));
 
   if (desktop) {
     const ofRoom = () => ({
       ...{ room: room !== null, search: room !== null, invite: room !== null },
       ...(room && { call: room.callLabel }),
       ...(room && { notify: room.notifications.level, muted: room.notifications.mute !== null }),
+      pinned: room?.isPinned === true,
     });
     refreshMenu = connectDesktopMenu({
       desktop,

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { receiptIdHash } from '../../../lib/chat/delivery-receipt.ts';
 import { toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
@@ -7,6 +7,7 @@ import { createRoomInvitation } from '../../../lib/room/invitations/invitation.t
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { saveGuestName } from '../account/guest-name.ts';
@@ -22,16 +23,20 @@ import { recordUpload } from '../files/upload-records.ts';
 import { setAsks } from '../joining/letting-in/knock-setting.ts';
 import { setMute } from '../notifications/mutes.ts';
 import { setNotificationScope } from '../notifications/notification-levels.ts';
+import { createRoomForgetting } from '../rooms/forget-room.ts';
+import { pinnedRooms, pinRoom } from '../rooms/list/pins.ts';
 import { BookmarkStore } from '../rooms/of-account/bookmark-store.ts';
 import { keepOwnCredential, keepPairedCredential, roomDeviceKey } from './device-records.ts';
 import { writeRoomEpochRecord } from './epoch-records.ts';
+import { beginForgetting, endForgetting } from './forgotten-rooms.ts';
 import { keepAdmission, keepAdmissionInWindow, writeInvitationOwner } from './kept-admissions.ts';
 import { keepRoomLogo, keepRoomName } from './kept-appearance.ts';
 import { keepVisitorInRoom, participantKey } from './participant-key.ts';
 import { keepRetiredLinks } from './retired-links.ts';
 import { saveRoomOwnerRecord } from './room-owner.ts';
 import { keepRotatedRoomAccess } from './rotated-rooms.ts';
-import { forgetSavedRoom, markRoomJoined, rememberRoom } from './saved-rooms.ts';
+import { loadSavedRoom, type SavedRoom } from './saved-room.ts';
+import { markRoomJoined, rememberRoom } from './saved-rooms.ts';
 import { createDeviceStore, createSharedStore, type PersonStore } from './stores.ts';
 import { RECORDS } from './table.ts';
 import { openAccountRecords } from './take-over-rooms.ts';
@@ -64,6 +69,8 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   store.set(boardContextKey(person, 'board'), '{}');
 
   rememberRoom(store, { roomId, link, openedAt: NOW });
+  pinRoom(store, roomId, true);
+  beginForgetting(store, roomId);
   markRoomJoined(store, roomId, NOW, person);
   keepAdmission(store, deriveInvitationId(invitation), { roomSecret: secret }, NOW);
   keepAdmissionInWindow(store, deriveInvitationId(invitation), { roomSecret: secret });
@@ -117,15 +124,97 @@ test('whatever a persona does here, another one finds nothing of it', async () =
   expect(createDeviceStore(storage).keys()).toEqual(['quendle.records-divided.v1']);
 });
 
+/** How a person forgets rooms at this device. */
+function forgettingIn(storage: KeyValueStore, close = async (_roomId: string) => {}) {
+  const rest = { archive: vi.fn(async () => {}), relays: vi.fn() };
+  const forgetting = createRoomForgetting({
+    ...{ storage, records: createSharedStore(storage), account: () => ANN, close },
+    archives: { forgetRoom: rest.archive },
+    relays: { forgetRoom: rest.relays },
+  });
+  return { ...forgetting, rest };
+}
+
+const [choir, office] = [CHOIR, OFFICE].map((secret) => deriveRoom(secret).roomId) as [string, string];
+/** It stays known on the person's devices that they forgot it, and whose it was. */
+const LEFT = [`quendle.bookmarks.${ANN}.${choir}`, `quendle.rotated-room.v1.${choir}`];
+
 test('a room that is forgotten leaves nothing, and takes nothing of another with it', async () => {
-  const store = createSharedStore(createMemoryStore());
+  const storage = createMemoryStore();
+  const store = createSharedStore(storage);
   await use(store, annSk, OFFICE);
   const before = store.keys();
   await use(store, annSk, CHOIR);
-  const { roomId } = deriveRoom(CHOIR);
-  forgetSavedRoom(store, roomId);
-  const left = store.keys().filter((name) => !before.includes(name));
-  // it stays known on the person's devices that they forgot it, and whose it was
-  expect(left).toEqual([`quendle.bookmarks.${ANN}.${roomId}`, `quendle.rotated-room.v1.${roomId}`]);
-  expect(store.keys()).toEqual(expect.arrayContaining([...before]));
+  const { forgetRoomData, rest } = forgettingIn(storage);
+  await forgetRoomData(choir);
+  expect(store.keys().toSorted()).toEqual([...before, ...LEFT].toSorted());
+  expect([...pinnedRooms(store)]).toEqual([office]);
+  for (const each of Object.values(rest)) expect(each).toHaveBeenCalledExactlyOnceWith(choir);
+});
+
+test('wherever the program ends while a room is forgotten, the next start goes on with it', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const used = createMemoryStore();
+  await use(createSharedStore(used), annSk, CHOIR);
+  endForgetting(createSharedStore(used), choir);
+  const kept = used.keys().map((name) => [name, used.get(name) ?? ''] as const);
+  let isWhole = false;
+  for (let writes = 1; !isWhole; writes++) {
+    const storage = createMemoryStore(kept);
+    let left = writes;
+    const write = (change: () => void) => {
+      if (left-- <= 0) throw new Error('The program has ended.');
+      change();
+    };
+    const ending = {
+      ...storage,
+      set: (key: string, text: string) => write(() => storage.set(key, text)),
+      remove: (key: string) => write(() => storage.remove(key)),
+    };
+    await forgettingIn(ending).forgetRoomData(choir);
+    isWhole = left >= 0;
+
+    const next = forgettingIn(storage);
+    next.goOn();
+    await vi.waitFor(() =>
+      expect(
+        createSharedStore(storage)
+          .keys()
+          .filter((name) => name.includes('forgotten')),
+      ).toEqual([]),
+    );
+    const names = storage.keys().filter((name) => name.includes(choir));
+    expect(names.toSorted(), `after ${writes} writes`).toEqual(LEFT);
+  }
+  vi.restoreAllMocks();
+});
+
+test('a window that had the room open while another one forgot it leaves nothing either', async () => {
+  const storage = createMemoryStore();
+  await use(createSharedStore(storage), annSk, CHOIR);
+  const end = vi.fn(async () => {
+    roomDeviceKey(createSharedStore(storage), choir, NOW);
+  });
+  await forgettingIn(storage).forgetRoomData(choir);
+  const other = forgettingIn(storage, end);
+  await other.forgottenElsewhere(choir);
+  expect(end).toHaveBeenCalledExactlyOnceWith(choir);
+  expect(storage.keys().filter((name) => name.includes(choir))).toEqual(LEFT);
+  expect(other.rest.archive).toHaveBeenCalledOnce();
+});
+
+test('whoever opens the link again while the room is still being forgotten keeps it', async () => {
+  const storage = createMemoryStore();
+  const store = createSharedStore(storage);
+  await use(store, annSk, CHOIR);
+  const { link } = loadSavedRoom(store, choir) as SavedRoom;
+  const { forgetRoomData, rest } = forgettingIn(storage, async () => {
+    expect(loadSavedRoom(store, choir)).toBeNull();
+    rememberRoom(store, { roomId: choir, link, openedAt: NOW });
+    roomDeviceKey(store, choir, NOW);
+  });
+  await forgetRoomData(choir);
+  forgettingIn(storage).goOn();
+  expect(store.keys()).toEqual(expect.arrayContaining([`quendle.room.${choir}`, `quendle.device.${choir}`]));
+  expect(rest.archive).not.toHaveBeenCalled();
 });

@@ -114,6 +114,12 @@ export const writeSavedRoom = (store: PersonStore, { roomId, ...fields }: SavedR
 
 export const removeSavedRoom = (store: PersonStore, roomId: string): void => store.remove(recordOfRoom(roomId));
 
+/** Tells when another window of the program has changed the list, or read a room in it. */
+export function onSavedRoom(window: Pick<Window, 'addEventListener'>, signal: AbortSignal, changed: () => void): void {
+  const hear = ({ key }: StorageEvent) => partsOf(key ?? '').name.startsWith(PREFIX) && changed();
+  window.addEventListener('storage', hear, { signal });
+}
+
 /** In whose lists each room of this device stands: accounts, and null for the list that everybody here shares. */
 export function roomHolders(storage: KeyValueStore): ReadonlyMap<string, readonly (string | null)[]> {
   const holders = new Map<string, (string | null)[]>();

@@ -3,6 +3,7 @@ import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
+import { endForgetting } from './forgotten-rooms.ts';
 import { dropKeptAdmission, forgetRoomInvitations, keepSecretOfEnded } from './kept-admissions.ts';
 import { nameByPeople } from './kept-appearance.ts';
 import { forgetRoomRecords } from './room-records.ts';
@@ -53,6 +54,7 @@ export function rememberRoom(store: PersonStore, opened: OpenedRoom): SavedRoom 
     startsAt: old?.startsAt ?? startsAt,
   };
   writeSavedRoom(store, room);
+  endForgetting(store, roomId);
   return room;
 }
 

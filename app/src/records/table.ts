@@ -114,6 +114,8 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     why: 'of what they want to hear, in one room or in all',
   },
   'quendle.mute-until.v1.': { of: 'person', room: true, mayBeReplaced: true, why: 'how long a room is silent' },
+  'quendle.pinned-rooms.v1': { of: 'person', mayBeReplaced: true, why: 'the rooms that stand above the others' },
+  'quendle.forgotten-room.v1.': { of: 'person', why: 'a room of which not everything is removed yet' },
   'quendle.device.': { of: 'person', room: true, why: 'the key with which this device speaks' },
   'quendle.credential.': { of: 'person', room: true, why: 'the pass from another device of the person' },
   'quendle.own-credential.': { of: 'person', room: true, mayBeReplaced: true, why: 'the pass from their signer' },

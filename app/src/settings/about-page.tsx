@@ -1,3 +1,4 @@
+import { openShortcuts } from '../shell/shortcuts-sheet.tsx';
 import { openLicences } from './licences-sheet.tsx';
 import { SettingsRow } from './setting-rows.tsx';
 import type { SettingsPageProps } from './settings-pane.tsx';
@@ -14,6 +15,13 @@ export const AboutPage = ({ window, version, diagnose }: SettingsPageProps) => (
       title="Diagnostics"
       line="When something does not work"
       onClick={() => diagnose()}
+    />
+    <SettingsRow
+      id="shortcutsOpen"
+      icon="info"
+      title="Keyboard shortcuts"
+      line="What can be done without a mouse"
+      onClick={() => openShortcuts(window)}
     />
     <SettingsRow
       id="licencesOpen"

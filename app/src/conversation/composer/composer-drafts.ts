@@ -28,6 +28,8 @@ export interface ComposerDrafts {
   keepIn(conversation: string, store: DraftStore): void;
   /** Somebody else writes from now on. Those of `before` wait for their return. */
   writeAs(writer: string | null, before: string | null): void;
+  /** The person has forgotten the room: nothing that they were writing there comes back. */
+  forgetRoom(roomId: string): void;
   /** Something would end with the page: files, stickers, a correction, or a text that this device does not keep. */
   readonly mayBeLost: boolean;
 }
@@ -86,6 +88,11 @@ export function createComposerDrafts(): ComposerDrafts {
     writeAs(writer, before) {
       ofOthers.set(before, own);
       own = ofOthers.get(writer) ?? createOwn();
+    },
+    forgetRoom(roomId) {
+      for (const kept of [own.drafts, own.stores]) {
+        for (const conversation of [...kept.keys()]) if (conversation.startsWith(roomId)) kept.delete(conversation);
+      }
     },
     get mayBeLost() {
       return [own, ...ofOthers.values()].some(({ drafts, stores }) =>

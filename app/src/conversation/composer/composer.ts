@@ -26,6 +26,8 @@ export interface Composer {
   /** Puts a conversation's draft into the box, and says what can be done with it there. */
   show(conversation: string, work: ComposerWork): void;
   focus(): void;
+  /** Nothing of what was being written in the room comes back. Call it while the room is not on screen. */
+  forgetRoom(roomId: string): void;
   /** Something was written and not sent, and would end with the page. */
   readonly mayLoseDrafts: boolean;
 }
@@ -157,6 +159,11 @@ export function createComposer(form: HTMLFormElement, picker: Pick<ChatArtPicker
       fillBox();
     },
     focus: () => box.focus(),
+    forgetRoom(roomId) {
+      drafts.forgetRoom(roomId);
+      draw();
+      fillBox();
+    },
     get mayLoseDrafts() {
       return drafts.mayBeLost;
     },

@@ -114,3 +114,19 @@ test('files, stickers, texts beyond measure and rooms that are not kept end with
   expect(fleeting.mayBeLost).toBe(true);
   expect(store.keys()).toEqual([]);
 });
+
+test('what is being written in a room ends when its person forgets the room', () => {
+  const store = personInMemory();
+  const drafts = start(store, {}, () => false);
+  drafts.keepIn(ROOM, createDraftStore(store, place));
+  for (const conversation of [ROOM, `${ROOM} plans`]) drafts.change(conversation, { text: 'Me' });
+  drafts.change('here', { text: 'Me, too' });
+  drafts.forgetRoom(ROOM);
+  expect([ROOM, `${ROOM} plans`, 'here'].map((conversation) => drafts.of(conversation).text)).toEqual([
+    '',
+    '',
+    'Me, too',
+  ]);
+  drafts.change('here', { text: '' });
+  expect(drafts.mayBeLost).toBe(false);
+});

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { SavedRoom } from '../../records/saved-room.ts';
-import { roomRows } from './room-list-model.ts';
+import { type RoomRow, roomRows, roomSections } from './room-list-model.ts';
 
 const secondsAt = (...date: [number, number, number, number]) => new Date(...date).getTime() / 1000;
 const room = (name: string, openedAt: number, more: Partial<SavedRoom> = {}): SavedRoom => ({
@@ -8,8 +8,7 @@ const room = (name: string, openedAt: number, more: Partial<SavedRoom> = {}): Sa
   ...more,
 });
 const timeOfDay = (seconds: number) => new Date(seconds * 1000).toTimeString().slice(0, 5);
-const NOTHING_NEW = { shownLink: null, timeOfDay, before: [], summary: () => null };
-const newestFirst = (rooms: readonly SavedRoom[]) => rooms.toSorted((a, b) => b.openedAt - a.openedAt);
+const NOTHING_NEW = { shownLink: null, timeOfDay, before: [], summary: () => null, pins: new Set<string>() };
 
 test('a row says on which day the person was there', () => {
   const now = new Date(2026, 2, 5, 0, 10);
@@ -28,7 +27,8 @@ test('a row says on which day the person was there', () => {
     cases.map(([openedAt], index) => room(`${index}`, openedAt)),
     { ...NOTHING_NEW, now },
   );
-  expect(rows.map(({ note }) => note)).toEqual(cases.map(([, note]) => note));
+  const notes = new Map(rows.map(({ roomId, note }) => [roomId, note]));
+  expect(cases.map((_, index) => notes.get(`${index}`))).toEqual(cases.map(([, note]) => note));
   const endsAt = now.getTime() / 1000;
   // ended by its keeper; by time; and by a clock that ran ahead
   const ends = [{ endedAt: 2 }, { endsAt }, { endsAt: endsAt + 1, endedAt: endsAt + 1 }];
@@ -47,7 +47,7 @@ test('a row says on which day the person was there', () => {
 test('rows stay where they are while a room is on screen; new ones come on top', () => {
   const now = new Date();
   const list = (rooms: readonly SavedRoom[], shown: string | null, before: ReturnType<typeof roomRows>) =>
-    roomRows(newestFirst(rooms), { ...NOTHING_NEW, shownLink: shown && `link of ${shown}`, now, before });
+    roomRows(rooms, { ...NOTHING_NEW, shownLink: shown && `link of ${shown}`, now, before });
   const names = (rows: ReturnType<typeof roomRows>) => rows.map(({ title, shown }) => (shown ? `(${title})` : title));
 
   const first = list([room('a', 3), room('b', 2), room('c', 1)], null, []);
@@ -68,4 +68,59 @@ test('a row says what is new in its room; nothing is new in one that has ended',
     { title: 'Choir', unread: 3, here: 'Ann is here', latest, note: 'Yesterday' },
     { title: 'Choir', unread: 0, here: null, latest: null, note: 'Ended' },
   ]);
+});
+
+const DAY = 24 * 60 * 60;
+
+test('rooms stand in groups: pinned ones first, ended ones last, and a week makes them old', () => {
+  const now = new Date(100 * DAY * 1000);
+  const rooms = [
+    room('news', 50 * DAY),
+    room('fresh', 93 * DAY),
+    room('stale', 93 * DAY - 1),
+    room('over', 99 * DAY, { endedAt: 1 }),
+    room('best', DAY, { endedAt: 1 }),
+    room('never', 0),
+  ];
+  const summary = ({ name = '' }: SavedRoom) => ({
+    ...{ name, logo: null, here: null, latest: null },
+    unread: ['news', 'over'].includes(name) ? 1 : 0,
+  });
+  const rows = roomRows(rooms, { ...NOTHING_NEW, now, summary, pins: new Set(['best']) });
+  const look = (query: string, among = rows) =>
+    roomSections(among, { folded: new Map(), query }).map(({ heading, rows }) => [
+      heading,
+      ...rows.map(({ title }) => title),
+    ]);
+  expect(look('')).toEqual([
+    ['Pinned', 'best'],
+    ['Unread', 'news'],
+    ['Recent', 'fresh'],
+    ['Other rooms', 'never'],
+    ['Older · 1'],
+    ['Ended · 1'],
+  ]);
+  // whoever looks for a room need not unfold anything
+  expect(look(' E ST ')).toEqual([
+    ['Pinned', 'best'],
+    ['Older', 'stale'],
+  ]);
+  expect(look('nothing')).toEqual([]);
+  // nor whoever comes back after a while
+  const old = rows.filter(({ group }) => group === 'older');
+  expect(look('', old)).toEqual([['Older', 'stale']]);
+});
+
+test('the room on screen stays in its group while it is read, unless the person pins it', () => {
+  const now = new Date(100 * DAY * 1000);
+  const draw = (before: readonly RoomRow[], unread: number, shown: boolean, pins: readonly string[] = []) =>
+    roomRows([room('choir', 99 * DAY)], {
+      ...{ ...NOTHING_NEW, now, before, pins: new Set(pins), shownLink: shown ? 'link of choir' : null },
+      summary: () => ({ name: null, logo: null, here: null, latest: null, unread }),
+    });
+  const opened = draw(draw([], 1, false), 1, true);
+  const read = draw(opened, 0, true);
+  expect(read[0]?.group).toBe('unread');
+  expect(draw(read, 0, true, ['choir'])[0]?.group).toBe('pinned');
+  expect(draw(read, 0, false)[0]?.group).toBe('recent');
 });

@@ -3,6 +3,7 @@ import { isSameDay } from '../../conversation/log/message-time.ts';
 import { isRoomOver, type SavedRoom } from '../../records/saved-room.ts';
 import { roomTitle } from '../../records/saved-rooms.ts';
 import { endingOf, type RoomEnding } from '../../room/endings/countdown.ts';
+import { FOLDING_GROUPS, groupHeading, ROOM_GROUPS, type RoomGroup, roomGroup } from './room-groups.ts';
 import type { RoomSummary } from './room-summary.ts';
 
 export type RoomRow = {
@@ -19,6 +20,10 @@ export type RoomRow = {
   readonly ended: boolean;
   /** The end that it will have, or null. */
   readonly ending: RoomEnding | null;
+  readonly pinned: boolean;
+  readonly group: RoomGroup;
+  /** When something last happened there, in whole seconds. */
+  readonly activity: number;
   /** It is the one on screen. */
   readonly shown: boolean;
 };
@@ -27,6 +32,7 @@ export type ListMoment = {
   /** The link of the room on screen, or null. */
   readonly shownLink: string | null;
   readonly now: Date;
+  readonly pins: ReadonlySet<string>;
   /** Null before the first picture. */
   timeOfDay(seconds: number): string | null;
   /** Null while nothing is known of the room but its record. */
@@ -35,27 +41,28 @@ export type ListMoment = {
   readonly before: readonly RoomRow[];
 };
 
-/** Takes the rooms newest first. */
+/** The newest first. */
 export function roomRows(rooms: readonly SavedRoom[], moment: ListMoment): readonly RoomRow[] {
   const { shownLink, before } = moment;
-  const rows = rooms.map((room) => rowOf(room, moment));
+  const rows = rooms.map((room) => rowOf(room, moment)).sort((a, b) => b.activity - a.activity);
   // opening a room makes it the newest: it would run away from under the pointer
   return shownLink === null ? rows : inPlaceOf(before, rows);
 }
 
-function rowOf(room: SavedRoom, { shownLink, now, timeOfDay, summary }: ListMoment): RoomRow {
+function rowOf(room: SavedRoom, { shownLink, now, pins, timeOfDay, summary }: ListMoment): RoomRow {
   const { name, logo, ...current } = summary(room) ?? NOTHING_NEW;
   const ended = isRoomOver(room, now.getTime() / 1000);
   const { unread, here, latest } = ended ? NOTHING_NEW : current;
-  const lastAt = Math.max(room.openedAt, latest?.sentAt ?? 0);
+  const activity = Math.max(room.openedAt, latest?.sentAt ?? 0);
+  const pinned = pins.has(room.roomId);
   return {
     roomId: room.roomId,
     link: room.link,
     title: name ?? roomTitle(room),
     logo,
-    note: ended ? 'Ended' : (dayOf(new Date(lastAt * 1000), now) ?? timeOfDay(lastAt)),
-    ...{ unread, here, latest },
-    ended,
+    note: ended ? 'Ended' : (dayOf(new Date(activity * 1000), now) ?? timeOfDay(activity)),
+    ...{ unread, here, latest, ended, pinned, activity },
+    group: roomGroup({ pinned, ended, unread: unread > 0, activity }, now.getTime() / 1000),
     ending: ended ? null : endingOf(room),
     shown: room.link === shownLink,
   };
@@ -63,12 +70,47 @@ function rowOf(room: SavedRoom, { shownLink, now, timeOfDay, summary }: ListMome
 
 const NOTHING_NEW: RoomSummary = { name: null, logo: null, unread: 0, here: null, latest: null };
 
-/** Rows that were there keep their place below the new ones. */
+/** Rows that were there keep their place below the new ones. The one on screen also stays in its group, while it is read. */
 function inPlaceOf(before: readonly RoomRow[], rows: readonly RoomRow[]): readonly RoomRow[] {
-  const indexes = new Map(before.map(({ roomId }, index) => [roomId, index]));
-  const indexIn = ({ roomId }: RoomRow) => indexes.get(roomId) ?? -1;
-  return rows.toSorted((a, b) => indexIn(a) - indexIn(b));
+  const places = new Map(before.map((row, index) => [row.roomId, { row, index }]));
+  const indexIn = ({ roomId }: RoomRow) => places.get(roomId)?.index ?? -1;
+  return rows
+    .map((row) => {
+      const was = places.get(row.roomId)?.row;
+      return was && row.shown && row.pinned === was.pinned ? { ...row, group: was.group } : row;
+    })
+    .sort((a, b) => indexIn(a) - indexIn(b));
 }
+
+export type RoomSection = {
+  readonly group: RoomGroup;
+  readonly heading: string;
+  /** Null when its heading is no button. */
+  readonly isFolded: boolean | null;
+  /** Those in sight. */
+  readonly rows: readonly RoomRow[];
+};
+
+/** Without empty ones. `folded` is what the person has chosen. Whoever looks for a name sees every room that has it. */
+export function roomSections(
+  rows: readonly RoomRow[],
+  { folded, query }: { readonly folded: ReadonlyMap<RoomGroup, boolean>; readonly query: string },
+): readonly RoomSection[] {
+  const words = wordsOf(query);
+  const found = rows.filter(({ title }) => words.every((word) => inSmall(title).includes(word)));
+  // whoever comes back after a while would find an empty list
+  const isOnlyOld = found.every(({ group }) => FOLDING_GROUPS.includes(group));
+  return ROOM_GROUPS.flatMap((group) => {
+    const inGroup = found.filter((row) => row.group === group);
+    if (inGroup.length === 0) return [];
+    const isFolded = words.length === 0 && FOLDING_GROUPS.includes(group) ? (folded.get(group) ?? !isOnlyOld) : null;
+    const heading = groupHeading(group, inGroup.length, isFolded === true);
+    return [{ group, heading, isFolded, rows: isFolded ? [] : inGroup }];
+  });
+}
+
+const inSmall = (text: string) => text.normalize('NFC').toLowerCase();
+const wordsOf = (query: string) => inSmall(query).split(/\s+/u).filter(Boolean);
 
 const DAYS_OF_A_WEEK = 7;
 

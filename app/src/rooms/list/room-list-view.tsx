@@ -1,149 +1,182 @@
-import { type ComponentChildren, render, type VNode } from 'preact';
+import { render } from 'preact';
 import type { SecondHand } from '../../../../lib/flow/second-hand.ts';
-import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
-import { EmojiText } from '../../emoji/emoji-in-text.tsx';
-import { type RoomEnding, roomCountdown } from '../../room/endings/countdown.ts';
-import { FusePill } from '../../room/endings/fuse-pill.tsx';
-import { useNow } from '../../room/endings/use-now.ts';
+import { Icon } from '../../../../lib/ui/icons.tsx';
 import type { Status } from '../../shell/status-line.ts';
-import type { RoomRow } from './room-list-model.ts';
+import type { RoomGroup } from './room-groups.ts';
+import { moveInList } from './room-list-keys.ts';
+import { type RoomRow, type RoomSection, roomSections } from './room-list-model.ts';
+import { Row, type RowActions } from './room-row.tsx';
 
-export type RoomListViewNeeds = {
-  readonly seconds: SecondHand;
-  open(row: RoomRow): void;
+export type RoomListActions = RowActions & {
   /** Looks for the account's rooms once more. */
   retry(): void;
 };
 
-/** Gives what draws the list. Of all rows, Tab reaches one; the arrow keys lead to the others. */
-export function createRoomListView(element: HTMLElement, { seconds, open, retry }: RoomListViewNeeds) {
-  let rows: readonly RoomRow[] = [];
+export type RoomListView = {
+  draw(rooms: readonly RoomRow[], sync: Status | null, lostRooms: number): void;
+  /** Leads to the field in which rooms are looked for by name. */
+  find(): void;
+};
+
+export function createRoomListView(element: HTMLElement, seconds: SecondHand, actions: RoomListActions): RoomListView {
+  let rooms: readonly RoomRow[] = [];
+  let inSight: readonly RoomRow[] = [];
   let sync: Status | null = null;
   let lost = 0;
+  let query = '';
+  /** Whether a group is folded, where the person has chosen it. */
+  const folded = new Map<RoomGroup, boolean>();
+  let isWaiting = false;
+  /** The room whose row has the focus, or had it last. */
   let focused: string | null = null;
 
+  const hasFocus = () => element.querySelector('.roomRow :focus') !== null;
+  const find = <T extends HTMLElement>(selector: string) => element.querySelector<T>(selector);
+
   function redraw(): void {
-    const tabStop = rows.find(({ roomId }) => roomId === focused) ?? rows.find(({ shown }) => shown) ?? rows[0];
-    const focus = (row: RoomRow) => {
-      focused = row.roomId;
-      redraw();
-    };
+    // news may move a row to another group, and its menu would close under the pointer
+    isWaiting = find('[role="menu"]:popover-open') !== null;
+    if (isWaiting) return;
+    const hadFocus = hasFocus();
+    const sections = roomSections(rooms, { folded, query });
+    const place = inSight.findIndex(({ roomId }) => roomId === focused);
+    inSight = sections.flatMap((section) => section.rows);
+    const isFocused = ({ roomId }: RoomRow) => roomId === focused;
+    // where its row is gone, the next one takes the focus
+    const next = hadFocus ? inSight[Math.min(place, inSight.length - 1)] : undefined;
+    const tabStop = inSight.find(isFocused) ?? next ?? inSight.find(({ shown }) => shown) ?? inSight[0];
+
     render(
       <>
-        {rows.length === 0 ? (
+        {rooms.length === 0 ? (
           <NoRooms isLooking={sync?.kind === 'progress'} />
         ) : (
-          <ul id="roomList" onKeyDown={moveFocus}>
-            {rows.map((row) => (
-              <Row
-                key={row.roomId}
-                row={row}
-                seconds={seconds}
-                tabStop={row === tabStop}
-                open={() => open(row)}
-                onFocus={() => focus(row)}
-              />
-            ))}
-          </ul>
+          <>
+            <SearchField {...{ query, look }} onKeyDown={leaveSearch} />
+            {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons in it */}
+            <div id="roomList" onKeyDown={moveInList} onFocusIn={noteFocus} onToggleCapture={menuToggled}>
+              {sections.map((section) => (
+                <Section key={section.group} {...{ section, tabStop, seconds, actions, fold }} />
+              ))}
+              {sections.length === 0 && <p class="empty">No chat or room has this name</p>}
+            </div>
+          </>
         )}
         {lost > 0 && <LostRooms count={lost} />}
-        {sync?.kind === 'problem' && <SyncProblem text={sync.text} retry={retry} />}
+        {sync?.kind === 'problem' && <SyncProblem text={sync.text} retry={actions.retry} />}
       </>,
       element,
     );
+    if (hadFocus && !hasFocus()) find('.open[tabindex="0"]')?.focus({ preventScroll: true });
   }
 
-  return (next: readonly RoomRow[], status: Status | null, lostRooms: number): void => {
-    rows = next;
-    lost = lostRooms;
-    sync = status;
+  function noteFocus({ target }: FocusEvent): void {
+    const row = (target as HTMLElement).closest<HTMLElement>('.roomRow');
+    if (!row?.dataset.room || row.dataset.room === focused) return;
+    focused = row.dataset.room;
     redraw();
+  }
+
+  function menuToggled(): void {
+    if (isWaiting) redraw();
+  }
+
+  function fold(group: RoomGroup, isFolded: boolean): void {
+    folded.set(group, isFolded);
+    redraw();
+  }
+
+  function look(name: string): void {
+    query = name;
+    redraw();
+  }
+
+  function leaveSearch(event: KeyboardEvent): void {
+    const field = event.currentTarget as HTMLInputElement;
+    const first = find('.open');
+    if (event.isComposing) return;
+    if (event.key === 'ArrowDown') first?.focus();
+    else if (event.key === 'Enter') first?.click();
+    else if (event.key === 'Escape' && field.value !== '') {
+      field.value = '';
+      look('');
+    } else return;
+    event.preventDefault();
+  }
+
+  return {
+    draw(nextRooms, status, lostRooms) {
+      rooms = nextRooms;
+      lost = lostRooms;
+      sync = status;
+      redraw();
+    },
+    find: () => find<HTMLInputElement>('#homeRoomQuery')?.select(),
   };
 }
 
-const MOST_SHOWN = 99;
-
-type RowProps = {
-  readonly row: RoomRow;
-  readonly seconds: SecondHand;
-  readonly tabStop: boolean;
-  readonly open: () => void;
-  readonly onFocus: () => void;
+type SearchFieldProps = {
+  readonly query: string;
+  readonly look: (name: string) => void;
+  readonly onKeyDown: (event: KeyboardEvent) => void;
 };
 
-/** Named by its own text, of which some is only read out. */
-const Row = ({ row, seconds, tabStop, open, onFocus }: RowProps) => {
-  const { roomId, title, logo, note, unread, here, latest, ended, ending, shown } = row;
+const SearchField = ({ query, look, onKeyDown }: SearchFieldProps) => (
+  <div class="search-field">
+    <Icon name="search" />
+    <input
+      id="homeRoomQuery"
+      type="search"
+      placeholder="Find a chat or room"
+      aria-label="Find a chat or room"
+      defaultValue={query}
+      onInput={({ currentTarget }) => look(currentTarget.value)}
+      onKeyDown={onKeyDown}
+    />
+  </div>
+);
+
+type SectionProps = {
+  readonly section: RoomSection;
+  readonly tabStop: RoomRow | undefined;
+  readonly seconds: SecondHand;
+  readonly actions: RowActions;
+  readonly fold: (group: RoomGroup, isFolded: boolean) => void;
+};
+
+const Section = ({ section, tabStop, seconds, actions, fold }: SectionProps) => {
+  const { group, heading, isFolded, rows } = section;
+  const id = `rooms-${group}`;
   return (
-    <li>
-      <button
-        class={`row open-room${ended ? ' ended' : ''}`}
-        type="button"
-        tabIndex={tabStop ? 0 : -1}
-        aria-current={shown || undefined}
-        onClick={open}
-        onFocus={onFocus}
-      >
-        <RoomAvatar roomId={roomId} title={title} logo={logo} />
-        <span class="row-title" dir="auto">
-          {title}
-        </span>
-        {here && (
-          <span class="room-here" title={here}>
-            <span class="for-ears">{here}</span>
-          </span>
-        )}
-        {ending ? (
-          <EndingNews note={note} latest={latest} ending={ending} seconds={seconds} />
-        ) : (
-          <News note={note} line={latest && <Latest {...latest} />} />
-        )}
-        {unread > 0 && (
-          <span class="badge">
-            {unread > MOST_SHOWN ? `${MOST_SHOWN}+` : unread}
-            <span class="for-ears"> unread</span>
-          </span>
-        )}
-      </button>
-    </li>
-  );
-};
-
-type NewsProps = { readonly note: ComponentChildren; readonly line: VNode | null };
-
-const News = ({ note, line }: NewsProps) => (
-  <>
-    {note && <span class="row-side">{note}</span>}
-    {line && <span class="row-line">{line}</span>}
-  </>
-);
-
-const Latest = ({ by, text }: NonNullable<RoomRow['latest']>) => (
-  <>
-    <bdi>{by}</bdi>:{' '}
-    <bdi>
-      <EmojiText text={text} />
-    </bdi>
-  </>
-);
-
-type EndingNewsProps = Pick<RoomRow, 'note' | 'latest'> & {
-  readonly ending: RoomEnding;
-  readonly seconds: SecondHand;
-};
-
-/** In a room's last minutes, how long it has left is the news. */
-function EndingNews({ note, latest, ending, seconds }: EndingNewsProps) {
-  const { stage } = roomCountdown(ending, useNow(seconds));
-  const pill = <FusePill ending={ending} seconds={seconds} />;
-  if (stage === 'red' || stage === 'final') return <News note={note} line={pill} />;
-  const both = (
     <>
-      {pill} {note}
+      {isFolded === null ? (
+        <h3 id={id} class="list-heading">
+          {heading}
+        </h3>
+      ) : (
+        <h3 id={id}>
+          <button
+            class="sectionFold list-heading"
+            type="button"
+            data-section={group}
+            aria-expanded={!isFolded}
+            onClick={() => fold(group, !isFolded)}
+          >
+            {heading}
+            <Icon name="chevron" />
+          </button>
+        </h3>
+      )}
+      {rows.length > 0 && (
+        <ul aria-labelledby={id}>
+          {rows.map((row) => (
+            <Row key={row.roomId} {...{ row, seconds, actions }} isTabStop={row === tabStop} />
+          ))}
+        </ul>
+      )}
     </>
   );
-  return <News note={both} line={latest && <Latest {...latest} />} />;
-}
+};
 
 const LostRooms = ({ count }: { readonly count: number }) => (
   <p class="lost-rooms">
@@ -165,27 +198,3 @@ const SyncProblem = ({ text, retry }: { readonly text: string; readonly retry: (
 const NoRooms = ({ isLooking }: { readonly isLooking: boolean }) => (
   <p class="empty">{isLooking ? 'Looking for your rooms…' : 'No rooms on this device yet'}</p>
 );
-
-function moveFocus(event: KeyboardEvent): void {
-  const list = event.currentTarget as HTMLElement;
-  const buttons = [...list.querySelectorAll<HTMLElement>('.open-room')];
-  const place = nextPlace(event.key, buttons.indexOf(event.target as HTMLElement), buttons.length - 1);
-  if (place === null) return;
-  event.preventDefault();
-  buttons[place]?.focus();
-}
-
-function nextPlace(key: string, place: number, last: number): number | null {
-  switch (key) {
-    case 'ArrowUp':
-      return Math.max(place - 1, 0);
-    case 'ArrowDown':
-      return Math.min(place + 1, last);
-    case 'Home':
-      return 0;
-    case 'End':
-      return last;
-    default:
-      return null;
-  }
-}

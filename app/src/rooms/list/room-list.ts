@@ -1,17 +1,22 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { Person } from '../../account/person.ts';
 import { formatClock } from '../../conversation/log/message-time.ts';
 import { takeListedLink } from '../../joining/link/follow-link.ts';
 import type { RoomNews } from '../../notifications/notices.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
+import { onForgottenRoom } from '../../records/forgotten-rooms.ts';
 import { keptVisitor } from '../../records/participant-key.ts';
 import { onRotatedRoom } from '../../records/rotated-rooms.ts';
-import { isRoomOver, loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
+import { isRoomOver, loadSavedRoom, onSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import { roomTitle } from '../../records/saved-rooms.ts';
 import { createRoomEnded } from '../../room/endings/room-ended.ts';
+import { createRoomForgetting } from '../forget-room.ts';
 import { followAccount } from '../of-account/follow-account.ts';
 import { followOpenRoomAppearance, type RoomAppearance } from '../room-appearance.ts';
+import { createForgetFlow } from './forget-flow.ts';
+import { pinnedRooms, pinRoom } from './pins.ts';
 import { noteWhatIsRead } from './read-marks.ts';
 import { createRoomSummaries } from './room-summaries.ts';
 import { createRoomListScreen } from './show-room-list.ts';
@@ -25,6 +30,8 @@ export type RoomListNeeds = {
   /** What a conversation is read in. */
   readonly viewport: HTMLElement;
   open(room: Pick<SavedRoom, 'link'> & { readonly title: string }): void;
+  /** Of what is being written in the room, nothing comes back. */
+  forgetDrafts(roomId: string): void;
   /** Told after each drawing. */
   onDrawn(list: { readonly rooms: number; readonly news: readonly RoomNews[] }): void;
 };
@@ -35,7 +42,16 @@ export type RoomList = {
   show(link: string | null): void;
   /** The person is in the room. Gives what its people call it. */
   entered(room: OpenRoom): RoomAppearance;
+  /** Leads to the field in which rooms are looked for by name. */
+  find(): void;
+  isPinned(roomId: string): boolean;
+  /** Puts the room above the others, or back among them. */
+  pin(roomId: string): void;
+  /** Told when a room was. */
+  onPinned(listener: () => void): () => void;
 };
+
+const NOT_PINNED = 'This device could not keep that. Check that its disk has space left, then try again.';
 
 /** A hundred rooms have their first news within seconds, and are drawn a few times meanwhile. */
 const TOGETHER_MS = 100;
@@ -45,11 +61,13 @@ const FORMATS_AFTER_MS = 200;
 
 export function createRoomList(person: Person, page: Page, needs: RoomListNeeds): RoomList {
   const { records, account } = person;
-  const { store, clock, random, lock, archives, network, relays, window } = page;
+  const { store, clock, random, lock, archives, network, relays, window, stage } = page;
   /** Who is in a room needs no watch over it. */
   const entered = new Map<string, OpenRoom>();
   let shownLink: string | null = null;
   let rooms: readonly SavedRoom[] = [];
+  let pins = pinnedRooms(records);
+  const pinned = createListeners('pins');
   let stopWaiting: (() => void) | null = null;
   let stopWaitingToRead: (() => void) | null = null;
   let hasFormats = false;
@@ -59,11 +77,23 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   const ended = createRoomEnded({ ...page, records });
   const summaries = createRoomSummaries(drawSoon);
   const watches = watchRooms({ clock, open: watch });
-  const savedRooms = followAccount(person, { ...page, openPool: () => relays.pool('default'), changed: readSoon });
-  const drawRows = createRoomListScreen({
-    ...{ element: needs.element, seconds: page.seconds, open: needs.open },
+  const forgetting = createRoomForgetting({
+    ...{ storage: page.storage, records, archives, close },
+    account: () => account.remembered?.pubkey ?? null,
+    relays: relays.choices,
+  });
+  // before the account is asked for its rooms: one that is being forgotten must not go there again
+  forgetting.goOn();
+  const { forgetRoomData } = forgetting;
+  const openPool = () => relays.pool('default');
+  const savedRooms = followAccount(person, { ...page, openPool, changed: readSoon, forgetRoomData });
+  const forget = createForgetFlow({ person, dialogs: page.dialogs, rooms: savedRooms, say: page.showStatus });
+  const screen = createRoomListScreen({
+    ...{ element: needs.element, seconds: page.seconds },
+    actions: { open: needs.open, pin: ({ roomId }) => pin(roomId), forget },
     timeOfDay: (seconds) => (hasFormats ? formatClock(seconds) : null),
     summary: summaries.of,
+    pins: () => pins,
     sync: savedRooms,
   });
 
@@ -78,6 +108,26 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     });
     if (watched) summaries.ask(room.roomId, watched);
     return watched;
+  }
+
+  /** The room is being forgotten. */
+  async function close(roomId: string): Promise<void> {
+    watches.end(roomId);
+    for (const room of [stage.shown, stage.docked]) if (room?.access?.roomId === roomId) stage.close(room);
+    needs.forgetDrafts(roomId);
+    readSoon();
+    await stage.settled();
+  }
+
+  function pin(roomId: string): void {
+    try {
+      pinRoom(records, roomId, !pins.has(roomId));
+    } catch (error) {
+      console.warn('A pin could not be kept:', error);
+      page.showStatus({ kind: 'problem', text: NOT_PINNED });
+    }
+    read();
+    pinned.tell();
   }
 
   /** As whom the person goes into rooms that are new to them. */
@@ -97,6 +147,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     rooms = savedRooms.list();
     const ends = rooms.flatMap((room) => (isRoomOver(room, nowSeconds(clock)) ? [] : (room.endsAt ?? [])));
     nextEnd = Math.min(...ends, Number.POSITIVE_INFINITY);
+    pins = pinnedRooms(records);
     // another device of the account may have given them other links
     for (const room of entered.values()) takeListedLink(room);
     draw();
@@ -111,7 +162,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   function draw(): void {
     stopWaiting?.();
     stopWaiting = null;
-    drawRows(rooms, shownLink);
+    screen.draw(rooms, shownLink);
     needs.onDrawn({ rooms: rooms.length, news: rooms.flatMap(newsIn) });
   }
 
@@ -139,6 +190,10 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   onRotatedRoom(window, person.signal, (roomId) => {
     watches.endReplaced(roomId);
     readSoon();
+  });
+  onSavedRoom(window, person.signal, readSoon);
+  onForgottenRoom(window, person.signal, (roomId) => {
+    if (!loadSavedRoom(records, roomId)) void forgetting.forgottenElsewhere(roomId);
   });
   person.onClose(() => {
     stopFormats();
@@ -183,5 +238,9 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
       readSoon();
       return appearance;
     },
+    find: screen.find,
+    isPinned: (roomId) => pins.has(roomId),
+    pin,
+    onPinned: pinned.add,
   };
 }

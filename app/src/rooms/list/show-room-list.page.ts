@@ -1,12 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { makeLogoRecord } from '../../../../lib/chat/logo-image.ts';
-import { systemClock } from '../../../../lib/flow/clock.ts';
-import { createSecondHand } from '../../../../lib/flow/second-hand.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { Status } from '../../shell/status-line.ts';
 import '../../../../web/styles/components.css';
-import { createRoomListScreen } from './show-room-list.ts';
+import '../../../../web/styles/room-list.css';
+import { createRoomListScreen, type RoomListScreenNeeds } from './show-room-list.ts';
 
 const room = (name: string, openedAt: number): SavedRoom => ({
   ...{ roomId: openedAt.toString(16).repeat(64), link: `link of ${name}`, openedAt, readAt: 0, readIds: [], name },
@@ -15,25 +14,30 @@ const room = (name: string, openedAt: number): SavedRoom => ({
 /** A PNG of one pixel. */
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 
-test('The list is one stop for Tab, and the arrow keys walk its rooms', async () => {
+function setUp(needs: Partial<RoomListScreenNeeds> = {}) {
   document.body.innerHTML = '<div id="rooms"></div><button id="newRoom">New room</button>';
-  const element = document.getElementById('rooms') as HTMLElement;
-  let rooms = [room('Attic', 3), room('Boats', 2), room('Choir', 1)];
-  const open = vi.fn();
+  const actions = { open: vi.fn(), pin: vi.fn(), forget: vi.fn() };
   const sync = { status: null as Status | null, lost: 0, retry: vi.fn() };
-  const draw = createRoomListScreen({
-    element,
-    seconds: createSecondHand(systemClock),
-    timeOfDay: () => null,
-    summary: () => null,
-    open,
-    sync,
+  const screen = createRoomListScreen({
+    element: document.getElementById('rooms') as HTMLElement,
+    seconds: { now: 5, listen: () => () => {} },
+    ...{ actions, sync },
+    ...{ timeOfDay: () => null, summary: () => null, pins: () => new Set<string>() },
+    ...needs,
   });
+  return { ...screen, actions, sync };
+}
+
+const focused = () =>
+  document.activeElement?.querySelector('.row-title')?.textContent ?? document.activeElement?.ariaLabel;
+
+test('The list is one stop for Tab, and the arrow keys walk its rooms', async () => {
+  const { draw, actions, sync } = setUp();
+  let rooms = [room('Attic', 3), room('Boats', 2), room('Choir', 1)];
   const show = (shownLink: string | null) => draw(rooms, shownLink);
   show('link of Boats');
-  const focused = () => document.activeElement?.querySelector('.row-title')?.textContent;
 
-  await userEvent.keyboard('{Tab}');
+  await userEvent.keyboard('{Tab}{Tab}');
   expect(focused()).toBe('Boats');
   const steps = { ArrowDown: 'Choir', Home: 'Attic', ArrowUp: 'Attic', End: 'Choir' };
   for (const [key, name] of Object.entries(steps)) {
@@ -45,11 +49,16 @@ test('The list is one stop for Tab, and the arrow keys walk its rooms', async ()
   show('link of Boats');
   expect(focused()).toBe('Choir');
   await userEvent.keyboard('{Enter}');
-  expect(open.mock.lastCall?.[0]).toMatchObject({ link: 'link of Choir', title: 'Choir' });
+  expect(actions.open.mock.lastCall?.[0]).toMatchObject({ link: 'link of Choir', title: 'Choir' });
   await userEvent.keyboard('{Tab}');
   expect(document.activeElement?.id).toBe('newRoom');
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
   expect(focused()).toBe('Choir');
+
+  // a row that goes leaves the focus to the next
+  rooms = rooms.slice(0, -1);
+  show('link of Boats');
+  expect(focused()).toBe('Boats');
 
   rooms = [];
   show(null);
@@ -60,8 +69,57 @@ test('The list is one stop for Tab, and the arrow keys walk its rooms', async ()
   expect(sync.retry).toHaveBeenCalledOnce();
 });
 
+test('A room has a menu, by its button and by the other mouse button', async () => {
+  const { draw, actions } = setUp();
+  draw([room('Attic', 3), room('Boats', 2)], null);
+  await userEvent.keyboard('{Tab}{Tab}{ArrowRight}');
+  expect(focused()).toBe('Menu for Attic');
+  await userEvent.keyboard('{ArrowLeft}{ArrowRight}{ArrowUp}');
+  await expect.poll(() => document.activeElement?.textContent).toBe('Forget room…');
+  await userEvent.keyboard('{Enter}');
+  expect(actions.forget.mock.lastCall?.[0]).toMatchObject({ title: 'Attic' });
+  expect(focused()).toBe('Menu for Attic');
+
+  await page.getByRole('button', { name: 'Boats', exact: true }).click({ button: 'right' });
+  // news of the room, which moves it, waits until the menu is closed
+  draw(
+    [
+      { ...room('Attic', 3), endedAt: 1 },
+      { ...room('Boats', 2), endedAt: 1 },
+    ],
+    null,
+  );
+  await page.getByRole('menuitem', { name: 'Pin' }).click();
+  expect(actions.pin.mock.lastCall?.[0]).toMatchObject({ title: 'Boats' });
+  await expect.element(page.getByText('Ended').first()).toBeVisible();
+});
+
+test('Rooms are found by their names, and older ones unfold', async () => {
+  const now = 30 * 24 * 60 * 60;
+  const { draw, find, actions } = setUp({ seconds: { now, listen: () => () => {} } });
+  draw([room('Attic', now), room('Boats', now - 5), room('Old boats', 1), room('Old choir', 2)], null);
+  const titles = () => [...document.querySelectorAll('.row-title')].map(({ textContent }) => textContent);
+  expect(titles()).toEqual(['Attic', 'Boats']);
+
+  find();
+  await userEvent.keyboard('BOAT');
+  expect(titles()).toEqual(['Boats', 'Old boats']);
+  await userEvent.keyboard('{Enter}');
+  expect(actions.open.mock.lastCall?.[0]).toMatchObject({ title: 'Boats' });
+  await userEvent.keyboard('{Escape}');
+  expect(titles()).toEqual(['Attic', 'Boats']);
+  await userEvent.keyboard('{ArrowDown}');
+  expect(focused()).toBe('Attic');
+
+  const older = page.getByRole('button', { name: /^Older/ });
+  await expect.element(older).toHaveAccessibleName('Older · 2');
+  await older.click();
+  await expect.element(older).toHaveAccessibleName('Older');
+  await expect.element(older).toHaveFocus();
+  expect(titles()).toEqual(['Attic', 'Boats', 'Old choir', 'Old boats']);
+});
+
 test('A row reads out what is new in its room, and shows texts of others as they are', async () => {
-  document.body.innerHTML = '<div id="rooms"></div>';
   const latest = { by: 'Ann', text: '<b>See you</b>', sentAt: 1 };
   const [attic, boats] = [room('Attic', 3), room('Boats', 2)];
   const lasting = { startsAt: 0, endsAt: 86_400 };
@@ -73,16 +131,12 @@ test('A row reads out what is new in its room, and shows texts of others as they
     Uint8Array.from(atob(PIXEL), (character) => character.charCodeAt(0)),
     'image/png',
   );
-  const draw = createRoomListScreen({
-    element: document.getElementById('rooms') as HTMLElement,
-    seconds: { now: 5, listen: () => () => {} },
+  const { draw } = setUp({
     timeOfDay: () => '08:31 AM',
     summary: ({ roomId }) =>
       roomId === attic.roomId
         ? { name: 'Loft', logo, unread: 120, here: 'Ann and Ben are here', latest }
         : { name: null, logo: null, unread: 0, here: null, latest: roomId === boats.roomId ? null : latest },
-    open() {},
-    sync: { status: null, lost: 0, retry() {} },
   });
   draw([attic, boats, choir, dance], null);
   const named = (name: string) => page.getByRole('button', { name, exact: true });

@@ -13,6 +13,8 @@ export interface RoomWatches {
   watch(rooms: readonly SavedRoom[]): void;
   /** Ends the watch over this room if it goes by a key that was replaced. The next `watch` tries the room anew. */
   endReplaced(roomId: string): void;
+  /** Ends the watch over this room, which is gone from the list. */
+  end(roomId: string): void;
   /** Ends them all. */
   close(): void;
 }
@@ -61,14 +63,19 @@ export function watchRooms({ clock, open }: WatchRoomsNeeds): RoomWatches {
     else if (watches.size === 0) stopTimer();
   }
 
+  function end(roomId: string): void {
+    const watched = watches.get(roomId);
+    watches.delete(roomId);
+    waiting = waiting.filter((room) => room.roomId !== roomId);
+    watched?.close();
+  }
+
   return {
     watch,
     endReplaced(roomId) {
-      const watched = watches.get(roomId);
-      if (watched && !watched.isReplaced()) return;
-      watches.delete(roomId);
-      watched?.close();
+      if (watches.get(roomId)?.isReplaced() !== false) end(roomId);
     },
+    end,
     close: () => watch([]),
   };
 }

@@ -1,6 +1,5 @@
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
-import type { RoomArchives } from '../../archive/archive-streams.ts';
 import { nameByPeople } from '../../records/kept-appearance.ts';
 import { removeRoomOwnerRecord } from '../../records/room-owner.ts';
 import {
@@ -11,7 +10,7 @@ import {
   type SavedRoom,
   writeSavedRoom,
 } from '../../records/saved-room.ts';
-import { forgetSavedRoom, rememberRoom } from '../../records/saved-rooms.ts';
+import { rememberRoom } from '../../records/saved-rooms.ts';
 import { createPersonStore, type PersonStore } from '../../records/stores.ts';
 import { type AccountKeys, createAccountKeys, type RoomKeys } from './account-keys.ts';
 import type { BookmarkedRoom } from './bookmark-record.ts';
@@ -38,10 +37,12 @@ export type AccountRoomsNeeds = {
   readonly records: PersonStore;
   readonly pubkey: string;
   readonly clock: Clock;
-  readonly archives: Pick<RoomArchives, 'forgetRoom'>;
+  /** Removes what this device has of a room. */
+  forgetRoomData(roomId: string): unknown;
 };
 
-export function createAccountRooms({ storage, records, pubkey, clock, archives }: AccountRoomsNeeds): AccountRooms {
+export function createAccountRooms(needs: AccountRoomsNeeds): AccountRooms {
+  const { storage, records, pubkey, clock } = needs;
   const own = createPersonStore(storage, pubkey);
   const keys = createAccountKeys({ records, pubkey, clock });
 
@@ -77,15 +78,16 @@ export function createAccountRooms({ storage, records, pubkey, clock, archives }
     drop(roomId) {
       const here = loadSavedRoom(records, roomId);
       const holders = roomHolders(storage).get(roomId) ?? [];
-      // somebody else at this device may still want the room
-      const isOwn = here ? (here.joinedAs ?? pubkey) === pubkey : holders.join() === pubkey;
-      if (isOwn) forgetSavedRoom(records, roomId);
+      // where everybody here shares one list, somebody else may be in the room; an account's own list holds nobody else's
+      const isJoinedByAccount =
+        (here?.joinedAs ?? pubkey) === pubkey || loadSavedRoom(own, roomId)?.joinedAs !== undefined;
+      const isOwn = here ? isJoinedByAccount : holders.join() === pubkey;
+      if (isOwn) {
+        needs.forgetRoomData(roomId);
+        return;
+      }
       removeRoomOwnerRecord(records, pubkey, roomId);
       removeSavedRoom(own, roomId);
-      if (roomHolders(storage).has(roomId)) return;
-      archives
-        .forgetRoom(roomId)
-        .catch((error) => console.warn('What a room has left here could not be removed:', error));
     },
     keys,
   };

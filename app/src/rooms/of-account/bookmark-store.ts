@@ -82,6 +82,12 @@ export class BookmarkStore {
     return next;
   }
 
+  /** The next look-up finds it on the relays as if it were new. */
+  forget(roomId: string): void {
+    this.#bookmarks.delete(roomId);
+    this.#store.remove(this.#prefix + roomId);
+  }
+
   put(roomId: string, change: Partial<StoredBookmark>): void {
     const next = { ...this.of(roomId), ...change };
     this.#bookmarks.set(roomId, next);

@@ -15,6 +15,7 @@ import { readRoomOwnerRecord, saveRoomOwnerRecord } from '../../records/room-own
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
 import { createPersonStore, createSharedStore } from '../../records/stores.ts';
+import { createRoomForgetting } from '../forget-room.ts';
 import { createAccountRooms } from './account-rooms.ts';
 import { createRoomBookmarks } from './room-bookmarks.ts';
 
@@ -137,8 +138,14 @@ export function createDevice(world: World, hasPersonas: boolean) {
     };
     const isOn = () => writesLeft > 0;
     const records = hasPersonas ? createPersonStore(kept, ACCOUNT) : createSharedStore(kept);
-    const archives = { forgetRoom: async () => {} };
-    const rooms = createAccountRooms({ storage: kept, records, pubkey: ACCOUNT, clock: world.clock, archives });
+    const forgetting = createRoomForgetting({
+      ...{ storage: kept, records, archives: { forgetRoom: async () => {} }, relays: { forgetRoom() {} } },
+      account: () => ACCOUNT,
+      close: async () => {},
+    });
+    forgetting.goOn();
+    const { forgetRoomData } = forgetting;
+    const rooms = createAccountRooms({ storage: kept, records, pubkey: ACCOUNT, clock: world.clock, forgetRoomData });
     const bookmarks = createRoomBookmarks({
       ...{ records, signer, rooms, clock: world.clock, transport: connect(world, isOn) },
       changed() {},
@@ -217,8 +224,11 @@ export function createDevice(world: World, hasPersonas: boolean) {
       const owner = readRoomOwnerRecord(here().records, ACCOUNT, roomId);
       if (owner) saveRoomOwnerRecord(here().records, ACCOUNT, roomId, { ...owner, removed: [person] });
     },
-    /** Whether anything here could still open the room. */
-    holds: ({ secret }: Room) => storage.keys().some((key) => storage.get(key)?.includes(toHex(secret))),
+    /** Whether anything here could still open the room, or names it for more than that it was forgotten. */
+    holds: ({ roomId, secret }: Room) =>
+      storage
+        .keys()
+        .some((key) => storage.get(key)?.includes(toHex(secret)) || (key.includes(roomId) && !/bookmarks/.test(key))),
     /** What the account has here: its rooms, the way into them, and its rights. */
     standing() {
       const { records } = here();

@@ -9,7 +9,6 @@ import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { type Account, createAccountContext } from '../../account/account-context.ts';
 import { createAccountNetwork } from '../../account/network/account-network.ts';
 import type { Person } from '../../account/person.ts';
-import type { RoomArchives } from '../../archive/archive-streams.ts';
 import { createRoomContext, type JoinedRoom, type RoomAccess, type RoomContext } from '../../open/room-context.ts';
 import { keepRoomName } from '../../records/kept-appearance.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
@@ -37,7 +36,7 @@ async function device() {
   const rooms = followAccount(person, {
     ...{ storage, clock, changed },
     network: createAccountNetwork({ store: createDeviceStore(storage), load: fetch }),
-    archives: {} as RoomArchives,
+    forgetRoomData: async () => {},
     openPool: () => transport,
   });
   await account.replace({ pubkey: signer.pubkey, method: 'nsec', signer } as Account);

@@ -8,10 +8,13 @@ import { markRoomRead } from '../../records/saved-rooms.ts';
 import type { Status } from '../../shell/status-line.ts';
 import { type AccountRoomSync, startAccountRoomSync } from './account-room-sync.ts';
 import { type AccountRooms, createAccountRooms } from './account-rooms.ts';
+import { BookmarkStore } from './bookmark-store.ts';
 import type { ReadPositions } from './read-position-record.ts';
 import type { ReadPositionSync } from './read-positions.ts';
 
-export type FollowAccountNeeds = Pick<Page, 'network' | 'storage' | 'clock' | 'archives'> & {
+export type FollowAccountNeeds = Pick<Page, 'network' | 'storage' | 'clock'> & {
+  /** Removes what this device has of a room. */
+  forgetRoomData(roomId: string): Promise<void>;
   openPool(): Transport;
   /** The list of rooms, or what there is to say about it, is another. */
   changed(): void;
@@ -29,6 +32,10 @@ export interface PersonsRooms {
   entered(room: RoomContext): void;
   /** The newest message that the person saw, by the second in which it was sent, with the ids of that second. */
   read(roomId: string, at: number, ids: readonly string[]): void;
+  /** Whether the room follows the account, as far as this device has heard. */
+  isOnAccount(roomId: string): boolean;
+  /** Takes the room from this device and, while the person is signed in, from all others. */
+  forget(roomId: string): void;
   retry(): void;
   /** There may be a connection again. */
   wake(): void;
@@ -39,7 +46,7 @@ const positionsAt = (at: number): ReadPositions => new Map([['', { at }]]);
 
 export function followAccount(person: Person, needs: FollowAccountNeeds): PersonsRooms {
   const { account, records } = person;
-  const { network, storage, clock, archives, changed } = needs;
+  const { network, storage, clock, changed, forgetRoomData } = needs;
   /** Those that the person is in. */
   const entered = new Set<RoomContext>();
   let sync: AccountRoomSync | null = null;
@@ -49,7 +56,7 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
   function accountRooms(): AccountRooms | null {
     const { remembered } = account;
     if (!remembered) return null;
-    return createAccountRooms({ storage, records, pubkey: remembered.pubkey, clock, archives });
+    return createAccountRooms({ storage, records, pubkey: remembered.pubkey, clock, forgetRoomData });
   }
 
   function start(): void {
@@ -104,6 +111,9 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
     if (!isBack) reads.forget(roomId);
   }
 
+  /** As this device last heard of them. */
+  const bookmarks = () => account.remembered && new BookmarkStore(records, account.remembered.pubkey);
+
   const endings = [
     account.onChange(() => {
       start();
@@ -140,6 +150,14 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
     },
     read(roomId, at, ids) {
       if (markRoomRead(records, roomId, at, ids)) sync?.reads?.note(roomId, positionsAt(at));
+    },
+    isOnAccount: (roomId) => Boolean(bookmarks()?.value(roomId)?.room),
+    forget(roomId) {
+      const known = sync ? null : bookmarks();
+      if (known?.value(roomId)?.room) known.forget(roomId);
+      sync?.bookmarks.remove(roomId);
+      // also where somebody else had joined it, in the list that all share
+      void forgetRoomData(roomId);
     },
     retry: () => sync?.bookmarks.retry(),
     wake: () => sync?.bookmarks.wake(),

@@ -15,6 +15,7 @@ import { readRoomOwnerRecord, roomOwnerKey } from '../../records/room-owner.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { markRoomJoined, markRoomRead, rememberRoom, setRoomKept } from '../../records/saved-rooms.ts';
 import { createPersonStore } from '../../records/stores.ts';
+import { createRoomForgetting } from '../forget-room.ts';
 import { createAccountRooms } from './account-rooms.ts';
 import { bookmarkTags } from './bookmark-record.ts';
 import { createRoomBookmarks } from './room-bookmarks.ts';
@@ -32,7 +33,12 @@ function setUp() {
     const said: string[] = [];
     const records = createPersonStore(storage, signer.pubkey);
     const forgetRoom = vi.fn(async () => {});
-    const rooms = createAccountRooms({ storage, records, pubkey: signer.pubkey, clock, archives: { forgetRoom } });
+    const { forgetRoomData } = createRoomForgetting({
+      ...{ storage, records, archives: { forgetRoom }, relays: { forgetRoom() {} } },
+      account: () => signer.pubkey,
+      close: async () => {},
+    });
+    const rooms = createAccountRooms({ storage, records, pubkey: signer.pubkey, clock, forgetRoomData });
     const bookmarks = createRoomBookmarks({
       ...{ records, signer, clock, rooms },
       transport: relay.connect(),

@@ -1,0 +1,72 @@
+import type { DialogQueue } from '../../../../lib/ui/dialog-queue.ts';
+import type { SessionMethod } from '../../../../obrin-login/src/login-types.ts';
+import type { Person } from '../../account/person.ts';
+import { shortNpub } from '../../account/short-npub.ts';
+import type { Status } from '../../shell/status-line.ts';
+import type { PersonsRooms } from '../of-account/follow-account.ts';
+import type { RoomRow } from './room-list-model.ts';
+
+export type ForgetFlowNeeds = {
+  readonly person: Pick<Person, 'account' | 'signIn'>;
+  readonly dialogs: Pick<DialogQueue, 'confirmInRoom' | 'chooseAction'>;
+  readonly rooms: Pick<PersonsRooms, 'isOnAccount' | 'forget'>;
+  say(status: Status): void;
+};
+
+const SIGNERS: Readonly<Record<SessionMethod, string>> = {
+  nip07: 'your Nostr browser extension',
+  bunker: 'your bunker',
+  amber: 'your Android signer app',
+  nsec: 'your pasted key, which is not kept after a reload',
+  redirect: 'your Nostr signer',
+};
+
+const WHAT_STAYS =
+  'You will need its invitation link to come back. This does not revoke access or erase relay history.';
+const NOT_ON_ACCOUNT = 'Signed in, and this room is not saved to that account. Nothing was forgotten.';
+
+/** Takes a room out of the person's list for good, once they have confirmed it. */
+export function createForgetFlow({ person, dialogs, rooms, say }: ForgetFlowNeeds) {
+  const { account } = person;
+
+  async function forgetRoom(room: Pick<RoomRow, 'roomId' | 'title'>): Promise<void> {
+    const { roomId, title } = room;
+    if (!account.current && rooms.isOnAccount(roomId)) return reconnectFirst(room);
+    const where = account.current ? 'from your Nostr room bookmarks on all devices' : 'on this device';
+    // what the question says holds only as long as nobody signs in or out
+    const isConfirmed = await dialogs.confirmInRoom(account.life, {
+      title: `Forget ${title}?`,
+      message: `Remove it ${where}. ${WHAT_STAYS}`,
+      confirmLabel: 'Forget room',
+      danger: true,
+    });
+    if (isConfirmed) rooms.forget(roomId);
+  }
+
+  /** Nobody else could tell the person's other devices of it. */
+  async function reconnectFirst(room: Pick<RoomRow, 'roomId' | 'title'>): Promise<void> {
+    const { remembered } = account;
+    if (!remembered) return;
+    const signer = SIGNERS[remembered.method];
+    const answer = await dialogs.chooseAction(
+      {
+        title: `Reconnect before forgetting ${room.title}?`,
+        message:
+          `This room is also saved to your Nostr account (${shortNpub(remembered.pubkey)}), and ${signer} is not connected ` +
+          'in this tab. Forgetting it here removes it from this browser only; it comes back the next time you sign in. ' +
+          `Reconnect ${signer} first to remove it from your account on every device.`,
+        confirmLabel: 'Reconnect first',
+        alternativeLabel: 'Forget in this browser only',
+        alternativeDanger: true,
+      },
+      account.life,
+    );
+    if (answer === 'alternative') rooms.forget(room.roomId);
+    if (answer !== 'confirm' || !(await person.signIn())) return;
+    if (rooms.isOnAccount(room.roomId)) await forgetRoom(room);
+    else say({ kind: 'done', text: NOT_ON_ACCOUNT });
+  }
+
+  return (room: Pick<RoomRow, 'roomId' | 'title'>): void =>
+    void forgetRoom(room).catch((error) => say({ kind: 'problem', text: error.message }));
+}

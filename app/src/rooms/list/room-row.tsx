@@ -1,0 +1,122 @@
+import { Component, type ComponentChildren, type VNode } from 'preact';
+import type { SecondHand } from '../../../../lib/flow/second-hand.ts';
+import { Icon } from '../../../../lib/ui/icons.tsx';
+import { MenuButton, type MenuSections, openMenuHere } from '../../../../lib/ui/menu.tsx';
+import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
+import { EmojiText } from '../../emoji/emoji-in-text.tsx';
+import { type RoomEnding, roomCountdown } from '../../room/endings/countdown.ts';
+import { FusePill } from '../../room/endings/fuse-pill.tsx';
+import { useNow } from '../../room/endings/use-now.ts';
+import type { RoomRow } from './room-list-model.ts';
+
+/** What can be done with a room of the list. They stay the same ones: a row is drawn anew only when it tells something else. */
+export type RowActions = {
+  open(row: RoomRow): void;
+  pin(row: RoomRow): void;
+  forget(row: RoomRow): void;
+};
+
+type RowProps = {
+  readonly row: RoomRow;
+  readonly seconds: SecondHand;
+  /** Tab leads here. */
+  readonly isTabStop: boolean;
+  readonly actions: RowActions;
+};
+
+const MOST_SHOWN = 99;
+
+export class Row extends Component<RowProps> {
+  override shouldComponentUpdate({ row, isTabStop }: RowProps): boolean {
+    const before = this.props.row;
+    const isSame = (field: string) => row[field as keyof RoomRow] === before[field as keyof RoomRow];
+    return isTabStop !== this.props.isTabStop || !Object.keys(row).every(isSame);
+  }
+
+  /** The open button is named by its own text, of which some is only read out. */
+  override render({ row, seconds, isTabStop, actions }: RowProps) {
+    const { roomId, title, logo, note, unread, here, latest, ended, ending, shown } = row;
+    return (
+      <li class={`roomRow${ended ? ' ended' : ''}`} data-room={roomId} onContextMenu={openMenuHere}>
+        <button
+          class="row open"
+          type="button"
+          tabIndex={isTabStop ? 0 : -1}
+          aria-current={shown || undefined}
+          onClick={() => actions.open(row)}
+        >
+          <RoomAvatar roomId={roomId} title={title} logo={logo} />
+          <span class="row-title" dir="auto">
+            {title}
+          </span>
+          {here && (
+            <span class="room-here" title={here}>
+              <span class="for-ears">{here}</span>
+            </span>
+          )}
+          {ending ? (
+            <EndingNews note={note} latest={latest} ending={ending} seconds={seconds} />
+          ) : (
+            <News note={note} line={latest && <Latest {...latest} />} />
+          )}
+          {unread > 0 && (
+            <span class="badge">
+              {unread > MOST_SHOWN ? `${MOST_SHOWN}+` : unread}
+              <span class="for-ears"> unread</span>
+            </span>
+          )}
+        </button>
+        <MenuButton
+          id={`menu-${roomId}`}
+          class="rowMenu icon-button"
+          label={`Menu for ${title}`}
+          sections={() => menuOf(row, actions)}
+          isBesideRow
+        >
+          <Icon name="more" />
+        </MenuButton>
+      </li>
+    );
+  }
+}
+
+const menuOf = (row: RoomRow, { pin, forget }: RowActions): MenuSections => [
+  [{ label: row.pinned ? 'Unpin' : 'Pin', run: () => pin(row) }],
+  [{ label: 'Forget room…', danger: true, run: () => forget(row) }],
+];
+
+type NewsProps = { readonly note: ComponentChildren; readonly line: VNode | null };
+
+const News = ({ note, line }: NewsProps) => (
+  <>
+    {note && <span class="row-side">{note}</span>}
+    {line && <span class="row-line">{line}</span>}
+  </>
+);
+
+const Latest = ({ by, text }: NonNullable<RoomRow['latest']>) => (
+  <>
+    <bdi>{by}</bdi>:{' '}
+    <bdi>
+      <EmojiText text={text} />
+    </bdi>
+  </>
+);
+
+type EndingNewsProps = Pick<RoomRow, 'note' | 'latest'> & {
+  readonly ending: RoomEnding;
+  readonly seconds: SecondHand;
+};
+
+/** In a room's last minutes, how long it has left is the news. */
+function EndingNews({ note, latest, ending, seconds }: EndingNewsProps) {
+  const { stage } = roomCountdown(ending, useNow(seconds));
+  const pill = <FusePill ending={ending} seconds={seconds} />;
+  if (stage === 'red' || stage === 'final') return <News note={note} line={pill} />;
+  const both = (
+    <>
+      {pill} {note}
+    </>
+  );
+  return <News note={both} line={latest && <Latest {...latest} />} />;
+}
