@@ -27,7 +27,11 @@ function openList(count: number): () => number {
   const { draw } = createRoomListScreen({
     ...{ element, seconds: createSecondHand(systemClock), pins: () => new Set<string>(), timeOfDay: () => '08:31' },
     summary: ({ roomId }) => summaries.get(roomId) ?? null,
-    actions: { open() {}, pin() {}, forget() {} },
+    isMuted: () => false,
+    actions: {
+      ...{ open() {}, pin() {}, forget() {} },
+      notifications: () => ({ level: 'inherit', mute: null, choose() {}, muteFor() {} }),
+    },
     sync: { status: null, lost: 0, retry() {} },
   });
   const [first] = rooms;

@@ -78,6 +78,19 @@ export const MENU_KEYS = {
 
 export const TEXT_SIZES = ['standard', 'large', 'huge'] as const;
 export const NOTIFY_MODES = ['all', 'mentions', 'off', 'inherit'] as const;
+/** What somebody wants to hear of a room, as every menu says it. */
+export const NOTIFY_LABELS = {
+  all: 'Every message',
+  mentions: 'Only mentions and replies',
+  off: 'Nothing',
+  inherit: 'Use my default',
+} as const satisfies Record<(typeof NOTIFY_MODES)[number], string>;
+export const MUTE_LABELS = {
+  '1h': 'Mute for 1 hour',
+  '8h': 'Mute for 8 hours',
+  '1d': 'Mute for 1 day',
+  '1w': 'Mute for 1 week',
+} as const;
 export const CALL_LABELS = ['Start call', 'Join call', 'Leave call'] as const;
 export const LEAVE_LABELS = ['Leave room…', 'Leave private chat…'] as const;
 

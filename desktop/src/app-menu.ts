@@ -7,7 +7,9 @@ import {
   MENU_COMMANDS,
   MENU_KEYS,
   type MenuCommand,
+  MUTE_LABELS,
   NOT_BUILT_YET,
+  NOTIFY_LABELS,
   NOTIFY_MODES,
   type RoomMenuState,
   TEXT_SIZES,
@@ -124,8 +126,8 @@ export function buildAppMenuTemplate(parts: AppMenuParts): readonly MenuItem[] {
     item(label, command, { enabled: room, ...more });
   const textSize = (label: string, size: RoomMenuState['textSize']) =>
     item(label, `text-size-${size}`, { type: 'radio', checked: state.textSize === size });
-  const notify = (label: string, mode: NonNullable<RoomMenuState['notify']>) =>
-    inRoom(label, `notify-${mode}`, { type: 'radio', checked: state.notify === mode });
+  const notify = (mode: NonNullable<RoomMenuState['notify']>) =>
+    inRoom(NOTIFY_LABELS[mode], `notify-${mode}`, { type: 'radio', checked: state.notify === mode });
   /** On Windows the letter after the ampersand opens the menu; elsewhere the ampersand would show. */
   const menu = (label: string, submenu: readonly MenuItem[]): MenuItem => ({
     label: platform === 'win32' ? `&${label}` : label,
@@ -141,12 +143,7 @@ export function buildAppMenuTemplate(parts: AppMenuParts): readonly MenuItem[] {
   }
   const mute = state.muted
     ? [inRoom('Unmute', 'unmute')]
-    : [
-        inRoom('Mute for 1 hour', 'mute-1h'),
-        inRoom('Mute for 8 hours', 'mute-8h'),
-        inRoom('Mute for 1 day', 'mute-1d'),
-        inRoom('Mute for 1 week', 'mute-1w'),
-      ];
+    : (['1h', '8h', '1d', '1w'] as const).map((length) => inRoom(MUTE_LABELS[length], `mute-${length}`));
 
   const application: MenuItem = {
     label: appName,
@@ -216,13 +213,7 @@ export function buildAppMenuTemplate(parts: AppMenuParts): readonly MenuItem[] {
       {
         label: 'Notifications',
         enabled: room,
-        submenu: [
-          notify('Every message', 'all'),
-          notify('Only mentions and replies', 'mentions'),
-          notify('Nothing', 'off'),
-          notify('Use my default', 'inherit'),
-          ...(state.notify === 'off' ? [] : [SEPARATOR, ...mute]),
-        ],
+        submenu: [...NOTIFY_MODES.map(notify), ...(state.notify === 'off' ? [] : [SEPARATOR, ...mute])],
       },
       inRoom(state.pinned ? 'Unpin' : 'Pin', 'pin'),
       SEPARATOR,

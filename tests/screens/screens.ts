@@ -151,6 +151,14 @@ const SCREENS: readonly Screen[] = [
   ...SETTINGS.map((page): Screen => [`settings ${page}`, ({ ada }) => showsSettings(ada, page)]),
   ['relays', ({ ada }) => ada.clicks('Nostr relays')],
   [
+    'what others can see',
+    async (people) => {
+      await closes(people);
+      await showsSettings(people.ada, 'Privacy');
+      await people.ada.clicks('What others can see');
+    },
+  ],
+  [
     'diagnostics',
     async (people) => {
       await closes(people);

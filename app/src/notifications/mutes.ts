@@ -14,7 +14,7 @@ export const accountName = (account: string | null): string => account ?? VISITO
 
 const nameOf = (account: string | null, roomId: string) => `${PREFIX}${accountName(account)}.${roomId}`;
 
-const isMute = (name: string) => name.startsWith(PREFIX);
+export const isMute = (name: string): boolean => name.startsWith(PREFIX);
 
 /** Null also for a text that is no time. */
 function endIn(store: PersonStore, name: string): number | null {

@@ -40,7 +40,7 @@ function sitDown() {
   choose('notify');
   return {
     ...{ clock, settings, records, life, shown, chimes, room, notices, choose },
-    ofRooms: createPersonNotifications({ clock, person, showStatus() {} }),
+    ofRooms: createPersonNotifications({ window: new EventTarget() as Window, clock, person, showStatus() {} }),
     /** What is unread in the choir now, of which some may be for Max. */
     unread(messages: ReturnType<typeof said>[], isForReader = false) {
       const unread = entriesSince(messages, 0).map((entry) => ({ entry, isForReader: () => isForReader }));

@@ -13,6 +13,8 @@ export type MuteState = 'always' | { readonly until: number } | null;
 
 const PREFIX = 'quendle.notification-scopes.v1.';
 
+export const isLevel = (name: string): boolean => name.startsWith(PREFIX);
+
 const nameOf = (account: string | null, scope: NotificationScope) =>
   PREFIX + JSON.stringify([accountName(account), scope.kind, scope.kind === 'room' ? scope.id : '']);
 

@@ -1,11 +1,12 @@
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
-import type { PersonStore } from '../records/stores.ts';
+import { type PersonStore, partsOf } from '../records/stores.ts';
 import { keepChoice } from '../shell/keep-choice.ts';
 import type { Status } from '../shell/status-line.ts';
-import { nextMuteEnd, removeMute, setMute, sweepMutes } from './mutes.ts';
+import { isMute, nextMuteEnd, removeMute, setMute, sweepMutes } from './mutes.ts';
 import {
+  isLevel,
   type MuteState,
   muteState,
   type NotificationLevel,
@@ -24,13 +25,16 @@ export type RoomNotifications = {
 
 export type PersonNotifications = {
   in(roomId: string): RoomNotifications;
+  /** For lists, which ask again and again. */
+  isMuted(roomId: string): boolean;
   /** Told when something was chosen for a room, and when a mute has ended. */
   onChange(listener: () => void): () => void;
 };
 
 export type PersonNotificationsNeeds = {
+  readonly window: Pick<Window, 'addEventListener'>;
   readonly clock: Clock;
-  readonly person: Pick<Life, 'onClose'> & { readonly pubkey: string | null; readonly records: PersonStore };
+  readonly person: Pick<Life, 'onClose' | 'signal'> & { readonly pubkey: string | null; readonly records: PersonStore };
   showStatus(status: Status): void;
 };
 
@@ -38,9 +42,10 @@ export type PersonNotificationsNeeds = {
 const LONGEST_WAIT_SECONDS = 60;
 
 export function createPersonNotifications(needs: PersonNotificationsNeeds): PersonNotifications {
-  const { clock, person, showStatus } = needs;
+  const { window, clock, person, showStatus } = needs;
   const { records } = person;
   const changed = createListeners('notifications');
+  const muted = new Map<string, boolean>();
   let stopWaiting = () => {};
 
   function waitForNextEnd(): void {
@@ -59,20 +64,39 @@ export function createPersonNotifications(needs: PersonNotificationsNeeds): Pers
 
   function sweep(): void {
     sweepMutes(records, nowSeconds(clock));
+    tell();
+  }
+
+  function tell(): void {
+    muted.clear();
     changed.tell();
   }
 
   function change(write: () => void): void {
     keepChoice(write, showStatus);
     waitForNextEnd();
-    changed.tell();
+    tell();
   }
 
   sweepMutes(records, nowSeconds(clock));
   waitForNextEnd();
+  const hear = ({ key }: StorageEvent) => {
+    const { name } = partsOf(key ?? '');
+    if (!isMute(name) && !isLevel(name)) return;
+    waitForNextEnd();
+    tell();
+  };
+  window.addEventListener('storage', hear, { signal: person.signal });
   person.onClose(() => stopWaiting());
 
+  function isMuted(roomId: string): boolean {
+    const known = muted.get(roomId) ?? muteState(records, person.pubkey, roomId, nowSeconds(clock)) !== null;
+    muted.set(roomId, known);
+    return known;
+  }
+
   return {
+    isMuted,
     in: (roomId) => ({
       get level() {
         return notificationScope(records, person.pubkey, { kind: 'room', id: roomId });

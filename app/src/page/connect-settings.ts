@@ -21,6 +21,7 @@ export function connectSettings(
     element: byId('settings'),
     defaultServer: fileServers[0],
     version: import.meta.env.VERSION,
+    connectedRelays: () => [...page.relays.connected()].sort(),
     openNetwork: connectNetwork(page),
     openRelays: connectRelaySettings(page, people.account),
     rename(name) {

@@ -54,7 +54,7 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
   // the program's icon may still have a number from before
   let unreadBefore: number | null = null;
   function countUnread(): void {
-    const heard = news.filter(({ roomId }) => !notifications.in(roomId).mute);
+    const heard = news.filter(({ roomId }) => !notifications.isMuted(roomId));
     const count = heard.reduce((total, { unread }) => total + unread.length, 0);
     if (count !== unreadBefore) unreadChanged(count);
     unreadBefore = count;
@@ -63,6 +63,7 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
   const list = part('list of rooms', () =>
     createRoomList(person, page, {
       ...{ element: byId('rooms'), viewport },
+      notifications,
       forgetDrafts: composer.forgetRoom,
       open({ link, title }) {
         showChats();

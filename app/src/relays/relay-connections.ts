@@ -115,9 +115,9 @@ export class RelayConnections {
     );
   }
 
-  /** The relays to which something else than this scope is connected. */
-  connectedElsewhere(scope: RelayScope): ReadonlySet<string> {
-    const others = [...this.#pools.values()].filter((each) => each.scope !== scope);
+  /** The relays to which anything but one scope is connected. */
+  connected(but?: RelayScope): ReadonlySet<string> {
+    const others = this.#poolsOf().filter((each) => each.scope !== but);
     const relays = others.flatMap(({ pool }) => pool.health());
     return new Set(relays.filter(({ state }) => state === 'connected').map(({ url }) => url));
   }

@@ -23,6 +23,14 @@ export function PrivacyPage({ store, defaultServer, network, lookups, openNetwor
           line="Whether public relays may be used"
           onClick={openNetwork}
         />
+        <SettingsRow
+          id="privacyMetadata"
+          icon="eye"
+          title="What others can see"
+          line="Your keys, the relays you are connected to"
+          opens="metadata"
+          onClick={() => open('metadata')}
+        />
       </div>
       <div class="rows">
         <SwitchSetting

@@ -51,6 +51,7 @@ const showSettingsPage = createSettings({
   lookups: createLookupSettings(store),
   defaultServer: 'https://files.example',
   version: '1.2.3',
+  connectedRelays: () => ['wss://relay.example'],
   rename() {},
   openNetwork() {},
   openRelays() {},
@@ -125,6 +126,15 @@ test('in a small window the settings stand alone, and "Back" leads to where some
   await press('{Shift>}{Tab}{/Shift}{Enter}');
   expect(find('#settings').children).toHaveLength(0);
   expect(document.activeElement).toBe(find('#railSettings'));
+});
+
+test('a person can look up what others see of them', async () => {
+  person = 'a1'.repeat(32);
+  void showSettingsPage('metadata');
+  await expect.element(page.getByText('npub15xs6r…')).toBeVisible();
+  await expect.element(page.getByText('relay.example')).toBeVisible();
+  await expect.element(page.getByText('Kept on this device')).toBeVisible();
+  person = null;
 });
 
 test('notices can be switched on, listened to, and asked for less', async () => {

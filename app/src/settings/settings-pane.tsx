@@ -13,6 +13,7 @@ import { AccountPage } from './account-page.tsx';
 import { DisplayPage } from './display-page.tsx';
 import { MainPage } from './main-page.tsx';
 import { MessagesPage } from './messages-page.tsx';
+import { MetadataPage } from './metadata-page.tsx';
 import { NotificationsPage } from './notifications-page.tsx';
 import { parentOf, SETTINGS_PAGES, type SettingsPageId } from './pages.ts';
 import { PrivacyPage } from './privacy-page.tsx';
@@ -32,6 +33,8 @@ export type SettingsNeeds = Pick<Page, 'window' | 'store' | 'network' | 'showSta
   /** The program's own file server. */
   readonly defaultServer: string | undefined;
   readonly version: string;
+  /** To which anything of this window is connected now. */
+  connectedRelays(): readonly string[];
   openNetwork(): void;
   openRelays(): void;
   readonly showDestination: ShowShellDestination;
@@ -53,6 +56,7 @@ const VIEWS: Readonly<Record<SettingsPageId, FunctionComponent<SettingsPageProps
   relays: RelaysPage,
   about: AboutPage,
   files: FileSettings,
+  metadata: MetadataPage,
 };
 
 /** Resolves when the person has left the page again. */

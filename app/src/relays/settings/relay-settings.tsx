@@ -182,7 +182,7 @@ function relaySettingsIn(sheet: Sheet, needs: RelaySettingsNeeds, wanted?: Relay
 
   function draw() {
     const health = new Map(relays.health(scope, hints()).map((relay) => [relay.url, relay]));
-    const connectedElsewhere = relays.connectedElsewhere(scope);
+    const connectedElsewhere = relays.connected(scope);
     const show = (relay: RelayDescription): ShownRelay => {
       const { url } = relay;
       const isIdentified = relays.grants.knownAs(scope, url) !== null;

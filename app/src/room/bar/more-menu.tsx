@@ -1,16 +1,19 @@
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { MenuButton, type MenuItem } from '../../../../lib/ui/menu.tsx';
+import { notificationsItem } from '../../notifications/notifications-menu.ts';
+import type { RoomNotifications } from '../../notifications/room-notifications.ts';
 
 export type MoreMenuActions = {
   search(): void;
   details(): void;
   invite(): void;
+  readonly notifications: RoomNotifications;
   /** For good, not only off the screen. */
   leaveRoom(): void;
 };
 
 /** What else there is to do with a room. A small window has its buttons here. */
-export const MoreMenu = ({ search, details, invite, leaveRoom }: MoreMenuActions) => (
+export const MoreMenu = ({ search, details, invite, notifications, leaveRoom }: MoreMenuActions) => (
   <MenuButton
     id="roomMoreMenu"
     label="More"
@@ -23,6 +26,7 @@ export const MoreMenu = ({ search, details, invite, leaveRoom }: MoreMenuActions
           { label: 'Room info', icon: 'info', run: details },
           ...(isSmall ? inBar : []),
           { label: 'Invite people…', icon: 'link', run: invite },
+          notificationsItem('roomNotifications', notifications),
         ],
         [{ label: 'Leave room…', icon: 'leave', danger: true, run: leaveRoom }],
       ];

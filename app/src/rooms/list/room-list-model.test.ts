@@ -8,7 +8,10 @@ const room = (name: string, openedAt: number, more: Partial<SavedRoom> = {}): Sa
   ...more,
 });
 const timeOfDay = (seconds: number) => new Date(seconds * 1000).toTimeString().slice(0, 5);
-const NOTHING_NEW = { shownLink: null, timeOfDay, before: [], summary: () => null, pins: new Set<string>() };
+const NOTHING_NEW = {
+  ...{ shownLink: null, timeOfDay, before: [], summary: () => null },
+  ...{ pins: new Set<string>(), isMuted: () => false },
+};
 
 test('a row says on which day the person was there', () => {
   const now = new Date(2026, 2, 5, 0, 10);

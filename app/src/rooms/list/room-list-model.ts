@@ -21,6 +21,7 @@ export type RoomRow = {
   /** The end that it will have, or null. */
   readonly ending: RoomEnding | null;
   readonly pinned: boolean;
+  readonly muted: boolean;
   readonly group: RoomGroup;
   /** When something last happened there, in whole seconds. */
   readonly activity: number;
@@ -33,6 +34,7 @@ export type ListMoment = {
   readonly shownLink: string | null;
   readonly now: Date;
   readonly pins: ReadonlySet<string>;
+  isMuted(roomId: string): boolean;
   /** Null before the first picture. */
   timeOfDay(seconds: number): string | null;
   /** Null while nothing is known of the room but its record. */
@@ -49,7 +51,7 @@ export function roomRows(rooms: readonly SavedRoom[], moment: ListMoment): reado
   return shownLink === null ? rows : inPlaceOf(before, rows);
 }
 
-function rowOf(room: SavedRoom, { shownLink, now, pins, timeOfDay, summary }: ListMoment): RoomRow {
+function rowOf(room: SavedRoom, { shownLink, now, pins, isMuted, timeOfDay, summary }: ListMoment): RoomRow {
   const { name, logo, ...current } = summary(room) ?? NOTHING_NEW;
   const ended = isRoomOver(room, now.getTime() / 1000);
   const { unread, here, latest } = ended ? NOTHING_NEW : current;
@@ -63,6 +65,7 @@ function rowOf(room: SavedRoom, { shownLink, now, pins, timeOfDay, summary }: Li
     note: ended ? 'Ended' : (dayOf(new Date(activity * 1000), now) ?? timeOfDay(activity)),
     ...{ unread, here, latest, ended, pinned, activity },
     group: roomGroup({ pinned, ended, unread: unread > 0, activity }, now.getTime() / 1000),
+    muted: isMuted(room.roomId),
     ending: ended ? null : endingOf(room),
     shown: room.link === shownLink,
   };

@@ -4,6 +4,7 @@ import type { Person } from '../../account/person.ts';
 import { formatClock } from '../../conversation/log/message-time.ts';
 import { takeListedLink } from '../../joining/link/follow-link.ts';
 import type { RoomNews } from '../../notifications/notices.ts';
+import type { PersonNotifications } from '../../notifications/room-notifications.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
 import { onForgottenRoom } from '../../records/forgotten-rooms.ts';
@@ -30,6 +31,7 @@ export type RoomListNeeds = {
   /** What a conversation is read in. */
   readonly viewport: HTMLElement;
   open(room: Pick<SavedRoom, 'link'> & { readonly title: string }): void;
+  readonly notifications: PersonNotifications;
   /** Of what is being written in the room, nothing comes back. */
   forgetDrafts(roomId: string): void;
   /** Told after each drawing. */
@@ -61,6 +63,7 @@ const FORMATS_AFTER_MS = 200;
 
 export function createRoomList(person: Person, page: Page, needs: RoomListNeeds): RoomList {
   const { records, account } = person;
+  const { notifications } = needs;
   const { store, clock, random, lock, archives, network, relays, window, stage } = page;
   /** Who is in a room needs no watch over it. */
   const entered = new Map<string, OpenRoom>();
@@ -90,10 +93,15 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   const forget = createForgetFlow({ person, dialogs: page.dialogs, rooms: savedRooms, say: page.showStatus });
   const screen = createRoomListScreen({
     ...{ element: needs.element, seconds: page.seconds },
-    actions: { open: needs.open, pin: ({ roomId }) => pin(roomId), forget },
+    actions: {
+      ...{ open: needs.open, forget },
+      pin: ({ roomId }) => pin(roomId),
+      notifications: ({ roomId }) => notifications.in(roomId),
+    },
     timeOfDay: (seconds) => (hasFormats ? formatClock(seconds) : null),
     summary: summaries.of,
     pins: () => pins,
+    isMuted: notifications.isMuted,
     sync: savedRooms,
   });
 
@@ -191,6 +199,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     watches.endReplaced(roomId);
     readSoon();
   });
+  person.onClose(notifications.onChange(drawSoon));
   onSavedRoom(window, person.signal, readSoon);
   onForgottenRoom(window, person.signal, (roomId) => {
     if (!loadSavedRoom(records, roomId)) void forgetting.forgottenElsewhere(roomId);

@@ -4,6 +4,8 @@ import { Icon } from '../../../../lib/ui/icons.tsx';
 import { MenuButton, type MenuSections, openMenuHere } from '../../../../lib/ui/menu.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import { EmojiText } from '../../emoji/emoji-in-text.tsx';
+import { notificationsItem } from '../../notifications/notifications-menu.ts';
+import type { RoomNotifications } from '../../notifications/room-notifications.ts';
 import { type RoomEnding, roomCountdown } from '../../room/endings/countdown.ts';
 import { FusePill } from '../../room/endings/fuse-pill.tsx';
 import { useNow } from '../../room/endings/use-now.ts';
@@ -14,6 +16,8 @@ export type RowActions = {
   open(row: RoomRow): void;
   pin(row: RoomRow): void;
   forget(row: RoomRow): void;
+  /** What the person wants to hear of it. */
+  notifications(row: RoomRow): RoomNotifications;
 };
 
 type RowProps = {
@@ -35,7 +39,8 @@ export class Row extends Component<RowProps> {
 
   /** The open button is named by its own text, of which some is only read out. */
   override render({ row, seconds, isTabStop, actions }: RowProps) {
-    const { roomId, title, logo, note, unread, here, latest, ended, ending, shown } = row;
+    const { roomId, title, logo, unread, here, latest, ended, ending, shown, muted } = row;
+    const note = muted ? <MutedNote note={row.note} /> : row.note;
     return (
       <li class={`roomRow${ended ? ' ended' : ''}`} data-room={roomId} onContextMenu={openMenuHere}>
         <button
@@ -60,7 +65,7 @@ export class Row extends Component<RowProps> {
             <News note={note} line={latest && <Latest {...latest} />} />
           )}
           {unread > 0 && (
-            <span class="badge">
+            <span class={muted ? 'badge quiet' : 'badge'}>
               {unread > MOST_SHOWN ? `${MOST_SHOWN}+` : unread}
               <span class="for-ears"> unread</span>
             </span>
@@ -80,8 +85,19 @@ export class Row extends Component<RowProps> {
   }
 }
 
-const menuOf = (row: RoomRow, { pin, forget }: RowActions): MenuSections => [
-  [{ label: row.pinned ? 'Unpin' : 'Pin', run: () => pin(row) }],
+const MutedNote = ({ note }: Pick<RoomRow, 'note'>) => (
+  <span class="muted-note">
+    <Icon name="bellOff" />
+    <span class="for-ears">Muted </span>
+    {note}
+  </span>
+);
+
+const menuOf = (row: RoomRow, { pin, forget, notifications }: RowActions): MenuSections => [
+  [
+    { label: row.pinned ? 'Unpin' : 'Pin', icon: 'pin', run: () => pin(row) },
+    notificationsItem(`notifications-${row.roomId}`, notifications(row)),
+  ],
   [{ label: 'Forget room…', danger: true, run: () => forget(row) }],
 ];
 
@@ -103,10 +119,11 @@ const Latest = ({ by, text }: NonNullable<RoomRow['latest']>) => (
   </>
 );
 
-type EndingNewsProps = Pick<RoomRow, 'note' | 'latest'> & {
-  readonly ending: RoomEnding;
-  readonly seconds: SecondHand;
-};
+type EndingNewsProps = Pick<NewsProps, 'note'> &
+  Pick<RoomRow, 'latest'> & {
+    readonly ending: RoomEnding;
+    readonly seconds: SecondHand;
+  };
 
 /** In a room's last minutes, how long it has left is the news. */
 function EndingNews({ note, latest, ending, seconds }: EndingNewsProps) {

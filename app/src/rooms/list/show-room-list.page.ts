@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { makeLogoRecord } from '../../../../lib/chat/logo-image.ts';
+import type { RoomNotifications } from '../../notifications/room-notifications.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { Status } from '../../shell/status-line.ts';
 import '../../../../web/styles/components.css';
@@ -16,16 +17,17 @@ const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QD
 
 function setUp(needs: Partial<RoomListScreenNeeds> = {}) {
   document.body.innerHTML = '<div id="rooms"></div><button id="newRoom">New room</button>';
-  const actions = { open: vi.fn(), pin: vi.fn(), forget: vi.fn() };
+  const choices: RoomNotifications = { level: 'inherit', mute: null, choose: vi.fn(), muteFor: vi.fn() };
+  const actions = { open: vi.fn(), pin: vi.fn(), forget: vi.fn(), notifications: () => choices };
   const sync = { status: null as Status | null, lost: 0, retry: vi.fn() };
   const screen = createRoomListScreen({
     element: document.getElementById('rooms') as HTMLElement,
     seconds: { now: 5, listen: () => () => {} },
     ...{ actions, sync },
-    ...{ timeOfDay: () => null, summary: () => null, pins: () => new Set<string>() },
+    ...{ timeOfDay: () => null, summary: () => null, pins: () => new Set<string>(), isMuted: () => false },
     ...needs,
   });
-  return { ...screen, actions, sync };
+  return { ...screen, actions, sync, choices };
 }
 
 const focused = () =>
@@ -92,6 +94,21 @@ test('A room has a menu, by its button and by the other mouse button', async () 
   await page.getByRole('menuitem', { name: 'Pin' }).click();
   expect(actions.pin.mock.lastCall?.[0]).toMatchObject({ title: 'Boats' });
   await expect.element(page.getByText('Ended').first()).toBeVisible();
+});
+
+test('A room is muted from its menu, and its row says so', async () => {
+  const muted = new Set<string>();
+  const attic = room('Attic', 3);
+  const { draw, choices } = setUp({ isMuted: (roomId) => muted.has(roomId) });
+  draw([attic], null);
+  await page.getByRole('button', { name: 'Attic', exact: true }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Notifications' }).click();
+  await expect.element(page.getByRole('menuitemradio', { name: 'Use my default' })).toBeChecked();
+  await page.getByRole('menuitem', { name: 'Mute for 1 day' }).click();
+  expect(choices.muteFor).toHaveBeenCalledExactlyOnceWith(86_400);
+  muted.add(attic.roomId);
+  draw([attic], null);
+  await expect.element(page.getByRole('button', { name: /^Attic Muted/ })).toBeVisible();
 });
 
 test('Rooms are found by their names, and older ones unfold', async () => {

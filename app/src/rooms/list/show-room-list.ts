@@ -12,6 +12,7 @@ export type RoomListScreenNeeds = {
   timeOfDay(seconds: number): string | null;
   /** Null while nothing is known of the room but its record. */
   summary(room: SavedRoom): RoomSummary | null;
+  isMuted(roomId: string): boolean;
   readonly actions: Omit<RoomListActions, 'retry'>;
   /** Those that the person has put above the others. */
   pins(): ReadonlySet<string>;
@@ -25,13 +26,13 @@ export type RoomListScreen = Pick<RoomListView, 'find'> & {
 };
 
 export function createRoomListScreen(needs: RoomListScreenNeeds): RoomListScreen {
-  const { element, seconds, timeOfDay, summary, pins, actions, sync } = needs;
+  const { element, seconds, timeOfDay, summary, pins, isMuted, actions, sync } = needs;
   const view = createRoomListView(element, seconds, { ...actions, retry: () => sync.retry() });
   let rows: readonly RoomRow[] = [];
   return {
     draw(rooms, shownLink) {
       const now = new Date(seconds.now * 1000);
-      rows = roomRows(rooms, { shownLink, now, timeOfDay, before: rows, summary, pins: pins() });
+      rows = roomRows(rooms, { shownLink, now, timeOfDay, before: rows, summary, isMuted, pins: pins() });
       view.draw(rows, sync.status, sync.lost);
     },
     find: view.find,

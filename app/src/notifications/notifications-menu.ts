@@ -1,0 +1,23 @@
+import { MUTE_LABELS, NOTIFY_LABELS, NOTIFY_MODES } from '../../../lib/menu-commands.ts';
+import type { MenuItem, MenuSections } from '../../../lib/ui/menu.tsx';
+import { MUTE_SECONDS } from './mutes.ts';
+import type { RoomNotifications } from './room-notifications.ts';
+
+const LENGTHS = Object.keys(MUTE_SECONDS) as (keyof typeof MUTE_SECONDS)[];
+
+/** The item that leads to what the person wants to hear of a room. Its id has to be the only one on the page. */
+export const notificationsItem = (id: string, notifications: RoomNotifications): MenuItem => ({
+  ...{ id, label: 'Notifications', icon: 'bell' },
+  sections: () => sectionsFor(notifications),
+});
+
+function sectionsFor({ level, mute, choose, muteFor }: RoomNotifications): MenuSections {
+  const levels = NOTIFY_MODES.map((mode) => ({
+    label: NOTIFY_LABELS[mode],
+    checked: mode === level,
+    run: () => choose(mode),
+  }));
+  if (mute === 'always') return [levels];
+  const mutes = LENGTHS.map((length) => ({ label: MUTE_LABELS[length], run: () => muteFor(MUTE_SECONDS[length]) }));
+  return [levels, mute ? [{ label: 'Unmute', run: () => muteFor(null) }] : mutes];
+}
