@@ -149,13 +149,18 @@ const SCREENS: readonly Screen[] = [
     },
   ],
   ...SETTINGS.map((page): Screen => [`settings ${page}`, ({ ada }) => showsSettings(ada, page)]),
-  ['relays', ({ ada }) => ada.clicks('Nostr relays')],
   [
     'what others can see',
-    async (people) => {
-      await closes(people);
-      await showsSettings(people.ada, 'Privacy');
-      await people.ada.clicks('What others can see');
+    async ({ ada }) => {
+      await showsSettings(ada, 'Privacy');
+      await ada.clicks('What others can see');
+    },
+  ],
+  [
+    'relays',
+    async ({ ada }) => {
+      await showsSettings(ada, 'Relays');
+      await ada.clicks('Nostr relays');
     },
   ],
   [
