@@ -1,8 +1,6 @@
 import type { ActingPerson } from '../account/acting-person.ts';
-import type { LookupSettings } from '../account/profile/profile-settings.ts';
 import type { Page } from '../open/page.ts';
-import { createSettings, type ShowSettingsPage } from '../settings/settings-pane.tsx';
-import type { ShowShellDestination } from '../shell/destinations.tsx';
+import { createSettings, type SettingsNeeds, type ShowSettingsPage } from '../settings/settings-pane.tsx';
 import { connectNetwork } from './connect-network.ts';
 import { connectRelaySettings } from './connect-relay-settings.ts';
 import type { PageNeeds } from './create-page.ts';
@@ -12,14 +10,13 @@ import { byId } from './page-elements.ts';
 export function connectSettings(
   page: Page,
   { textSize }: PageNeeds,
-  people: ActingPerson,
-  lookups: LookupSettings,
-  showDestination: ShowShellDestination,
+  parts: Pick<SettingsNeeds, 'lookups' | 'publicRelays' | 'showDestination'> & { readonly people: ActingPerson },
 ): ShowSettingsPage {
   const { stage, fileServers } = page;
+  const { people, lookups, publicRelays, showDestination } = parts;
   return createSettings({
     ...page,
-    ...{ people, textSize, lookups, showDestination },
+    ...{ people, textSize, lookups, publicRelays, showDestination },
     element: byId('settings'),
     defaultServer: fileServers[0],
     version: import.meta.env.VERSION,

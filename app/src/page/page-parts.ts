@@ -2,6 +2,7 @@ import { type ActingPerson, createActingPerson } from '../account/acting-person.
 import { createAccountProfile } from '../account/profile/account-profile.ts';
 import { createLookupSettings, type LookupSettings } from '../account/profile/profile-settings.ts';
 import { createSignerApproval } from '../account/signer-approval.ts';
+import { windowPublicRelays } from '../calls/public-relays/window-public-relays.ts';
 import { createWindowCall } from '../calls/window-call.ts';
 import { createComposer } from '../conversation/composer/composer.ts';
 import { createConversationScreen } from '../conversation/conversation-screen.ts';
@@ -24,7 +25,10 @@ export function pageParts(page: Page, needs: PageNeeds, invite: () => void) {
   const lookups = createLookupSettings(page.store);
   const showSettingsPage: ShowSettingsPage = (id) => showPage(id);
   const people = part('account', () => accountParts(page, needs, lookups, showSettingsPage));
-  const showPage = part('settings', () => connectSettings(page, needs, people, lookups, showDestination));
+  const publicRelays = windowPublicRelays(page);
+  const showPage = part('settings', () =>
+    connectSettings(page, needs, { people, lookups, publicRelays, showDestination }),
+  );
   const search = createSearchDialog(page.window.document, page.clock);
   const composer = part('message box', () => createComposer(byId('chatForm')));
   const conversation = createConversationScreen({
@@ -39,7 +43,7 @@ export function pageParts(page: Page, needs: PageNeeds, invite: () => void) {
   });
   const windowCall = createWindowCall(page.window.quendleDesktop);
   const files = part('files', () => createPageFiles(page, people.account, () => showSettingsPage('files')));
-  return { showDestination, people, composer, search, conversation, files, windowCall };
+  return { showDestination, people, composer, search, conversation, files, windowCall, publicRelays };
 }
 
 /** Who acts here, and what they can say about their connections. */

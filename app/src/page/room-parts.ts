@@ -31,7 +31,10 @@ export type RoomCommands = {
   invite(): void;
 };
 
-export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'search' | 'files' | 'windowCall'> &
+export type RoomPartsNeeds = Pick<
+  PageParts,
+  'composer' | 'conversation' | 'search' | 'files' | 'windowCall' | 'publicRelays'
+> &
   Pick<PersonParts, 'list'> &
   Pick<WaysIn, 'replaceKey'> & {
     /** Invites into the room on screen. */
@@ -54,7 +57,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   answerGuests(room, { element: byId('knocks'), approved: createApprovedRooms({ store: records, clock, lock }) });
   keepLinkWorking(room);
 
-  const call = createRoomCall(room, needs.windowCall);
+  const call = createRoomCall(room, needs.windowCall, needs.publicRelays);
   showCall(room, call, byId('callPane'));
   showRing(room, call, byId('callNotice'));
   showDock(room, call, byId('callDock'));

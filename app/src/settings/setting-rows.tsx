@@ -1,4 +1,4 @@
-import type { VNode } from 'preact';
+import type { ComponentChildren, VNode } from 'preact';
 import type { IconName } from '../../../lib/ui/icon-drawings.ts';
 import { Icon } from '../../../lib/ui/icons.tsx';
 import type { SettingsPageId } from './pages.ts';
@@ -8,7 +8,7 @@ type SettingsRowProps = {
   /** Stands in place of the icon. */
   readonly avatar?: VNode | false;
   readonly title: string;
-  readonly line: string;
+  readonly line: ComponentChildren;
   readonly id?: string;
   /** When it leads to a page of the settings: whoever comes back finds the focus here. */
   readonly opens?: SettingsPageId;
