@@ -1,6 +1,8 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
 import { startStun } from '../testing/stun.ts';
+import { processorTimeOf } from './processes.ts';
 
 /** Milliseconds from the press of "Join call" to the first picture of the other's camera, and with a bare connection. */
 export type CallTime = { readonly program: number; readonly bare: number };
@@ -32,6 +34,74 @@ export async function timeCalls(runs: number): Promise<readonly CallTime[]> {
   }
 }
 
+/** How much of a processor all programs of a call take together while nobody speaks or shows anything, and with bare connections. */
+export async function weighCall(people: number, seconds: number): Promise<CallTime> {
+  const [relay, stun] = await Promise.all([startRelay(), startStun()]);
+  const all = await Promise.all(
+    Array.from({ length: people }, () => startPerson({ relay: relay.url, stun: stun.url })),
+  );
+  const [first, ...others] = all as [Person, ...Person[]];
+  const engines = (await Promise.all(all.map(({ shell }) => shell.engine()))) as number[];
+  const used = () => engines.reduce((sum, engine) => sum + processorTimeOf(engine), 0);
+  async function weigh(): Promise<number> {
+    await pause(SETTLING_MS);
+    const before = used();
+    await pause(seconds * 1000);
+    return (100 * (used() - before)) / seconds;
+  }
+
+  try {
+    await first.startsRoom('Ann', 'Choir');
+    const link = await first.invites();
+    for (const [index, other] of others.entries()) await other.joins(link, `Ben ${index}`);
+    await first.clicks('Start call');
+    for (const other of others) await other.clicks('Join call');
+    for (const each of all) await each.evaluate(MUTE);
+    const program = await weigh();
+    await Promise.all(all.map(({ clicks }) => clicks('Leave call')));
+    for (const [index, each] of all.entries()) {
+      for (const other of all.slice(index + 1)) await connectBareSound(each, other, stun.url);
+    }
+    return { program, bare: await weigh() };
+  } finally {
+    await Promise.all(all.map(({ close }) => close()));
+    await Promise.all([relay.close(), stun.close()]);
+  }
+}
+
+/** Once the microphone is on, which begins by itself. */
+const MUTE = `(async () => {
+  const button = () => document.querySelector('#toggleMic[data-on=true]');
+  while (!button()) await new Promise(requestAnimationFrame);
+  button().click();
+})()`;
+
+/** Everybody is connected by then, and nothing of the beginning counts. */
+const SETTLING_MS = 8000;
+
+async function connectBareSound(one: Person, other: Person, stunServer: string): Promise<void> {
+  const open = `globalThis.silence ??= await navigator.mediaDevices.getUserMedia({ audio: true });
+    for (const track of silence.getTracks()) track.enabled = false;
+    const bare = new RTCPeerConnection({ iceServers: [{ urls: '${stunServer}' }] });
+    (globalThis.bares ??= []).push(bare);
+    bare.addTrack(silence.getTracks()[0], silence);
+    bare.ontrack = ({ track }) => void Object.assign(new Audio(), { srcObject: new MediaStream([track]) }).play();
+    ${DESCRIBED}`;
+  const offer = await one.evaluate<string>(`(async () => { ${open} return described(); })()`);
+  const answer = await other.evaluate<string>(`(async () => { ${open}
+    await bare.setRemoteDescription(${offer});
+    return described();
+  })()`);
+  await one.evaluate(`bares.at(-1).setRemoteDescription(${answer})`);
+}
+
+/** Of the connection `bare`, with all its addresses. */
+const DESCRIBED = `const described = async () => {
+  await bare.setLocalDescription();
+  while (bare.iceGatheringState !== 'complete') await new Promise((done) => bare.addEventListener('icegatheringstatechange', done, { once: true }));
+  return JSON.stringify(bare.localDescription);
+};`;
+
 /** Gives when the first picture of a video was there. */
 const FIRST_PICTURE = `(video) => new Promise((done) => video.requestVideoFrameCallback(() => done(Date.now())))`;
 
@@ -57,11 +127,7 @@ async function leave({ clicks, evaluate }: Person): Promise<void> {
 /** What two pages need at least: one description each way, handed over at once. */
 async function connectBare(sender: Person, receiver: Person, stunServer: string): Promise<number> {
   const open = `globalThis.bare = new RTCPeerConnection({ iceServers: [{ urls: '${stunServer}' }], bundlePolicy: 'max-bundle' });
-    const described = async () => {
-      await bare.setLocalDescription();
-      while (bare.iceGatheringState !== 'complete') await new Promise((done) => bare.addEventListener('icegatheringstatechange', done, { once: true }));
-      return JSON.stringify(bare.localDescription);
-    };`;
+    ${DESCRIBED}`;
   const prepared = `globalThis.camera ??= await navigator.mediaDevices.getUserMedia({ video: true });`;
   await sender.evaluate(`(async () => { ${prepared} })()`);
   const began = Date.now();

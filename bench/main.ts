@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { timeArchive } from './archive.ts';
-import { type CallTime, timeCalls } from './call.ts';
+import { type CallTime, timeCalls, weighCall } from './call.ts';
 import { measureComingBack } from './coming-back.ts';
 import { timeFiles } from './files.ts';
 import { timeFolding } from './fold.ts';
@@ -110,6 +110,10 @@ const calls = await timeCalls(UNCOUNTED + CALLS);
 const connected = (what: keyof CallTime) => calls.slice(UNCOUNTED).map((call) => call[what]);
 line(`\nMedian of ${CALLS}`.padEnd(29), 'Quendle', 'bare WebRTC', 'ratio');
 compare('Join call to first picture', 'ms', connected('program'), connected('bare'));
+
+const ON_CALL = isSmoke ? 2 : 5;
+const call = await weighCall(ON_CALL, isSmoke ? 1 : 30);
+compare(`Quiet call of ${ON_CALL}, processor`, '%', [call.program], [call.bare]);
 
 const JOINS = isSmoke ? 1 : 10;
 line(`\nMedian of ${JOINS}`.padEnd(29), 'Quendle', 'bare relay', 'ratio');

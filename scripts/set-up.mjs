@@ -13,16 +13,17 @@ const PROGRAMS = [
   { is: () => findBrowser(), package: 'chromium', name: 'Chromium or Chrome (or set CHROMIUM to its path)' },
 ];
 
-/** Tests that open windows do so on a display of their own, which only Linux has. */
-const WINDOW_TEST_PROGRAMS = [
+/** Tests that open windows do so on a display of their own, which only Linux has. Their calls go over a relay of their own. */
+const TEST_PROGRAMS = [
   { is: () => findCommand('Xvfb'), package: 'xvfb', name: 'xvfb' },
   { is: () => findCommand('openbox'), package: 'openbox', name: 'openbox' },
   { is: () => findCommand('xdotool'), package: 'xdotool', name: 'xdotool' },
   { is: () => findCommand('dbus-daemon'), package: 'dbus', name: 'dbus' },
+  { is: () => findCommand('turnserver'), package: 'coturn', name: 'coturn' },
 ];
 
 const wanted = [...PROGRAMS];
-if (process.argv.includes('--tests') && process.platform === 'linux') wanted.push(...WINDOW_TEST_PROGRAMS);
+if (process.argv.includes('--tests') && process.platform === 'linux') wanted.push(...TEST_PROGRAMS);
 installPrograms(wanted.filter((program) => !program.is()));
 installPackages();
 

@@ -12,7 +12,8 @@ type Screen = readonly [name: string, steps: (people: People) => Promise<unknown
 const closes = ({ ada }: People) => ada.clicks('Close');
 
 /** Relays last: a sheet opens from there. */
-const SETTINGS = ['Account', 'Notifications', 'Messages', 'Display', 'Privacy', 'About', 'Relays'];
+const SETTINGS = ['Account', 'Notifications', 'Messages', 'Display', 'Privacy', 'About', 'Calls', 'Relays'];
+const CALL_SETTINGS = ['Relay server', 'Public call relays', 'Advanced'];
 
 async function showsSettings(ada: Ada, page: string): Promise<void> {
   await ada.clicks('Settings');
@@ -148,6 +149,15 @@ const SCREENS: readonly Screen[] = [
       await people.ada.clicks('Settings');
     },
   ],
+  ...CALL_SETTINGS.map(
+    (page): Screen => [
+      `settings ${page}`,
+      async ({ ada }) => {
+        await showsSettings(ada, 'Calls');
+        await ada.clicks(page);
+      },
+    ],
+  ),
   ...SETTINGS.map((page): Screen => [`settings ${page}`, ({ ada }) => showsSettings(ada, page)]),
   [
     'what others can see',

@@ -36,6 +36,7 @@ test('everybody on the call has a tile, with the pictures that are on, and onese
     ],
     own: [{ role: 'camera', track: track('video') }],
     received: [...received('Ben'), ...received('Cid')],
+    hasRelay: false,
     stateOf: (device) => (device === 'Ben-device' ? 'connected' : 'resting'),
   });
   expect(

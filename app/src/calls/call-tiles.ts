@@ -14,6 +14,8 @@ export type CallTile = {
   readonly isMuted: boolean;
   /** Why there is nothing to see or hear yet. */
   readonly note: string | null;
+  /** There is no direct way to this person. */
+  readonly isUnreached: boolean;
   readonly pictures: readonly CallPicture[];
 };
 
@@ -24,11 +26,21 @@ export type CallTilesNeeds = {
   readonly own: readonly LocalTrack[];
   readonly received: readonly ReceivedTrack[];
   stateOf(device: string): RouteState | null;
+  /** Relays can carry the call where there is no direct way. */
+  readonly hasRelay: boolean;
+};
+
+const WAYS = ['connected', 'relaying', 'connecting', 'resting'] as const satisfies readonly RouteState[];
+const NOTES: Readonly<Record<RouteState, string | null>> = {
+  connected: null,
+  relaying: 'connecting via relay…',
+  connecting: 'connecting…',
+  resting: 'could not connect, trying again',
 };
 
 /** This person comes last, as the others see them first. */
 export function callTiles(needs: CallTilesNeeds): readonly CallTile[] {
-  const { callId, participants, labels, own, received, stateOf } = needs;
+  const { callId, participants, labels, own, received, stateOf, hasRelay } = needs;
   const [self] = participants;
   const onCall = participants.filter(({ call }) => call?.id === callId);
 
@@ -43,22 +55,25 @@ export function callTiles(needs: CallTilesNeeds): readonly CallTile[] {
     return [...shown, ...mine.map(({ role, track }) => ({ track, isScreen: role === 'screen', isOwn: true }))];
   }
 
-  function noteOf({ call }: Participant): string | null {
+  /** To whichever of the person's devices it leads furthest. */
+  function wayTo({ call }: Participant): RouteState {
     const states = (call?.devices ?? []).map(({ device }) => stateOf(device));
-    if (states.includes('connected')) return null;
-    return states.every((state) => state === 'resting') ? 'could not connect, trying again' : 'connecting…';
+    return WAYS.find((way) => states.includes(way)) ?? 'connecting';
   }
 
   return [...onCall.filter((person) => person !== self), ...onCall.filter((person) => person === self)].map(
     (person) => {
       const { participant, tracks, mic } = person;
+      const isSelf = participant === self?.participant;
+      const way = isSelf ? 'connected' : wayTo(person);
       const spoken = tracks.find((track) => track.role === 'mic' && (mic === null || track.device === mic));
       return {
         participant,
         name: labels(participant),
-        isSelf: participant === self?.participant,
+        isSelf,
         isMuted: !spoken || spoken.muted === true,
-        note: participant === self?.participant ? null : noteOf(person),
+        note: way === 'relaying' && !hasRelay ? 'no relay server, still trying…' : NOTES[way],
+        isUnreached: way === 'relaying' || way === 'resting',
         pictures: picturesOf(person),
       };
     },

@@ -15,6 +15,8 @@ export type CallView = {
   readonly soundIsHere: boolean;
   /** Why a device did not start. */
   readonly problem: string | null;
+  /** Without which somebody is not reached. */
+  readonly missing: string | null;
 };
 
 export type CallViewActions = {
@@ -30,7 +32,7 @@ export function drawCall(pane: HTMLElement, view: (CallView & CallViewActions) |
   render(view && <Call {...view} />, pane);
 }
 
-function Call({ tiles, who, problem, elsewhere, soundIsHere, takeSound, ...bar }: CallView & CallViewActions) {
+function Call({ tiles, who, problem, missing, elsewhere, soundIsHere, takeSound, ...bar }: CallView & CallViewActions) {
   const columns = Math.ceil(Math.sqrt(tiles.length));
   return (
     <>
@@ -50,6 +52,11 @@ function Call({ tiles, who, problem, elsewhere, soundIsHere, takeSound, ...bar }
         {problem && (
           <p class="notice" role="alert">
             {problem}
+          </p>
+        )}
+        {missing && (
+          <p class="notice" role="status">
+            {missing}
           </p>
         )}
         {elsewhere && (

@@ -53,6 +53,10 @@ export function elsewhereText({ mic, sound }: { readonly mic: boolean; readonly 
   return mic ? 'Your microphone is on your other device.' : null;
 }
 
+/** Beside somebody who cannot be reached, or in place of the call. */
+export const NO_RELAY_HERE =
+  'No call relay is set up on this device, so this call may not connect on some networks. Set one up in Settings › Calls.';
+
 export type DeviceWord = 'Microphone' | 'Camera';
 
 /** Why a microphone or camera did not start, and what helps. */

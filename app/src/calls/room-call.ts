@@ -11,9 +11,11 @@ import type { OpenRoom } from '../open/open-room.ts';
 import { roomDeviceKey } from '../records/device-records.ts';
 import { createCallSound } from './call-sound.ts';
 import { type CallAction, callAction, type DeviceWord, deviceProblem } from './call-words.ts';
-import { roomIceServers } from './connections/room-ice.ts';
+import type { CallConnections } from './connections/call-connections.ts';
 import { localDevices } from './devices/open-device.ts';
+import { holdCall } from './one-window.ts';
 import { joinOwnCall, type OwnCall } from './own-call.ts';
+import type { WindowPublicRelays } from './public-relays/window-public-relays.ts';
 import type { WindowCall } from './window-call.ts';
 
 /** The room's call, as this device has a part in it. */
@@ -28,6 +30,8 @@ export type RoomCall = {
   readonly isStarting: boolean;
   /** Why a device did not start. */
   readonly problem: string | null;
+  /** Somebody who cannot be reached directly may be reached nevertheless. */
+  readonly hasRelay: boolean;
   leave(): void;
   toggleMic(): Promise<void>;
   toggleCamera(): Promise<void>;
@@ -41,12 +45,16 @@ const HEARD_AFTER_MS = 2500;
 
 type CreateMesh = typeof createCallMesh;
 
-export function createRoomCall(room: OpenRoom, windowCall: WindowCall): RoomCall {
+/** What only those need who are on a call. */
+const loadCalls = () =>
+  Promise.all([import('../../../lib/calls/mesh/call-mesh.ts'), import('./connections/call-connections.ts')]);
+
+export function createRoomCall(room: OpenRoom, windowCall: WindowCall, publicRelays: WindowPublicRelays): RoomCall {
   const { session, transport, person, page, access } = room;
-  const { clock, random, window, stage, stunServers } = page;
+  const { clock, random, window, stage, store, network, stunServers } = page;
   const changes = createListeners();
   const enteredAt = clock.steadyMs();
-  let joined: { readonly own: OwnCall; readonly life: Life } | null = null;
+  let joined: { readonly own: OwnCall; readonly life: Life; readonly connections: CallConnections } | null = null;
   let isStarting = false;
   let problem: string | null = null;
 
@@ -66,24 +74,24 @@ export function createRoomCall(room: OpenRoom, windowCall: WindowCall): RoomCall
     });
   }
 
-  function enter(life: Life, createMesh: CreateMesh): void {
+  function enter(life: Life, createMesh: CreateMesh, connections: CallConnections): void {
     life.onClose(stage.hold(room));
     const deviceSk = roomDeviceKey(person.records, session.roomId, nowSeconds(clock));
     life.onClose(() => wipe(deviceSk));
     const device = publicKeyOf(deviceSk);
-    const iceServers = [...roomIceServers(access?.iceUrls ?? [], stunServers)];
     const own = joinOwnCall(life, mainCall()?.id ?? toHex(randomBytes(16)), {
       ...{ session, device, clock, devices: localDevices(window.navigator), sound: createCallSound(window.document) },
       openMesh: (onChange) =>
         createMesh({
           ...{ session, device, deviceSk, transport, clock, random, onChange },
+          ...{ openConnection: connections.openConnection, allowRelays: connections.allowRelays },
           endsAt: access?.endsAt ?? undefined,
-          openConnection: () => new RTCPeerConnection({ iceServers, bundlePolicy: 'max-bundle' }),
         }),
       onChange: changes.tell,
     });
-    joined = { own, life };
+    joined = { own, life, connections };
     life.onClose(windowCall.enter(leave));
+    life.onClose(holdCall(window.navigator.locks, device, leave));
     life.onClose(followRelays(own));
     if (!own.isBesideOther) void turn('Microphone', own.toggleMic);
   }
@@ -118,11 +126,17 @@ export function createRoomCall(room: OpenRoom, windowCall: WindowCall): RoomCall
     changes.tell();
     try {
       await runAttempt(room, async (attempt) => {
-        const { createCallMesh } = await attempt.step(import('../../../lib/calls/mesh/call-mesh.ts'));
-        await attempt.step(callHeard());
+        const [{ createCallMesh }, { prepareConnections }] = await attempt.step(loadCalls());
         const life = createLife();
         attempt.opened(life.close);
-        enter(life, createCallMesh);
+        const connecting = prepareConnections(life, {
+          ...{ store, clock, random, publicRelays, load: network.fetch },
+          ...{ link: access?.iceUrls ?? [], defaults: stunServers },
+          notice: (text) => room.say({ kind: 'problem', text }),
+        });
+        const connections = await attempt.step(connecting);
+        await attempt.step(callHeard());
+        enter(life, createCallMesh, connections);
       });
     } catch (error) {
       console.error('A call could not start:', error);
@@ -163,6 +177,9 @@ export function createRoomCall(room: OpenRoom, windowCall: WindowCall): RoomCall
     },
     get problem() {
       return problem;
+    },
+    get hasRelay() {
+      return joined?.connections.hasRelay ?? false;
     },
     leave,
     async toggleMic() {

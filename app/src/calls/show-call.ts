@@ -3,7 +3,7 @@ import type { OpenRoom } from '../open/open-room.ts';
 import { CallBarSettler, callBarMode } from './call-bar-mode.ts';
 import { callTiles } from './call-tiles.ts';
 import { drawCall } from './call-view.tsx';
-import { elsewhereText, onCallWithText } from './call-words.ts';
+import { elsewhereText, NO_RELAY_HERE, onCallWithText } from './call-words.ts';
 import type { RoomCall } from './room-call.ts';
 
 /** Shows who is on the call, while this device is on it and its room on screen. */
@@ -26,6 +26,7 @@ export function showCall(room: OpenRoom, call: RoomCall, pane: HTMLElement): voi
           ? callTiles({
               ...{ callId, participants, labels: labelPeople(participants) },
               ...{ own: own.tracks.all, received: own.mesh.received(), stateOf: own.mesh.stateOf },
+              hasRelay: call.hasRelay,
             })
           : [];
       const wanted = callBarMode({ mineOn: own !== null, pictures: tiles.some(({ pictures }) => pictures.length > 0) });
@@ -41,6 +42,7 @@ export function showCall(room: OpenRoom, call: RoomCall, pane: HTMLElement): voi
           elsewhere: elsewhereText(own.elsewhere),
           soundIsHere: !own.elsewhere.sound,
           problem: call.problem,
+          missing: !call.hasRelay && tiles.some(({ isUnreached }) => isUnreached) ? NO_RELAY_HERE : null,
           toggleMic: () => void call.toggleMic(),
           toggleCamera: () => void call.toggleCamera(),
           leave: call.leave,

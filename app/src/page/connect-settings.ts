@@ -10,7 +10,9 @@ import { byId } from './page-elements.ts';
 export function connectSettings(
   page: Page,
   { textSize }: PageNeeds,
-  parts: Pick<SettingsNeeds, 'lookups' | 'chime' | 'diagnose' | 'showDestination'> & { readonly people: ActingPerson },
+  parts: Pick<SettingsNeeds, 'lookups' | 'chime' | 'diagnose' | 'publicRelays' | 'showDestination'> & {
+    readonly people: ActingPerson;
+  },
 ): ShowSettingsPage {
   const { stage, fileServers } = page;
   const { people } = parts;

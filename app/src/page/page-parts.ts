@@ -2,6 +2,7 @@ import { type ActingPerson, createActingPerson } from '../account/acting-person.
 import { createAccountProfile } from '../account/profile/account-profile.ts';
 import { createLookupSettings, type LookupSettings } from '../account/profile/profile-settings.ts';
 import { createSignerApproval } from '../account/signer-approval.ts';
+import { windowPublicRelays } from '../calls/public-relays/window-public-relays.ts';
 import { createWindowCall } from '../calls/window-call.ts';
 import { createChatArtPicker } from '../chat-art/chat-art-picker.ts';
 import { createComposer } from '../conversation/composer/composer.ts';
@@ -37,8 +38,9 @@ export function pageParts(page: Page, needs: PageNeeds, room: Pick<LogNeeds, 'in
   const showSettingsPage: ShowSettingsPage = (id) => showPage(id);
   const people = part('account', () => accountParts(page, needs, lookups, showSettingsPage));
   const diagnose = connectDiagnostics(page, people, chime);
+  const publicRelays = windowPublicRelays(page);
   const showPage = part('settings', () =>
-    connectSettings(page, needs, { people, lookups, chime, diagnose, showDestination }),
+    connectSettings(page, needs, { people, lookups, chime, diagnose, publicRelays, showDestination }),
   );
   const search = createSearchDialog(window.document, clock);
   const picker = createChatArtPicker({ store, clock, say: page.showStatus });
@@ -55,18 +57,8 @@ export function pageParts(page: Page, needs: PageNeeds, room: Pick<LogNeeds, 'in
   });
   const files = part('files', () => createPageFiles(page, people.account, () => showSettingsPage('files')));
   return {
-    ...{
-      deliver,
-      diagnose,
-      showDestination,
-      showSettingsPage,
-      people,
-      composer,
-      search,
-      conversation,
-      files,
-      windowCall,
-    },
+    ...{ deliver, diagnose, showDestination, showSettingsPage },
+    ...{ people, composer, search, conversation, files, windowCall, publicRelays },
   };
 }
 

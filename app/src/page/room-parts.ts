@@ -43,7 +43,10 @@ export type RoomCommands = {
   readonly isPinned: boolean;
 };
 
-export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'search' | 'files' | 'windowCall'> &
+export type RoomPartsNeeds = Pick<
+  PageParts,
+  'composer' | 'conversation' | 'search' | 'files' | 'windowCall' | 'publicRelays'
+> &
   Pick<PersonParts, 'list' | 'notices' | 'notifications'> &
   Pick<WaysIn, 'replaceKey'> & {
     openAccount(): void;
@@ -73,7 +76,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   });
   keepLinkWorking(room, links.retired);
 
-  const call = createRoomCall(room, needs.windowCall);
+  const call = createRoomCall(room, needs.windowCall, needs.publicRelays);
   showCall(room, call, byId('callPane'));
   showRing(room, call, byId('callNotice'));
   showDock(room, call, byId('callDock'));

@@ -46,6 +46,18 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   'quendle.profiles.enabled': { of: 'device', why: 'whether public profiles are looked up' },
   'quendle.nip05.verify': { of: 'device', why: 'whether domains are asked about their people' },
   'quendle.file-storage.v1': { of: 'device', mayBeReplaced: true, why: 'the file server that was chosen' },
+  'quendle.call-relay.v1': { of: 'device', why: 'the relay that the person runs or rents for calls, with its login' },
+  'quendle.call-stun.v1': {
+    of: 'device',
+    mayBeReplaced: true,
+    why: 'the servers that tell calls where this device is',
+  },
+  'quendle.hide-ip.v1': { of: 'device', why: 'whether others on a call learn where this device is' },
+  'quendle.public-call-relays.v1': {
+    of: 'device',
+    mayBeReplaced: true,
+    why: 'whether public relays are looked for, and the last that worked',
+  },
   'quendle.delivery-receipts': { of: 'device', why: 'whether others hear that their messages have arrived' },
   'quendle.send-delay': { of: 'device', mayBeReplaced: true, why: 'how long a message can be undone' },
   'quendle.notifications.enabled': { of: 'device', mayBeReplaced: true, why: 'whether this device notifies at all' },

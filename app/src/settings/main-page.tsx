@@ -1,9 +1,11 @@
 import { PersonAvatar } from '../account/profile/person-avatar.tsx';
+import { CallsLine } from './calls/pages-to-come.ts';
 import { SETTINGS_PAGES, type SettingsPageId } from './pages.ts';
 import { SettingsRow } from './setting-rows.tsx';
 import type { SettingsPageProps } from './settings-pane.tsx';
 
-export function MainPage({ window, people, open }: SettingsPageProps) {
+export function MainPage(props: SettingsPageProps) {
+  const { window, people, open } = props;
   const { pubkey, name, picture } = people.shown();
 
   function rowOf(page: SettingsPageId) {
@@ -16,7 +18,7 @@ export function MainPage({ window, people, open }: SettingsPageProps) {
         icon={row.icon}
         avatar={who && <PersonAvatar {...who} />}
         title={who ? who.name : title}
-        line={row.line}
+        line={page === 'calls' ? <CallsLine {...props} /> : row.line}
         opens={page}
         onClick={() => open(page)}
       />

@@ -24,10 +24,14 @@ export const SETTINGS_PAGES = pagesOf({
   messages: { title: 'Messages', row: { group: 2, icon: 'chat', line: 'Time to undo, receipts' } },
   display: { title: 'Display', row: { group: 2, icon: 'eye', line: 'Text size' } },
   privacy: { title: 'Privacy', row: { group: 3, icon: 'shield', line: 'Where files go, account network, look-ups' } },
+  calls: { title: 'Calls', row: { group: 3, icon: 'phone', line: '' } },
   relays: { title: 'Relays', row: { group: 3, icon: 'relay', line: 'The servers that carry your rooms' } },
   about: { title: 'About', row: { group: 4, icon: 'info', line: 'Version, diagnostics, licences' } },
   files: { title: 'Where files go', parent: 'privacy' },
   metadata: { title: 'What others can see', parent: 'privacy' },
+  callServer: { title: 'Relay server', parent: 'calls' },
+  callPublic: { title: 'Public call relays', parent: 'calls' },
+  callAdvanced: { title: 'Advanced', parent: 'calls' },
 });
 
 export type SettingsPageId = keyof typeof SETTINGS_PAGES;

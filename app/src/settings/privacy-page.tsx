@@ -1,10 +1,20 @@
 import { networkLabel } from '../account/network/network-texts.ts';
+import { hidesAddress } from '../calls/connections/hidden-address.ts';
 import { whereFilesGo } from '../files/settings/file-settings-model.ts';
+import { CallsPage } from './calls/pages-to-come.ts';
 import { SettingsRow, SwitchSetting } from './setting-rows.tsx';
 import type { SettingsPageProps } from './settings-pane.tsx';
 
-export function PrivacyPage({ store, defaultServer, network, lookups, openNetwork, open, change }: SettingsPageProps) {
+export function PrivacyPage(props: SettingsPageProps) {
+  const { store, defaultServer, network, lookups, openNetwork, open, change } = props;
   const { nostr } = network;
+
+  async function openHideAddress(): Promise<void> {
+    await CallsPage.load();
+    open('calls');
+    props.element.querySelector<HTMLElement>('#hideIp')?.focus();
+  }
+
   return (
     <>
       <div class="rows">
@@ -30,6 +40,13 @@ export function PrivacyPage({ store, defaultServer, network, lookups, openNetwor
           line="Your keys, the relays you are connected to"
           opens="metadata"
           onClick={() => open('metadata')}
+        />
+        <SettingsRow
+          icon="phone"
+          title="Hide my IP address on calls"
+          line={hidesAddress(store) ? 'On' : 'Off'}
+          opens="calls"
+          onClick={() => void openHideAddress()}
         />
       </div>
       <div class="rows">

@@ -8,7 +8,7 @@ type SettingsRowProps = {
   /** Stands in place of the icon. */
   readonly avatar?: VNode | false;
   readonly title: string;
-  readonly line: string;
+  readonly line: ComponentChildren;
   readonly id?: string;
   /** When it leads to a page of the settings: whoever comes back finds the focus here. */
   readonly opens?: SettingsPageId;

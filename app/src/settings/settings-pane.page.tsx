@@ -5,6 +5,7 @@ import '../../../web/styles/base.css';
 import '../../../web/styles/components.css';
 import '../../../web/styles/shell.css';
 import '../../../web/styles/settings.css';
+import { systemClock } from '../../../lib/flow/clock.ts';
 import { createAccountNetwork } from '../account/network/account-network.ts';
 import { createLookupSettings } from '../account/profile/profile-settings.ts';
 import { readSendDelay } from '../conversation/send/send-delay.ts';
@@ -56,6 +57,8 @@ const showSettingsPage = createSettings({
   openNetwork() {},
   openRelays() {},
   chime: { unlock() {}, play: chimes },
+  clock: systemClock,
+  publicRelays: async () => ({ isOn: false, chosen: null }),
 } as unknown as SettingsNeeds);
 
 const press = (keys: string) => userEvent.keyboard(keys);

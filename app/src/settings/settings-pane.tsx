@@ -3,6 +3,7 @@ import { Icon } from '../../../lib/ui/icons.tsx';
 import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
 import type { ActingPerson } from '../account/acting-person.ts';
 import type { LookupSettings } from '../account/profile/profile-settings.ts';
+import type { WindowPublicRelays } from '../calls/public-relays/window-public-relays.ts';
 import { FileSettings } from '../files/settings/file-settings.tsx';
 import type { Chime } from '../notifications/chime.ts';
 import type { Page } from '../open/page.ts';
@@ -10,7 +11,9 @@ import type { ShowShellDestination } from '../shell/destinations.tsx';
 import { keepChoice } from '../shell/keep-choice.ts';
 import { AboutPage } from './about-page.tsx';
 import { AccountPage } from './account-page.tsx';
+import { CallsPage } from './calls/pages-to-come.ts';
 import { DisplayPage } from './display-page.tsx';
+import { laterPage } from './later-page.tsx';
 import { MainPage } from './main-page.tsx';
 import { MessagesPage } from './messages-page.tsx';
 import { MetadataPage } from './metadata-page.tsx';
@@ -19,7 +22,7 @@ import { parentOf, SETTINGS_PAGES, type SettingsPageId } from './pages.ts';
 import { PrivacyPage } from './privacy-page.tsx';
 import { RelaysPage } from './relays-page.tsx';
 
-export type SettingsNeeds = Pick<Page, 'window' | 'store' | 'network' | 'showStatus'> & {
+export type SettingsNeeds = Pick<Page, 'window' | 'clock' | 'store' | 'network' | 'dialogs' | 'showStatus'> & {
   /** `settings` of the page's own markup. */
   readonly element: HTMLElement;
   readonly people: Omit<ActingPerson, 'onChange'>;
@@ -30,6 +33,7 @@ export type SettingsNeeds = Pick<Page, 'window' | 'store' | 'network' | 'showSta
   readonly chime: Chime;
   /** Opens the checks of what may not work. */
   diagnose(): void;
+  readonly publicRelays: WindowPublicRelays;
   /** The program's own file server. */
   readonly defaultServer: string | undefined;
   readonly version: string;
@@ -53,6 +57,10 @@ const VIEWS: Readonly<Record<SettingsPageId, FunctionComponent<SettingsPageProps
   messages: MessagesPage,
   display: DisplayPage,
   privacy: PrivacyPage,
+  calls: CallsPage,
+  callServer: laterPage(async () => (await import('./calls/relay-server-page.tsx')).RelayServerPage),
+  callPublic: laterPage(async () => (await import('./calls/public-relays-page.tsx')).PublicRelaysPage),
+  callAdvanced: laterPage(async () => (await import('./calls/advanced-page.tsx')).CallAdvancedPage),
   relays: RelaysPage,
   about: AboutPage,
   files: FileSettings,

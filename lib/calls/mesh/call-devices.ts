@@ -1,15 +1,18 @@
-import type { Participant } from '../../session/people-view.ts';
+import type { CallDevice, Participant } from '../../session/people-view.ts';
 
-/** Whom a device on the call reaches, each with the person who uses it. Programs hear nobody. */
+/** A device to be reached, and the person who uses it. */
+export type ReachedDevice = Pick<CallDevice, 'callProfile'> & { readonly participant: string };
+
+/** Whom a device on the call reaches. Programs hear nobody. */
 export function devicesToReach(
   participants: readonly Participant[],
   callId: string | undefined,
   own: string,
-): ReadonlyMap<string, string> {
+): ReadonlyMap<string, ReachedDevice> {
   const reached = participants.flatMap(({ participant, agent, call }) => {
     if (agent || call?.id !== callId) return [];
-    const devices = (call?.devices ?? []).filter(({ device, callProfile }) => device !== own && callProfile === 2);
-    return devices.map(({ device }) => [device, participant] as const);
+    const devices = (call?.devices ?? []).filter(({ device }) => device !== own);
+    return devices.map(({ device, callProfile }) => [device, { participant, callProfile }] as const);
   });
   return new Map(reached);
 }

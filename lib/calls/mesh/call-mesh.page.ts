@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest';
 import type { FakeClock } from '../../../testing/fake-clock.ts';
-import { createMemoryRelay } from '../../../testing/memory-relay.ts';
+import { createMemoryRelay, type MemoryRelay } from '../../../testing/memory-relay.ts';
 import { nowSeconds, systemClock } from '../../flow/clock.ts';
 import { generateDeviceKeys } from '../../room/credentials/local-identity.ts';
 import { ROOM_EVENT_KINDS } from '../../room/kinds.ts';
 import { openSession } from '../../session/session-fixture.ts';
-import { sealCallSignal } from '../signals/sealed-signal.ts';
-import { createCallMesh } from './call-mesh.ts';
+import { createNegotiatingPeer } from '../peers/negotiating-peer.ts';
+import { openMedia } from '../peers/peer-fixture.ts';
+import { openCallSignal, sealCallSignal } from '../signals/sealed-signal.ts';
+import { type CallMeshNeeds, createCallMesh } from './call-mesh.ts';
 
 const CALL = 'a'.repeat(32);
 const SLOTS = new Map([
@@ -31,6 +33,7 @@ test('a call connects those who are on it, and nobody else', async () => {
         connections += 1;
         return new RTCPeerConnection({ bundlePolicy: 'max-bundle' });
       },
+      allowRelays() {},
       onChange() {},
     });
     return {
@@ -80,4 +83,82 @@ test('a call connects those who are on it, and nobody else', async () => {
     mesh.close();
     await leave();
   }
+});
+
+const connections = {
+  ...{ clock: systemClock, random: Math.random, allowRelays() {} },
+  openConnection: () => new RTCPeerConnection({ bundlePolicy: 'max-bundle' }),
+};
+
+async function enterRoom(relay: MemoryRelay, name: string) {
+  const { secretKey: deviceSk, pubkey: device } = generateDeviceKeys();
+  const session = openSession({ clock: systemClock as FakeClock, relay }, name, { device: { deviceSk } });
+  await session.join();
+  return { session, device, deviceSk, transport: relay.connect() };
+}
+
+test('with an older version of the program, a call connects in its way, whatever the room says of it', async () => {
+  const relay = createMemoryRelay();
+  const tracks = await openMedia();
+  const [ann, old] = [await enterRoom(relay, 'Ann'), await enterRoom(relay, 'Old')];
+  const mesh = createCallMesh({ ...ann, ...connections, onChange() {} });
+  const { roomId } = ann.session;
+  const peer = createNegotiatingPeer({
+    ...{ ...connections, localDevice: old.device, remoteDevice: ann.device, tracks, generation: 0, tier: 'direct' },
+    transmit(signal) {
+      const sealing = { roomId, deviceSk: old.deviceSk, recipient: ann.device, now: nowSeconds(systemClock) };
+      void old.transport.publish(sealCallSignal(signal, sealing));
+    },
+    ...{ onTrack() {}, onConnected() {}, onRelays() {}, onFailed() {} },
+  });
+  old.transport.subscribe([{ kinds: [ROOM_EVENT_KINDS.SIGNAL_WRAP], '#p': [old.device] }], (event) => {
+    const said = openCallSignal(event, { roomId, deviceSk: old.deviceSk, now: nowSeconds(systemClock) });
+    if (said) peer.handleSignal(said.signal);
+  });
+
+  old.session.calls.advertise(
+    tracks.map(({ role, track }) => ({ role, trackId: track.id })),
+    new Map(),
+  );
+  for (const { session } of [ann, old]) session.calls.setCall({ id: CALL, since: nowSeconds(systemClock) });
+  peer.begin();
+  await expect.poll(() => mesh.stateOf(old.device)).toBe('connected');
+  await expect
+    .poll(() =>
+      mesh
+        .received()
+        .map(({ role }) => role)
+        .toSorted(),
+    )
+    .toEqual(['camera', 'mic']);
+  peer.close();
+  mesh.close();
+  for (const { track } of tracks) track.stop();
+  for (const { session } of [ann, old]) await session.leave();
+});
+
+test('two that take each other for different versions agree in the end', async () => {
+  const relay = createMemoryRelay();
+  const [ann, ben] = [await enterRoom(relay, 'Ann'), await enterRoom(relay, 'Ben')];
+  const { session } = ben;
+  const misled: CallMeshNeeds['session'] = {
+    ...session,
+    calls: session.calls,
+    participants: () =>
+      session.participants().map((each) => {
+        const devices = each.call?.devices.map(({ device }) => ({ device, callProfile: 1 as const })) ?? [];
+        return { ...each, call: each.call && { ...each.call, devices } };
+      }),
+  };
+  const meshes = [
+    createCallMesh({ ...ann, ...connections, onChange() {} }),
+    createCallMesh({ ...ben, session: misled, ...connections, onChange() {} }),
+  ] as const;
+  for (const each of [ann, ben]) each.session.calls.setCall({ id: CALL, since: nowSeconds(systemClock) });
+  const areTogether = () => [meshes[0].stateOf(ben.device), meshes[1].stateOf(ann.device)];
+  await expect.poll(areTogether).toEqual(['connected', 'connected']);
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect(areTogether()).toEqual(['connected', 'connected']);
+  for (const mesh of meshes) mesh.close();
+  for (const each of [ann, ben]) await each.session.leave();
 });

@@ -2,16 +2,18 @@ import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 import { ROOM_EVENT_KINDS } from '../../room/kinds.ts';
-import type { TrackRole } from '../../room/wire/roster-entry.ts';
 import type { RoomSession } from '../../session/room-session.ts';
 import { cameraRungFor } from '../media/camera-rung.ts';
+import type { CallPeer, CallPeerNeeds, NamedTrack, PeerTrack } from '../peers/call-peer.ts';
 import type { LocalTrack } from '../peers/media-slots.ts';
+import { createNegotiatingPeer } from '../peers/negotiating-peer.ts';
 import { isOpeningOffer } from '../peers/offer-generation.ts';
-import { createSlotConnection, type SlotConnection } from '../peers/slot-connection.ts';
+import type { RouteTier } from '../peers/route-tier.ts';
+import { createSlotConnection } from '../peers/slot-connection.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
 import { createInboundSignalLimiter } from '../signals/inbound-signal-limiter.ts';
 import { openCallSignal, sealCallSignal } from '../signals/sealed-signal.ts';
-import { devicesToReach } from './call-devices.ts';
+import { devicesToReach, type ReachedDevice } from './call-devices.ts';
 import { type CallRoute, createCallRoute, type RouteState } from './call-route.ts';
 import { createEarlySignals } from './early-signals.ts';
 
@@ -26,7 +28,9 @@ export type CallMeshNeeds = {
   readonly clock: Clock;
   /** From 0 to below 1. */
   random(): number;
-  openConnection(): RTCPeerConnection;
+  openConnection(tier: RouteTier): RTCPeerConnection;
+  /** For one that has lost its way: the next one may lead over relays. */
+  allowRelays(connection: RTCPeerConnection): void;
   /** Somebody can be reached or no longer, or sends something else. */
   onChange(): void;
 };
@@ -53,12 +57,19 @@ export type CallMesh = {
 type Way = {
   readonly participant: string;
   readonly route: CallRoute;
-  readonly received: Map<TrackRole, MediaStreamTrack>;
-  peer: SlotConnection | null;
+  /** By role, or by itself where that is said only in the room. */
+  readonly received: Map<string, PeerTrack>;
+  /** How the device speaks, whatever it says of itself in the room. */
+  profile: ReachedDevice['callProfile'];
+  /** Its signals have shown that it has an older version. */
+  isOutdated: boolean;
+  peer: CallPeer | null;
+  /** What connected last. Where only relays do, nobody waits again for a direct way. */
+  tier: RouteTier;
 };
 
 export function createCallMesh(needs: CallMeshNeeds): CallMesh {
-  const { session, device: own, deviceSk, transport, endsAt, clock, random, openConnection, onChange } = needs;
+  const { session, device: own, deviceSk, transport, endsAt, clock, random, onChange } = needs;
   const { roomId } = session;
   const ways = new Map<string, Way>();
   /** By device: how many connections the two have tried. Numbers that were used never come again. */
@@ -81,31 +92,48 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     if (!opened || !limiter.admitEvent(opened.id) || !limiter.admitSender(opened.from)) return;
     const { from, signal } = opened;
     const way = ways.get(from);
+    if (way) followProfile(way, signal);
     const peer = way?.peer;
     if (!peer && session.participants().some(({ devices }) => devices.includes(from))) early.keep(from, signal);
-    if (isOpeningOffer(signal)) way?.route.wake();
+    if (isOpeningOffer(signal) || (signal.type === 'offer' && signal.gen === undefined)) way?.route.wake();
     peer?.handleSignal(signal);
   }
 
-  function reach(device: string, participant: string, isEntering: boolean): void {
+  function followProfile(way: Way, signal: CallSignal): void {
+    const profile = signal.gen === undefined ? 1 : 2;
+    // two that take each other for different versions would change places for ever
+    if (profile === way.profile || way.isOutdated) return;
+    way.profile = profile;
+    way.isOutdated = profile === 1;
+    if (way.peer) way.route.begin();
+  }
+
+  function reach(device: string, { participant, callProfile }: ReachedDevice, isEntering: boolean): void {
     const received: Way['received'] = new Map();
     const route = createCallRoute({
       ...{ clock, random, onChange },
       connect() {
         disconnect(device, way);
-        const peer = createSlotConnection({
-          ...{ localDevice: own, remoteDevice: device, tracks, clock, random, openConnection },
+        const common: CallPeerNeeds = {
+          ...{ localDevice: own, remoteDevice: device, tracks, clock, random },
+          ...{ openConnection: needs.openConnection, allowRelays: needs.allowRelays, tier: way.tier },
           generation: generations.get(device) ?? 0,
           transmit: (signal) => transmit(device, signal),
-          onTrack({ role, track }) {
-            received.set(role, track);
+          onTrack(next) {
+            received.set('role' in next ? next.role : next.trackId, next);
             onChange();
           },
-          announced: () => announcedBy(device),
-          onConnected: route.connected,
+          onConnected() {
+            way.tier = peer.tier;
+            route.connected();
+          },
+          onRelays: route.relaying,
           onFailed: route.failed,
-          onSilent: route.rest,
-        });
+        };
+        const peer =
+          way.profile === 1
+            ? createNegotiatingPeer(common)
+            : createSlotConnection({ ...common, announced: () => announcedBy(device), onSilent: route.rest });
         way.peer = peer;
         for (const signal of early.take(device)) peer.handleSignal(signal);
         peer.begin();
@@ -113,7 +141,10 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
       },
       disconnect: () => disconnect(device, way),
     });
-    const way: Way = { participant, route, received, peer: null };
+    const way: Way = {
+      ...{ participant, route, received, profile: callProfile, isOutdated: false },
+      ...{ peer: null, tier: 'direct' },
+    };
     ways.set(device, way);
     // two that begin at once say everything twice
     if (isEntering) route.begin();
@@ -121,10 +152,11 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     if (early.has(device)) route.wake();
   }
 
-  const announcedBy = (device: string) =>
-    new Set(
-      session.participants().flatMap(({ tracks }) => tracks.flatMap((on) => (on.device === device ? [on.role] : []))),
-    );
+  const tracksOf = (device: string) =>
+    session.participants().flatMap(({ tracks }) => tracks.filter((track) => track.device === device));
+  const roleOf = (device: string, { trackId }: NamedTrack) =>
+    tracksOf(device).find((track) => track.trackId === trackId)?.role;
+  const announcedBy = (device: string) => new Set(tracksOf(device).map(({ role }) => role));
 
   function disconnect(device: string, way: Way): void {
     if (!way.peer) return;
@@ -146,7 +178,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     const isEntering = callId !== enteredId;
     enteredId = callId;
     for (const [device, way] of ways) if (!wanted.has(device)) leave(device, way);
-    for (const [device, participant] of wanted) if (!ways.has(device)) reach(device, participant, isEntering);
+    for (const [device, found] of wanted) if (!ways.has(device)) reach(device, found, isEntering);
     limitCameras();
     onChange();
   }
@@ -168,7 +200,10 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     },
     received: () =>
       [...ways].flatMap(([device, { participant, received }]) =>
-        Array.from(received, ([role, track]) => ({ participant, device, role, track })),
+        [...received.values()].flatMap((each) => {
+          const role = 'role' in each ? each.role : roleOf(device, each);
+          return role ? [{ participant, device, role, track: each.track }] : [];
+        }),
       ),
     stateOf: (device) => ways.get(device)?.route.state ?? null,
     reconnected() {

@@ -1,6 +1,7 @@
 import type { Clock } from '../../flow/clock.ts';
 
-export type RouteState = 'connecting' | 'connected' | 'resting';
+/** `relaying`: no direct way stands, and one over relays is tried. */
+export type RouteState = 'connecting' | 'relaying' | 'connected' | 'resting';
 
 export type CallRouteNeeds = {
   readonly clock: Clock;
@@ -21,6 +22,7 @@ export type CallRoute = {
   /** It has begun. Whoever rests now would miss it. */
   wake(): void;
   connected(): void;
+  relaying(): void;
   failed(): void;
   /** Nothing helps for now. */
   rest(): void;
@@ -77,10 +79,11 @@ export function createCallRoute({ clock, random, connect, disconnect, onChange }
       rests = 0;
       change('connected');
     },
+    relaying: () => change('relaying'),
     failed() {
       // what has worked until now may work again at once
       if (state === 'connected') begin();
-      else if (state === 'connecting') rest();
+      else if (state !== 'resting') rest();
     },
     rest,
     close: () => stopResting(),

@@ -3,34 +3,22 @@ import { seededRandom } from '../../../testing/moody-relay.ts';
 import type { Clock } from '../../flow/clock.ts';
 import type { TrackRole } from '../../room/wire/roster-entry.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
+import type { CallPeer } from './call-peer.ts';
 import type { LocalTrack } from './media-slots.ts';
-import { createSlotConnection, type SlotConnection } from './slot-connection.ts';
+import { fastClock, openMedia } from './peer-fixture.ts';
+import { createSlotConnection } from './slot-connection.ts';
 
 let media: readonly LocalTrack[] = [];
 
 beforeAll(async () => {
-  const stream = await navigator.mediaDevices.getUserMedia({ audio: true, video: { width: 320, height: 180 } });
-  media = stream.getTracks().map((track) => ({ role: track.kind === 'audio' ? 'mic' : 'camera', track }));
+  media = await openMedia();
 });
 afterAll(() => {
   for (const { track } of media) track.stop();
 });
 
-/** Everybody's time passes so many times as fast, but that of the engine. */
-function fast(times: number): Clock {
-  const steadyMs = () => performance.now() * times;
-  const clock = {
-    ...{ nowMs: steadyMs, steadyMs },
-    later(run: () => void, milliseconds: number) {
-      const timer = setTimeout(run, milliseconds / times);
-      return () => clearTimeout(timer);
-    },
-  };
-  return clock;
-}
-
 type End = {
-  peer: SlotConnection;
+  peer: CallPeer;
   readonly connections: RTCPeerConnection[];
   readonly sent: CallSignal[];
   readonly seen: Map<string, MediaStreamTrack>;
@@ -49,12 +37,14 @@ function createPair(clock: Clock, random = Math.random) {
   });
   const ends: Record<string, End> = {};
 
-  function open(name: string, generation = 0): SlotConnection {
+  function open(name: string, generation = 0): CallPeer {
     const far = name === 'ann' ? 'ben' : 'ann';
     const carry = (signal: CallSignal) =>
       clock.later(() => ends[far]?.peer.handleSignal(signal), random() * line.delays);
     return createSlotConnection({
-      ...{ localDevice: name, remoteDevice: far, generation, tracks: media, clock, random },
+      ...{ localDevice: name, remoteDevice: far, generation, tracks: media, clock, random, tier: 'direct' },
+      allowRelays() {},
+      onRelays() {},
       openConnection() {
         const connection = new RTCPeerConnection({ bundlePolicy: 'max-bundle' });
         ends[name]?.connections.push(connection);
@@ -65,7 +55,7 @@ function createPair(clock: Clock, random = Math.random) {
         if (random() >= line.loses) carry(signal);
         if (random() < line.doubles) carry(signal);
       },
-      onTrack: ({ role, track }) => void ends[name]?.seen.set(role, track),
+      onTrack: (received) => void ends[name]?.seen.set('role' in received ? received.role : '', received.track),
       announced: () => ends[name]?.announced ?? new Set(),
       onConnected() {},
       onSilent: () => ends[name]?.silent(),
@@ -108,7 +98,7 @@ async function bytesOf(connection: RTCPeerConnection, kind: string): Promise<num
 }
 
 test('two devices that begin at once are soon together, and change what they send without another word', async () => {
-  const { ann, ben } = createPair(fast(1));
+  const { ann, ben } = createPair(fastClock(1));
   ann.peer.begin();
   ben.peer.begin();
   await expect.poll(() => areTogether(latest(ann), latest(ben))).toBe(true);
@@ -135,13 +125,13 @@ test('two devices that begin at once are soon together, and change what they sen
     ann.peer.handleSignal({ type: 'health', gen, conn, peerConn, rx });
   }
   await expect.poll(() => replaced.mock.calls.length).toBe(2);
-  expect(camera.track).toBe(media.find(({ role }) => role === 'camera')?.track);
+  await expect.poll(() => camera.track?.id).toBe(media.find(({ role }) => role === 'camera')?.track.id);
   ann.peer.close();
   ben.peer.close();
 });
 
 test('when the line drops, both look for a new way at once and agree on one, over the connection that stands', async () => {
-  const clock = fast(10);
+  const clock = fastClock(10);
   const { ann, ben } = createPair(clock);
   for (const { peer } of [ann, ben]) peer.begin();
   await expect.poll(() => areTogether(latest(ann), latest(ben))).toBe(true);
@@ -154,13 +144,14 @@ test('when the line drops, both look for a new way at once and agree on one, ove
 });
 
 test('a connection that stands and carries nothing is opened anew, and given up when that does not help', async () => {
-  const { ann, ben } = createPair(fast(20));
+  const { ann, ben } = createPair(fastClock(20));
   ann.silent = vi.fn();
   ann.announced = new Set(['mic']);
-  ben.peer.send([]);
+  for (const { peer } of [ann, ben]) peer.send([]);
   for (const { peer } of [ann, ben]) peer.begin();
   await expect.poll(() => ann.silent).toHaveBeenCalled();
-  expect(ann.peer.generation).toBe(2);
+  // once more on each way: directly, and over relays
+  expect([ann.peer.generation, ann.peer.tier]).toEqual([4, 'turn']);
   expect(ann.sent.filter(({ restart }) => restart)).not.toEqual([]);
   for (const { peer } of [ann, ben]) peer.close();
 });
@@ -172,7 +163,7 @@ test.each(Array.from({ length: SEEDS }, (_, index) => FIRST + index))(
   'whatever relays and lines do, two devices that stay on a call find each other (%i)',
   async (seed) => {
     const random = seededRandom(seed);
-    const clock = fast(20);
+    const clock = fastClock(20);
     const wait = (milliseconds: number) => new Promise<void>((resolve) => void clock.later(resolve, milliseconds));
     const { ann, ben, open, line } = createPair(clock, random);
     const begin = (name: string, end: End, generation: number) => {

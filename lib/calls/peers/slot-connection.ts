@@ -1,46 +1,16 @@
-import type { Clock } from '../../flow/clock.ts';
 import type { TrackRole } from '../../room/wire/roster-entry.ts';
 import type { CameraRung } from '../media/camera-rung.ts';
 import { supervisePair } from '../repair/pair-supervisor.ts';
-import type { CallSignal } from '../signals/call-signal.ts';
+import type { CallPeer, CallPeerNeeds } from './call-peer.ts';
 import type { LocalTrack } from './media-slots.ts';
 import { decideOfferGeneration, isOpeningOffer, type OpeningOffer } from './offer-generation.ts';
 import { createGeneration, type Generation } from './slot-generation.ts';
 
-export type SlotConnectionNeeds = {
-  readonly localDevice: string;
-  readonly remoteDevice: string;
-  /** How many connections the two have tried before. */
-  readonly generation: number;
-  readonly tracks: readonly LocalTrack[];
-  readonly clock: Clock;
-  random(): number;
-  openConnection(): RTCPeerConnection;
-  /** Hands it to relays. They may lose it. */
-  transmit(signal: CallSignal): void;
-  /** Another track of the same role takes the place of the one before. */
-  onTrack(received: LocalTrack): void;
+export type SlotConnectionNeeds = CallPeerNeeds & {
   /** What the far side says that it sends. */
   announced(): ReadonlySet<TrackRole>;
-  onConnected(): void;
-  onFailed(): void;
   /** It connects, and carries nothing. */
   onSilent(): void;
-};
-
-/** The way to one other device of a call: one connection after the other, each numbered. */
-export type SlotConnection = {
-  /** The highest number that either side has tried. */
-  readonly generation: number;
-  /** Connects, unless the far side has begun already. */
-  begin(): void;
-  /** These, in place of those before. */
-  send(tracks: readonly LocalTrack[]): void;
-  handleSignal(signal: CallSignal): void;
-  setCameraRung(rung: CameraRung | null): void;
-  /** The relays are back. */
-  reconnected(): void;
-  close(): void;
 };
 
 /** The one before goes on for as long when another takes its place, so that nobody's picture stops. */
@@ -50,11 +20,12 @@ const LONGEST_HANDOVER_MS = 20_000;
 const MOST_OPENINGS = 10;
 const OPENINGS_MS = 20_000;
 
-export function createSlotConnection(needs: SlotConnectionNeeds): SlotConnection {
+/** Opens one connection after the other, each numbered. */
+export function createSlotConnection(needs: SlotConnectionNeeds): CallPeer {
   const { clock, localDevice, remoteDevice } = needs;
   const polite = localDevice < remoteDevice;
   let highest = needs.generation;
-  let { tracks } = needs;
+  let { tracks, tier } = needs;
   let rung: CameraRung | null = null;
   let current: Generation | null = null;
   let retiring: Generation | null = null;
@@ -71,13 +42,14 @@ export function createSlotConnection(needs: SlotConnectionNeeds): SlotConnection
     highest = Math.max(highest, gen);
     let connection: RTCPeerConnection;
     try {
-      connection = needs.openConnection();
+      connection = needs.openConnection(tier);
     } catch {
       needs.onFailed(); // the engine allows only so many
       return;
     }
     current = createGeneration({
-      ...{ gen, polite, offer, connection, tracks, rung, clock, random: needs.random },
+      ...{ gen, polite, offer, connection, tier, tracks, rung, clock, random: needs.random },
+      allowRelays: needs.allowRelays,
       transmit: needs.transmit,
       onTrack(track) {
         if (retiring) received = [...received, track];
@@ -90,7 +62,7 @@ export function createSlotConnection(needs: SlotConnectionNeeds): SlotConnection
         }
         needs.onConnected();
       },
-      onFailed: needs.onFailed,
+      onFailed: () => openOverRelays() || needs.onFailed(),
       onBrokenSlot: () => mayOpen() && openNext(),
     });
   }
@@ -101,8 +73,21 @@ export function createSlotConnection(needs: SlotConnectionNeeds): SlotConnection
     connection: () => current,
     announced: needs.announced,
     rebuild: openNext,
-    giveUp: needs.onSilent,
+    giveUp: () => openOverRelays() || needs.onSilent(),
   });
+
+  /** False when relays are no help either. */
+  function openOverRelays(): boolean {
+    if (tier === 'turn') return false;
+    useRelays();
+    openNext();
+    return true;
+  }
+
+  function useRelays(): void {
+    tier = 'turn';
+    needs.onRelays();
+  }
 
   function replace(before: Generation | null): void {
     if (before?.isConnected) {
@@ -148,6 +133,8 @@ export function createSlotConnection(needs: SlotConnectionNeeds): SlotConnection
       if (decision === 'receive') current?.receive(signal);
       // what is passed over comes again
       if (decision === 'receive' || decision === 'ignore' || !mayOpen()) return;
+      // both sides have to use them: one alone may not get through
+      if (signal.tier === 'turn' && tier === 'direct') useRelays();
       if (decision === 'adopt' && isOpeningOffer(signal)) open(signal.gen, signal);
       else openNext();
     },
@@ -166,6 +153,9 @@ export function createSlotConnection(needs: SlotConnectionNeeds): SlotConnection
     },
     get generation() {
       return highest;
+    },
+    get tier() {
+      return tier;
     },
   };
 }

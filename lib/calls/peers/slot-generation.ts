@@ -7,8 +7,11 @@ import { sanitiseCandidate, sanitiseSdpCandidates } from '../media/candidate-pri
 import type { SupervisedConnection } from '../repair/pair-supervisor.ts';
 import type { CallSignal, SlotMap } from '../signals/call-signal.ts';
 import { createSignalChannel } from '../signals/signal-channel.ts';
+import { watchLine } from './line-watch.ts';
 import { bindSlots, type LocalTrack, type MediaSlots, openSlots } from './media-slots.ts';
 import type { OpeningOffer, StandingConnection } from './offer-generation.ts';
+import { ownDescription } from './own-description.ts';
+import { OPENING_MS, type RouteTier } from './route-tier.ts';
 
 export type GenerationNeeds = {
   readonly gen: number;
@@ -17,6 +20,9 @@ export type GenerationNeeds = {
   /** The far side's. Null when this side opens the connection. */
   readonly offer: OpeningOffer | null;
   readonly connection: RTCPeerConnection;
+  readonly tier: RouteTier;
+  /** Lets the connection use relays when it looks for its next way. */
+  allowRelays(connection: RTCPeerConnection): void;
   readonly tracks: readonly LocalTrack[];
   readonly rung: CameraRung | null;
   readonly clock: Clock;
@@ -42,18 +48,11 @@ export type Generation = StandingConnection &
     close(): void;
   };
 
-/** Most lines come back by themselves within so long. */
-const GRACE_MS = 3000;
-const RESTART_MS = 15_000;
-/** Longer than a good server takes to say how others see this device. */
-const GATHERING_MS = 200;
 /** A slot takes as long to be seen working again. */
 const REVIVAL_MS = 10_000;
-/** Without any way to the far side the engine waits for ever. */
-const OPENING_MS = 20_000;
 
 export function createGeneration(needs: GenerationNeeds): Generation {
-  const { gen, polite, offer: opening, connection, clock } = needs;
+  const { gen, polite, offer: opening, connection, tier, clock } = needs;
   const conn = toHex(randomBytes(8));
   let { tracks, rung } = needs;
   let slots: MediaSlots | null = null;
@@ -63,10 +62,7 @@ export function createGeneration(needs: GenerationNeeds): Generation {
   const revivedAt = new Map<TrackRole, number>();
   /** What is found from now on has to be said by itself. */
   let isDescribed = false;
-  let isRestarting = false;
-  let hasConnected = false;
   let isRetired = false;
-  let stopWaiting = clock.later(needs.onFailed, OPENING_MS);
   let work = Promise.resolve();
 
   const channel = createSignalChannel({
@@ -101,25 +97,11 @@ export function createGeneration(needs: GenerationNeeds): Generation {
     if (!isWhole && !isRetired) needs.onBrokenSlot();
   }
 
-  /** Gives this side's description with the addresses that are found at once: each of them alone would be one more event. */
   async function describe(): Promise<string | undefined> {
     isDescribed = false;
-    await connection.setLocalDescription();
-    await new Promise<void>((resolve) => {
-      const stopWaiting = clock.later(done, GATHERING_MS);
-      connection.addEventListener('icegatheringstatechange', look);
-      look();
-      function look(): void {
-        if (connection.iceGatheringState === 'complete') done();
-      }
-      function done(): void {
-        stopWaiting();
-        connection.removeEventListener('icegatheringstatechange', look);
-        resolve();
-      }
-    });
+    const sdp = await ownDescription(connection, clock);
     isDescribed = true;
-    return connection.localDescription?.sdp;
+    return sdp;
   }
 
   async function offer(more: Pick<CallSignal, 'restart'> = {}): Promise<void> {
@@ -127,7 +109,7 @@ export function createGeneration(needs: GenerationNeeds): Generation {
     const isFirst = slotMap === null;
     slotMap ??= slots?.map() ?? null;
     if (isRetired || !slotMap) return;
-    offered = channel.send({ type: 'offer', sdp, ...more, ...(isFirst && { slots: slotMap }) });
+    offered = channel.send({ type: 'offer', sdp, tier, ...more, ...(isFirst && { slots: slotMap }) });
   }
 
   async function take(signal: CallSignal): Promise<void> {
@@ -138,6 +120,7 @@ export function createGeneration(needs: GenerationNeeds): Generation {
       if (offered !== null) channel.drop(offered);
       offered = null;
       slotMap ??= signal.slots ?? null;
+      if (signal.restart) needs.allowRelays(connection);
       await connection.setRemoteDescription({ type, sdp });
       if (!slots && slotMap) {
         slots = bindSlots(connection, slotMap);
@@ -166,40 +149,19 @@ export function createGeneration(needs: GenerationNeeds): Generation {
     if ((await slots?.refresh(role)) === false) needs.onBrokenSlot();
   }
 
-  function restart(): void {
-    stopWaiting();
-    isRestarting = true;
-    stopWaiting = clock.later(() => {
-      isRestarting = false;
-      if (connection.connectionState !== 'connected') needs.onFailed();
-    }, RESTART_MS);
-    enqueue(async () => {
-      connection.restartIce();
-      await offer({ restart: true });
-    }, 'A new way');
-  }
-
-  function changed(): void {
-    const state = connection.connectionState;
-    if (state === 'connected') {
-      hasConnected = true;
-      isRestarting = false;
-      stopWaiting();
+  const line = watchLine({
+    ...{ connection, clock, openingMs: OPENING_MS[tier], onFailed: needs.onFailed },
+    findNewWay: () =>
+      enqueue(async () => {
+        needs.allowRelays(connection);
+        connection.restartIce();
+        await offer({ restart: true });
+      }, 'A new way'),
+    onConnected() {
       slots?.limitCamera(rung);
       needs.onConnected();
-      return;
-    }
-    if (isRestarting) return; // which has its own time
-    if (state === 'failed') {
-      if (hasConnected) restart();
-      else needs.onFailed();
-    } else if (state === 'disconnected' && hasConnected) {
-      stopWaiting();
-      stopWaiting = clock.later(() => connection.connectionState !== 'connected' && restart(), GRACE_MS);
-    }
-  }
-
-  connection.addEventListener('connectionstatechange', () => isRetired || changed());
+    },
+  });
   connection.addEventListener('icecandidate', ({ candidate }) => {
     const clean = sanitiseCandidate(candidate?.candidate ?? '');
     if (!clean || !isDescribed || isRetired) return;
@@ -221,7 +183,7 @@ export function createGeneration(needs: GenerationNeeds): Generation {
 
   function retire(): void {
     isRetired = true;
-    stopWaiting();
+    line.stop();
     channel.close();
   }
 
@@ -240,7 +202,7 @@ export function createGeneration(needs: GenerationNeeds): Generation {
       return { stats: stats.values(), slots: slotMap, sent: slots.sent() };
     },
     report: (dead) => channel.mention({ type: 'health', rx: Object.fromEntries(dead.map((role) => [role, 'dead'])) }),
-    restart,
+    restart: line.restart,
     receive: channel.receive,
     send(next) {
       tracks = next;

@@ -23,6 +23,8 @@ export type CallSignal = {
   readonly conn?: string | undefined;
   readonly peerConn?: string | undefined;
   readonly restart?: true | undefined;
+  /** Comes with offers: `turn` when the sender uses relays. Other versions know more ways. */
+  readonly tier?: string | undefined;
   /** Comes with an offer that opens a connection. */
   readonly slots?: SlotMap | undefined;
   /** Which of the recipient's media arrive. */
@@ -59,6 +61,7 @@ const IS_SOUND: Readonly<Record<Exclude<keyof CallSignal, 'type'>, (value: unkno
   conn: isConnectionId,
   peerConn: isConnectionId,
   restart: (value) => value === true,
+  tier: (value) => isText(value),
   slots(value) {
     if (!isRecord(value)) return false;
     const roles = Object.values(value);

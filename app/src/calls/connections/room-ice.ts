@@ -1,13 +1,57 @@
+import {
+  applyStunOverride,
+  forEngine,
+  type IceServer,
+  isTurnServer,
+  relayOnlyIceConfig,
+  relayServerIceServers,
+} from '../../../../lib/calls/ice/ice-servers.ts';
+import type { RelayServerSettings, TurnLogin } from '../../../../lib/calls/ice/turn-settings.ts';
+import type { RouteTier } from '../../../../lib/calls/peers/route-tier.ts';
 import { isStunServer } from '../../../../lib/config/endpoints.ts';
+
+/** All that may name servers for a room's calls. */
+export type IceSources = {
+  /** The room's link. */
+  readonly link: readonly string[];
+  /** The program's own. */
+  readonly defaults: readonly string[];
+  /** The person's relay, which comes first. */
+  readonly own: RelayServerSettings | null;
+  /** A relay that lets this device in for a while. */
+  readonly lent: TurnLogin | null;
+  /** The person's STUN servers, in place of all others. */
+  readonly stun: readonly string[];
+  readonly hidesAddress: boolean;
+};
 
 /** Earlier versions wrote their own server into every link, when the person had named none. */
 const isFormerDefault = (urls: readonly string[]) => urls.length === 1 && /^stun:[^:]+:19302$/i.test(urls[0] ?? '');
 
 /**
- * The servers that a room's calls use: those of its link, or the program's own. Relays that a link names come without a login, and
- * with one of them the engine would refuse to connect at all.
+ * The servers that a link names for its room. Relays come without a login there, and with one of them the engine would refuse to
+ * connect at all.
  */
-export function roomIceServers(linkUrls: readonly string[], defaults: readonly string[]): readonly RTCIceServer[] {
-  const named = isFormerDefault(linkUrls) ? [] : linkUrls.filter(isStunServer);
-  return (named.length > 0 ? named : defaults).map((urls) => ({ urls }));
+export const serversOfLink = (urls: readonly string[]): readonly string[] =>
+  isFormerDefault(urls) ? [] : urls.filter(isStunServer);
+
+function serversOf({ link, defaults, own, lent, stun }: IceSources): readonly IceServer[] {
+  const relay = own ?? lent;
+  const ofRelay = relay ? relayServerIceServers(relay) : [];
+  const named = own ? [] : serversOfLink(link);
+  // a relay mostly tells a device its address, too: then nobody else has to
+  const others = named.length > 0 || ofRelay.length > 1 ? named : defaults;
+  return applyStunOverride([...others.map((url) => ({ urls: [url] })), ...ofRelay], stun);
+}
+
+/** How a connection is opened. Throws the sentence that is shown when it has to use a relay, and there is none. */
+export function iceConfiguration(sources: IceSources, tier: RouteTier): RTCConfiguration {
+  const servers = serversOf(sources);
+  const { own, hidesAddress } = sources;
+  if (hidesAddress) {
+    // the first way over relays leads over one of them, the next one over both
+    const standby = tier === 'turn' && own?.standby ? [own.standby] : [];
+    return relayOnlyIceConfig([...servers, ...standby]);
+  }
+  return { iceServers: forEngine(tier === 'turn' ? servers : servers.filter((server) => !isTurnServer(server))) };
 }

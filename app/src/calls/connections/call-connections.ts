@@ -1,0 +1,121 @@
+import { readStunOverride } from '../../../../lib/calls/ice/stun-list.ts';
+import { fetchTurnServers, type TimedLogin } from '../../../../lib/calls/ice/turn-credentials.ts';
+import { loadCallRelayServer, type TurnLogin } from '../../../../lib/calls/ice/turn-settings.ts';
+import type { RouteTier } from '../../../../lib/calls/peers/route-tier.ts';
+import { type Clock, every } from '../../../../lib/flow/clock.ts';
+import type { Life } from '../../../../lib/flow/life.ts';
+import { messageOf } from '../../../../lib/message-of.ts';
+import type { DeviceStore } from '../../records/stores.ts';
+import { NO_RELAY_HERE } from '../call-words.ts';
+import { borrowPublicRelay } from '../public-relays/borrow-relay.ts';
+import type { WindowPublicRelays } from '../public-relays/window-public-relays.ts';
+import { hidesAddress } from './hidden-address.ts';
+import { type IceSources, iceConfiguration, serversOfLink } from './room-ice.ts';
+
+export type CallConnectionsNeeds = {
+  readonly store: DeviceStore;
+  readonly clock: Clock;
+  /** For public web addresses. */
+  readonly load: typeof fetch;
+  /** The servers of the room's link, and the program's own. */
+  readonly link: readonly string[];
+  readonly defaults: readonly string[];
+  readonly publicRelays: WindowPublicRelays;
+  /** From 0 to below 1. */
+  random(): number;
+  /** Tells the person how a relay does that they have chosen. */
+  notice(text: string): void;
+};
+
+/** The connections of one call, with the servers that help them. */
+export type CallConnections = {
+  openConnection(tier: RouteTier): RTCPeerConnection;
+  /** The next way that this one finds may lead over relays. */
+  allowRelays(connection: RTCPeerConnection): void;
+  /** Somebody who cannot be reached directly may be reached nevertheless. */
+  readonly hasRelay: boolean;
+};
+
+/** A login is asked for again long before the shortest one ends. */
+const REFRESH_MS = 2_400_000;
+
+/** Throws the sentence that is shown when the call could reach nobody. */
+export async function prepareConnections(life: Life, needs: CallConnectionsNeeds): Promise<CallConnections> {
+  const { store, clock, load, link, defaults, random, notice } = needs;
+  const chosen = { own: loadCallRelayServer(store), stun: readStunOverride(store), hidesAddress: hidesAddress(store) };
+  const opened = new Map<RTCPeerConnection, RouteTier>();
+  /** Of the program's own relay, if there is one, and of the public one that the person has chosen. */
+  let login: TimedLogin | null = null;
+  let publicLogin: TurnLogin | null = null;
+
+  const lent = () => publicLogin ?? (login && login.endsAt > clock.steadyMs() ? login : null);
+  const sources = (): IceSources => ({ ...chosen, link, defaults, lent: lent() });
+  const configuration = (tier: RouteTier): RTCConfiguration => ({
+    ...iceConfiguration(sources(), tier),
+    // one way for all media, not one for each
+    bundlePolicy: 'max-bundle',
+  });
+
+  async function borrow(): Promise<void> {
+    login = (await fetchTurnServers(load, clock)) ?? login;
+    apply();
+  }
+
+  async function borrowPublic(): Promise<void> {
+    const relays = await needs.publicRelays();
+    await borrowPublicRelay(life, {
+      ...{ relays, clock, random, notice, hidesAddress: chosen.hidesAddress },
+      apply(next) {
+        publicLogin = next;
+        apply();
+      },
+    });
+  }
+
+  const hasRelay = () => chosen.own !== null || lent() !== null;
+
+  /** Those that stand go on as they are, and look for their next way with the new servers. */
+  function apply(): void {
+    for (const [connection, tier] of standing()) configure(connection, tier);
+  }
+
+  function configure(connection: RTCPeerConnection, tier: RouteTier): void {
+    // without any relay, hidden connections keep the one that they have
+    if (hasRelay() || !chosen.hidesAddress) connection.setConfiguration(configuration(tier));
+  }
+
+  function standing(): typeof opened {
+    for (const connection of opened.keys()) if (connection.signalingState === 'closed') opened.delete(connection);
+    return opened;
+  }
+
+  if (!chosen.own) {
+    const asked = [borrowPublic()];
+    if (serversOfLink(link).length === 0) {
+      asked.push(borrow());
+      life.onClose(every(clock, REFRESH_MS, () => void borrow()));
+    }
+    // the others begin with what there is
+    if (chosen.hidesAddress) await Promise.all(asked);
+  }
+  try {
+    configuration('direct');
+  } catch (error) {
+    throw new Error(`${messageOf(error)} ${NO_RELAY_HERE}`);
+  }
+
+  return {
+    openConnection(tier) {
+      const connection = new RTCPeerConnection(configuration(tier));
+      standing().set(connection, tier);
+      return connection;
+    },
+    allowRelays(connection) {
+      opened.set(connection, 'turn');
+      configure(connection, 'turn');
+    },
+    get hasRelay() {
+      return hasRelay();
+    },
+  };
+}

@@ -1,0 +1,23 @@
+import type { Page } from '../../open/page.ts';
+import type { PublicCallRelays } from './public-call-relays.ts';
+
+/** There is one for the window, which loads when somebody asks for it. */
+export type WindowPublicRelays = () => Promise<PublicCallRelays>;
+
+export function windowPublicRelays({ store, clock, network, relays }: Page): WindowPublicRelays {
+  let loaded: Promise<PublicCallRelays> | null = null;
+
+  async function load(): Promise<PublicCallRelays> {
+    const [{ createPublicCallRelays }, { searchRelayAdverts }] = await Promise.all([
+      import('./public-call-relays.ts'),
+      import('./relay-search.ts'),
+    ]);
+    const search = (now: number) => searchRelayAdverts(relays, now);
+    return createPublicCallRelays({ store, clock, search, load: network.fetch });
+  }
+
+  return () => {
+    loaded ??= load();
+    return loaded;
+  };
+}

@@ -1,0 +1,57 @@
+import { hideAddress, hidesAddress } from '../../calls/connections/hidden-address.ts';
+import { SettingsRow, SwitchSetting } from '../setting-rows.tsx';
+import type { SettingsPageProps } from '../settings-pane.tsx';
+import { useCallRelayRoute } from './relay-settings-state.ts';
+
+/** How this device's calls connect, in a few words. */
+export const CallsLine = (props: SettingsPageProps) => <>{useCallRelayRoute(props).rootSub}</>;
+
+export function CallsPage(props: SettingsPageProps) {
+  const { store, open, change } = props;
+  const { head, body, rows } = useCallRelayRoute(props);
+  return (
+    <>
+      <div class="rows">
+        <div class="setting">
+          <h2 aria-live="polite">{head}</h2>
+          <p class="hint">{body}</p>
+        </div>
+      </div>
+      <section class="rows" aria-labelledby="callRelaysHeading">
+        <div class="rows-head">
+          <h2 id="callRelaysHeading">Relays for your calls</h2>
+        </div>
+        <SettingsRow
+          icon="relay"
+          title="Relay server"
+          line={rows.server}
+          opens="callServer"
+          onClick={() => open('callServer')}
+        />
+        <SettingsRow
+          icon="people"
+          title="Public call relays"
+          line={rows.publicRelays}
+          opens="callPublic"
+          onClick={() => open('callPublic')}
+        />
+      </section>
+      <div class="rows">
+        <SwitchSetting
+          id="hideIp"
+          label="Hide my IP address on calls"
+          hint="Calls always go through a relay, so people on the call don't see your IP address. Calls can be slower, and Quendle asks before using a relay someone in the room runs."
+          isOn={hidesAddress(store)}
+          choose={(on) => change(() => hideAddress(store, on))}
+        />
+        <SettingsRow
+          icon="settings"
+          title="Advanced"
+          line={rows.advanced}
+          opens="callAdvanced"
+          onClick={() => open('callAdvanced')}
+        />
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { type CallRelaySettingsState, describeCallRelayRoute, hostOf } from './route-summary.ts';
+
+const NOTHING: CallRelaySettingsState = {
+  ...{ server: { state: 'none' }, publicRelays: { enabled: false, chosen: false }, hideIp: false, defaultRelay: false },
+};
+const server = { state: 'saved', host: 'relay.example' } as const;
+const publicRelays = { enabled: true, chosen: true };
+
+test.each<[Partial<CallRelaySettingsState>, head: string, row: string]>([
+  [{}, 'Direct only', 'Not set up'],
+  [{ defaultRelay: true }, 'Direct, with automatic relay fallback', 'Not set up'],
+  [{ defaultRelay: true, publicRelays }, 'Direct, or through a public relay', 'Not set up'],
+  [{ server, publicRelays }, 'Direct, or through your relay server', 'Set up · relay.example'],
+  [
+    { server: { state: 'unreadable' }, publicRelays, defaultRelay: true },
+    'Direct only',
+    "Can't be read · save it again",
+  ],
+  [{ server, hideIp: true }, 'Always through your relay server', 'Set up · relay.example'],
+  [{ hideIp: true, publicRelays: { enabled: true, chosen: false } }, 'No relay for calls', 'Not set up'],
+])('%j', (changes, head, row) => {
+  const route = describeCallRelayRoute({ ...NOTHING, ...changes });
+  expect([route.head, route.rows.server]).toEqual([head, row]);
+});
+
+test('the rows say what is chosen, and what of it does not count', () => {
+  const rows = (changes: Partial<CallRelaySettingsState>) => describeCallRelayRoute({ ...NOTHING, ...changes }).rows;
+  expect(rows({}).publicRelays).toBe('Off');
+  expect(rows({ publicRelays }).publicRelays).toBe('On · one chosen');
+  expect(rows({ publicRelays, server }).publicRelays).toBe('On · not used: you have your own relay');
+  expect([rows({}).advanced, rows({ stun: 'stun:[::1]:3478' }).advanced]).toEqual([
+    'STUN server: Cloudflare',
+    'STUN server: ::1',
+  ]);
+  expect(describeCallRelayRoute({ ...NOTHING, hideIp: true }).rootSub).toBe('Hide my IP is on · no relay');
+  expect(hostOf('turns:relay.example?transport=tcp')).toBe('relay.example');
+});

@@ -1,0 +1,103 @@
+/** What of this device's settings decides how its calls connect. */
+export type CallRelaySettingsState = {
+  readonly server: { readonly state: 'none' | 'unreadable' | 'saved'; readonly host?: string };
+  /** The first of the person's own STUN servers. */
+  readonly stun?: string | undefined;
+  readonly publicRelays: { readonly enabled: boolean; readonly chosen: boolean };
+  readonly hideIp: boolean;
+  /** The program's origin has given a login for a relay. */
+  readonly defaultRelay: boolean;
+};
+
+export type CallRelayRoute = {
+  readonly head: string;
+  readonly body: string;
+  /** Stands in the list of all settings. */
+  readonly rootSub: string;
+  readonly rows: { readonly server: string; readonly publicRelays: string; readonly advanced: string };
+};
+
+type Winner = 'server' | 'public' | 'default';
+
+const WORDS: Readonly<Record<Winner, string>> = {
+  server: 'your relay server',
+  public: 'a public relay',
+  default: 'the default call relay',
+};
+
+/** Which relay carries the calls that cannot connect directly, in the words of the settings. */
+export function describeCallRelayRoute(state: CallRelaySettingsState): CallRelayRoute {
+  const winner = winnerOf(state);
+  const { head, body } = state.hideIp ? hiddenRoute(winner) : openRoute(winner);
+  return {
+    ...{ head, body },
+    rootSub: state.hideIp && !winner ? 'Hide my IP is on · no relay' : head,
+    rows: {
+      server: serverRow(state),
+      publicRelays: publicRow(state),
+      advanced: `STUN server: ${state.stun === undefined ? 'Cloudflare' : hostOf(state.stun) || 'set'}`,
+    },
+  };
+}
+
+/** One that cannot be read counts as the person's own, too: nothing else takes its place. */
+const hasOwn = ({ server }: CallRelaySettingsState) => server.state !== 'none';
+
+function winnerOf(state: CallRelaySettingsState): Winner | null {
+  const { server, publicRelays, defaultRelay } = state;
+  if (server.state === 'saved') return 'server';
+  if (hasOwn(state)) return null;
+  if (publicRelays.enabled && publicRelays.chosen) return 'public';
+  return defaultRelay ? 'default' : null;
+}
+
+const hiddenRoute = (winner: Winner | null) =>
+  winner
+    ? {
+        head: `Always through ${WORDS[winner]}`,
+        body: "Hide my IP address is on, so calls never connect directly. People on the call don't see your IP address.",
+      }
+    : {
+        head: 'No relay for calls',
+        body: 'Hide my IP address is on, so a call can only start in a room that brings its own relay. Set up a relay below, or turn off Hide my IP address.',
+      };
+
+function openRoute(winner: Winner | null) {
+  if (winner === null) {
+    return {
+      head: 'Direct only',
+      body: 'Calls connect device to device. Some networks block that, so a call may not connect. Set up a relay below to carry those calls.',
+    };
+  }
+  if (winner === 'default') {
+    return {
+      head: 'Direct, with automatic relay fallback',
+      body: 'Calls try a direct connection, then use the default call relay when the network needs it. You do not need to set anything up. A relay you choose below takes priority.',
+    };
+  }
+  const goThrough =
+    winner === 'public' ? 'the public call relay you chose, unless the room brings its own' : WORDS[winner];
+  return {
+    head: `Direct, or through ${WORDS[winner]}`,
+    body: `Calls connect device to device when they can. When they can't, they go through ${goThrough}.`,
+  };
+}
+
+function serverRow({ server }: CallRelaySettingsState): string {
+  if (server.state === 'none') return 'Not set up';
+  if (server.state === 'unreadable') return "Can't be read · save it again";
+  return server.host ? `Set up · ${server.host}` : 'Set up';
+}
+
+function publicRow(state: CallRelaySettingsState): string {
+  const { enabled, chosen } = state.publicRelays;
+  if (!enabled) return 'Off';
+  if (hasOwn(state)) return 'On · not used: you have your own relay';
+  return chosen ? 'On · one chosen' : 'On · none chosen';
+}
+
+/** Of a STUN or TURN address. */
+export function hostOf(address: string): string {
+  const [, inBrackets, name] = /^[a-z]+:(?:\[([^\]]*)\]|([^:?]*))/i.exec(address.trim()) ?? [];
+  return inBrackets ?? name ?? '';
+}

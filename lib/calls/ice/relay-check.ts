@@ -1,0 +1,82 @@
+import type { Clock } from '../../flow/clock.ts';
+import { inTime } from '../../flow/until-aborted.ts';
+import { type IceServer, relayOnlyIceConfig, relayServerIceServers } from './ice-servers.ts';
+import type { TurnLogin } from './turn-settings.ts';
+
+/** Whether a relay lets this device in, and whether anything passes through it. */
+export type RelayCheck = { readonly allocated: boolean; readonly path: boolean };
+
+const CHECK_MS = 12_000;
+const CHANNEL = 'relay-check';
+const TEXT = 'quendle-relay-check';
+const FAILED = 'The relay test did not complete. Check the login, network and server, then try again.';
+
+/** Sends a word from this device to itself, through the relay and no other way. */
+export async function runRelayCheck(
+  servers: readonly IceServer[],
+  clock: Clock,
+  signal?: AbortSignal,
+): Promise<RelayCheck> {
+  let allocated = false;
+  const ends: RTCPeerConnection[] = [];
+  try {
+    const configuration = relayOnlyIceConfig(servers);
+    const [near, far] = [new RTCPeerConnection(configuration), new RTCPeerConnection(configuration)] as const;
+    ends.push(near, far);
+    for (const end of ends) {
+      end.addEventListener('icecandidate', ({ candidate }) => {
+        allocated ||= candidate !== null;
+      });
+    }
+    await inTime(clock, CHECK_MS, FAILED, () => echo(near, far), signal);
+    return { allocated, path: true };
+  } catch {
+    return { allocated, path: false };
+  } finally {
+    for (const end of ends) end.close();
+  }
+}
+
+/** Throws the sentence that is shown when nothing passes. */
+export async function testRelayServer(login: TurnLogin, clock: Clock, signal: AbortSignal): Promise<void> {
+  const { allocated, path } = await runRelayCheck(relayServerIceServers(login), clock, signal);
+  if (path) return;
+  console.warn(allocated ? 'A call relay passes nothing on.' : 'A call relay does not let this device in.');
+  throw new Error(FAILED);
+}
+
+/** Connects the two, and resolves when a word has gone there and back. */
+async function echo(near: RTCPeerConnection, far: RTCPeerConnection): Promise<void> {
+  const channel = near.createDataChannel(CHANNEL);
+  channel.addEventListener('open', () => channel.send(TEXT));
+  far.addEventListener('datachannel', ({ channel: answering }) => {
+    answering.addEventListener('message', ({ data }) => answering.send(data));
+  });
+  const isBack = new Promise<void>((resolve, reject) => {
+    channel.addEventListener('message', ({ data }) => data === TEXT && resolve());
+    near.addEventListener(
+      'connectionstatechange',
+      () => near.connectionState === 'failed' && reject(new Error(FAILED)),
+    );
+  });
+  isBack.catch(() => {}); // it may fail before anybody waits for it
+  const farKnows = passCandidates(near, far);
+  const nearKnows = passCandidates(far, near);
+  await near.setLocalDescription();
+  await far.setRemoteDescription(near.localDescription as RTCSessionDescription);
+  farKnows();
+  await far.setLocalDescription();
+  await near.setRemoteDescription(far.localDescription as RTCSessionDescription);
+  nearKnows();
+  await isBack;
+}
+
+/** They have to wait until the other end has its description: gives what says so. */
+function passCandidates(from: RTCPeerConnection, to: RTCPeerConnection): () => void {
+  const { promise: isDescribed, resolve } = Promise.withResolvers<void>();
+  from.addEventListener('icecandidate', async ({ candidate }) => {
+    await isDescribed;
+    if (candidate && to.signalingState !== 'closed') await to.addIceCandidate(candidate);
+  });
+  return resolve;
+}

@@ -1,0 +1,33 @@
+/** Who wrote a description: the connection that it is of, and its present way. */
+export type DescribedSession = { readonly id: string; readonly ufrag: string };
+
+export function sdpSession(sdp: string): DescribedSession | null {
+  const id = /^o=\S+ (\S+)/m.exec(sdp)?.[1];
+  const ufrag = /^a=ice-ufrag:(\S+)/m.exec(sdp)?.[1];
+  return id && ufrag ? { id, ufrag } : null;
+}
+
+/** The far side has made another connection, and not only found another way on the one that it had. */
+export const isNewSession = (before: DescribedSession | null, now: DescribedSession | null): boolean =>
+  before !== null && now !== null && before.id !== now.id && before.ufrag !== now.ufrag;
+
+/** The same description may come again, with the addresses that were found meanwhile. */
+export const sameDescription = (a: string, b: string): boolean => withoutAddresses(a) === withoutAddresses(b);
+
+const withoutAddresses = (sdp: string): string =>
+  sdp
+    .split(/\r?\n/)
+    .filter((line) => line && !/^a=(candidate:|end-of-candidates|rtcp:)/.test(line))
+    .map((line) =>
+      line
+        .replace(/^(o=\S+ \S+) \S+/, '$1')
+        .replace(/^(m=\S+) \S+/, '$1')
+        .replace(/^c=.*/, 'c='),
+    )
+    .join('\n');
+
+/** How the far side names the track that it sends in this section: the engine here may call it otherwise. */
+export function sentTrackId(sdp: string, mid: string): string | null {
+  const section = sdp.split(/^m=/m).find((each) => /^a=mid:(\S+)/m.exec(each)?.[1] === mid);
+  return /^a=msid:\S+ (\S+)/m.exec(section ?? '')?.[1] ?? null;
+}

@@ -1,0 +1,47 @@
+import type { Clock } from '../../flow/clock.ts';
+import type { CameraRung } from '../media/camera-rung.ts';
+import type { CallSignal } from '../signals/call-signal.ts';
+import type { LocalTrack } from './media-slots.ts';
+import type { RouteTier } from './route-tier.ts';
+
+/** The way to one other device of a call. How the two speak with each other depends on the version that the other one has. */
+export type CallPeer = {
+  /** How many attempts the two have numbered. */
+  readonly generation: number;
+  readonly tier: RouteTier;
+  /** Connects, unless the far side has begun already. */
+  begin(): void;
+  /** These, in place of those before. */
+  send(tracks: readonly LocalTrack[]): void;
+  handleSignal(signal: CallSignal): void;
+  setCameraRung(rung: CameraRung | null): void;
+  /** The relays are back. */
+  reconnected(): void;
+  close(): void;
+};
+
+export type CallPeerNeeds = {
+  readonly localDevice: string;
+  readonly remoteDevice: string;
+  /** What came before goes on from here. */
+  readonly generation: number;
+  /** With which it begins. */
+  readonly tier: RouteTier;
+  readonly tracks: readonly LocalTrack[];
+  readonly clock: Clock;
+  random(): number;
+  openConnection(tier: RouteTier): RTCPeerConnection;
+  /** For one that has lost its way: the next one may lead over relays. */
+  allowRelays(connection: RTCPeerConnection): void;
+  /** Hands it to relays. They may lose it. */
+  transmit(signal: CallSignal): void;
+  onTrack(received: PeerTrack): void;
+  onConnected(): void;
+  /** There is no direct way: from now on it may lead over relays. */
+  onRelays(): void;
+  onFailed(): void;
+};
+
+/** Another one of the same role takes its place. Older versions say only in the room what a track is, by its id. */
+export type PeerTrack = LocalTrack | NamedTrack;
+export type NamedTrack = { readonly trackId: string; readonly track: MediaStreamTrack };

@@ -1,0 +1,250 @@
+import { parseJson } from '../../parse-json.ts';
+import { applySenderEncoding, type CameraRung } from '../media/camera-rung.ts';
+import { sanitiseCandidate, sanitiseSdpCandidates } from '../media/candidate-privacy.ts';
+import { type DescribedSession, isNewSession, sameDescription, sdpSession, sentTrackId } from '../media/sdp.ts';
+import type { CallSignal } from '../signals/call-signal.ts';
+import type { CallPeerNeeds } from './call-peer.ts';
+import { watchLine } from './line-watch.ts';
+import type { LocalTrack } from './media-slots.ts';
+import { ownDescription } from './own-description.ts';
+import { OPENING_MS } from './route-tier.ts';
+import { wakeSilentAudio } from './silent-audio.ts';
+
+export type NegotiatedConnectionNeeds = Pick<
+  CallPeerNeeds,
+  'clock' | 'random' | 'tier' | 'tracks' | 'allowRelays' | 'transmit' | 'onTrack' | 'onConnected' | 'onFailed'
+> & {
+  readonly connection: RTCPeerConnection;
+  /** Gives way when both sides offer at once. */
+  readonly polite: boolean;
+  readonly rung: CameraRung | null;
+  nextOffer(): number;
+  /** The far side has another connection now. Gives what it said on that one. */
+  onNewSession(said: readonly CallSignal[]): void;
+};
+
+/** One connection that is described anew whenever a track comes or goes. */
+export type NegotiatedConnection = {
+  send(tracks: readonly LocalTrack[]): void;
+  limitCamera(rung: CameraRung | null): void;
+  handleSignal(signal: CallSignal): void;
+  /** Says again what may have been lost. */
+  repeat(): void;
+  close(): void;
+};
+
+const RESEND_MS = 1000;
+const LONGEST_RESEND_MS = 8000;
+const JITTER = 0.2;
+/** The far side has lost what this one's offer is about. */
+const WEDGED_MS = 10_000;
+const SILENT_MS = 6000;
+const MOST_EARLY_CANDIDATES = 64;
+
+type Answered = { readonly seq: number | undefined; readonly offer: string; readonly answer: string | undefined };
+
+export function createNegotiatedConnection(needs: NegotiatedConnectionNeeds): NegotiatedConnection {
+  const { connection, polite, clock, tier, transmit } = needs;
+  const senders = new Map<MediaStreamTrack, RTCRtpSender>();
+  const woken = new WeakSet<RTCRtpSender>();
+  let { rung, tracks } = needs;
+  let session: DescribedSession | null = null;
+  /** The number of this side's offer, until it is answered. */
+  let offered: number | null = null;
+  let answered: Answered | null = null;
+  let early: readonly RTCIceCandidateInit[] = [];
+  let isDescribed = false;
+  let isClosed = false;
+  let work = Promise.resolve();
+  let stopRepeating = () => {};
+  let stopWedge = () => {};
+  let stopListening = () => {};
+
+  /** The engine does one thing after the other. */
+  function enqueue(step: () => Promise<void>): void {
+    work = work.then(async () => {
+      if (isClosed) return;
+      try {
+        await step();
+      } catch (error) {
+        // the message may hold a part of the description
+        if (!isClosed) console.warn(`A call connection did not take a step: ${(error as Error).name}`);
+      }
+    });
+  }
+
+  function say(signal: CallSignal): void {
+    if (!isClosed) transmit(signal.sdp === undefined ? signal : { ...signal, sdp: sanitiseSdpCandidates(signal.sdp) });
+  }
+
+  async function describe(): Promise<string | undefined> {
+    isDescribed = false;
+    const sdp = await ownDescription(connection, clock);
+    isDescribed = true;
+    return sdp;
+  }
+
+  const sayOffer = () => {
+    if (offered !== null) say({ type: 'offer', sdp: connection.localDescription?.sdp, seq: offered, tier });
+  };
+  function sayAnswer(): void {
+    const { seq, answer } = answered ?? {};
+    if (answer) say({ type: 'answer', sdp: answer, ...(seq !== undefined && { re: seq }) });
+  }
+
+  async function offer(): Promise<void> {
+    if (connection.signalingState !== 'stable') return; // the engine asks again
+    await describe();
+    offered = needs.nextOffer();
+    sayOffer();
+    repeatLater(0);
+    if (!polite) stopWedge = clock.later(() => enqueue(withdraw), WEDGED_MS);
+  }
+
+  function repeatLater(attempt: number): void {
+    const wait = Math.min(RESEND_MS * 2 ** attempt, LONGEST_RESEND_MS);
+    stopRepeating = clock.later(
+      () => {
+        sayOffer();
+        repeatLater(attempt + 1);
+      },
+      wait * (1 + (2 * needs.random() - 1) * JITTER),
+    );
+  }
+
+  function settle(): void {
+    offered = null;
+    stopRepeating();
+    stopWedge();
+  }
+
+  /** The engine offers anew by itself, and by then has heard what the far side wants. */
+  async function withdraw(): Promise<void> {
+    if (connection.signalingState !== 'have-local-offer') return;
+    settle();
+    await connection.setLocalDescription({ type: 'rollback' });
+  }
+
+  async function takeOffer(signal: CallSignal, sdp: string): Promise<void> {
+    const { seq } = signal;
+    if (answered && sameDescription(answered.offer, sdp)) {
+      answered = { ...answered, seq };
+      return sayAnswer();
+    }
+    const described = sdpSession(sdp);
+    if (isNewSession(session, described)) {
+      const candidates = early.filter(({ usernameFragment }) => usernameFragment === described?.ufrag);
+      const said = candidates.map((candidate): CallSignal => ({ type: 'ice', candidate: JSON.stringify(candidate) }));
+      return needs.onNewSession([signal, ...said]);
+    }
+    // a late copy would bring back what holds no longer
+    if (seq !== undefined && answered?.seq !== undefined && seq < answered.seq) return;
+    if (connection.signalingState !== 'stable' && !polite) return;
+    settle();
+    await connection.setRemoteDescription({ type: 'offer', sdp });
+    session = described;
+    answered = { seq, offer: sdp, answer: await describe() };
+    sayAnswer();
+    await takeEarlyCandidates();
+  }
+
+  async function takeAnswer({ re }: CallSignal, sdp: string): Promise<void> {
+    if (connection.signalingState !== 'have-local-offer' || (re !== undefined && re !== offered)) return;
+    settle();
+    await connection.setRemoteDescription({ type: 'answer', sdp });
+    session = sdpSession(sdp);
+    await takeEarlyCandidates();
+  }
+
+  async function takeCandidate(text: string): Promise<void> {
+    const candidate = parseJson(text) as RTCIceCandidateInit | undefined;
+    if (!candidate?.candidate) return;
+    const { usernameFragment } = candidate;
+    const isOfThis = session !== null && (!usernameFragment || usernameFragment === session.ufrag);
+    // one that the engine does not like is one way less
+    if (isOfThis) await connection.addIceCandidate(candidate).catch(() => {});
+    else early = [...early, candidate].slice(-MOST_EARLY_CANDIDATES);
+  }
+
+  async function takeEarlyCandidates(): Promise<void> {
+    const waiting = early;
+    early = [];
+    for (const candidate of waiting) await connection.addIceCandidate(candidate).catch(() => {});
+  }
+
+  async function fill(): Promise<void> {
+    const wanted = new Set(tracks.map(({ track }) => track));
+    for (const [track, sender] of senders) {
+      if (wanted.has(track)) continue;
+      connection.removeTrack(sender);
+      senders.delete(track);
+    }
+    for (const track of wanted) {
+      if (!senders.has(track)) senders.set(track, connection.addTrack(track, new MediaStream([track])));
+    }
+    limitCamera();
+  }
+
+  function limitCamera(): void {
+    const camera = tracks.find(({ role }) => role === 'camera');
+    const sender = camera && senders.get(camera.track);
+    // an engine that refuses the limit sends as before
+    if (sender) applySenderEncoding(sender, rung).catch(() => {});
+  }
+
+  const line = watchLine({
+    ...{ connection, clock, openingMs: OPENING_MS[tier], onFailed: needs.onFailed },
+    findNewWay() {
+      needs.allowRelays(connection);
+      connection.restartIce(); // then the engine asks for an offer
+    },
+    onConnected() {
+      limitCamera();
+      stopListening();
+      stopListening = clock.later(() => enqueue(() => wakeSilentAudio(connection, woken)), SILENT_MS);
+      needs.onConnected();
+    },
+  });
+  connection.addEventListener('negotiationneeded', () => enqueue(offer));
+  connection.addEventListener('icecandidate', ({ candidate }) => {
+    const clean = sanitiseCandidate(candidate?.candidate ?? '');
+    if (!clean || !isDescribed) return;
+    say({ type: 'ice', candidate: JSON.stringify({ ...candidate?.toJSON(), candidate: clean.line }) });
+  });
+  connection.addEventListener('track', ({ track, transceiver }) => {
+    const trackId = sentTrackId(connection.remoteDescription?.sdp ?? '', transceiver.mid ?? '');
+    if (trackId && !isClosed) needs.onTrack({ trackId, track });
+  });
+
+  // whoever sends nothing wants to hear nevertheless
+  if (tracks.length === 0) connection.addTransceiver('audio', { direction: 'recvonly' });
+  enqueue(fill);
+
+  return {
+    send(next) {
+      tracks = next;
+      enqueue(fill);
+    },
+    limitCamera(next) {
+      rung = next;
+      limitCamera();
+    },
+    handleSignal(signal) {
+      const { type, sdp, candidate } = signal;
+      if (type === 'offer' && sdp) enqueue(() => takeOffer(signal, sdp));
+      else if (type === 'answer' && sdp) enqueue(() => takeAnswer(signal, sdp));
+      else if (type === 'ice' && candidate) enqueue(() => takeCandidate(candidate));
+    },
+    repeat() {
+      if (offered === null) sayAnswer();
+      else sayOffer();
+    },
+    close() {
+      isClosed = true;
+      settle();
+      stopListening();
+      line.stop();
+      connection.close();
+    },
+  };
+}

@@ -1,0 +1,83 @@
+import type { CameraRung } from '../media/camera-rung.ts';
+import type { CallPeer, CallPeerNeeds } from './call-peer.ts';
+import { createNegotiatedConnection, type NegotiatedConnection } from './negotiated-connection.ts';
+
+/** Speaks with older versions of the program, which number no connections, but the offers on them. */
+export function createNegotiatingPeer(needs: CallPeerNeeds): CallPeer {
+  const { clock, random, allowRelays, transmit, onTrack, onConnected } = needs;
+  const polite = needs.localDevice < needs.remoteDevice;
+  let { tracks, tier } = needs;
+  let lastOffer = needs.generation;
+  let rung: CameraRung | null = null;
+  let current: NegotiatedConnection | null = null;
+  let isConnected = false;
+
+  function open(): void {
+    current?.close();
+    current = null;
+    isConnected = false;
+    let connection: RTCPeerConnection;
+    try {
+      connection = needs.openConnection(tier);
+    } catch {
+      needs.onFailed(); // the engine allows only so many
+      return;
+    }
+    current = createNegotiatedConnection({
+      ...{ connection, polite, tier, tracks, rung, clock, random, allowRelays, transmit, onTrack },
+      nextOffer() {
+        lastOffer += 1;
+        return lastOffer;
+      },
+      onConnected() {
+        isConnected = true;
+        onConnected();
+      },
+      onFailed() {
+        if (tier === 'turn') needs.onFailed();
+        else openOverRelays();
+      },
+      onNewSession(said) {
+        open();
+        for (const signal of said) current?.handleSignal(signal);
+      },
+    });
+  }
+
+  function openOverRelays(): void {
+    tier = 'turn';
+    needs.onRelays();
+    open();
+  }
+
+  return {
+    get generation() {
+      return lastOffer;
+    },
+    get tier() {
+      return tier;
+    },
+    begin() {
+      if (!current) open();
+    },
+    send(next) {
+      tracks = next;
+      current?.send(tracks);
+    },
+    handleSignal(signal) {
+      // both sides have to use them: one alone may not get through
+      if (signal.tier === 'turn' && tier === 'direct' && !isConnected) openOverRelays();
+      if (!current) open();
+      current?.handleSignal(signal);
+    },
+    setCameraRung(next) {
+      rung = next;
+      current?.limitCamera(rung);
+    },
+    reconnected: () => current?.repeat(),
+    close() {
+      current?.close();
+      current = null;
+    },
+  };
+}

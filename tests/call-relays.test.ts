@@ -1,0 +1,82 @@
+import { expect, inject, onTestFinished, test } from 'vitest';
+import { startPerson } from '../testing/person.ts';
+import { startTurn, type TurnOptions } from '../testing/turn.ts';
+
+type Person = Awaited<ReturnType<typeof startPerson>>;
+
+/** Without any server that would tell somebody their own address: there is no direct way. */
+async function person(): Promise<Person> {
+  const started = await startPerson({ relay: inject('relay') });
+  onTestFinished(async () => {
+    // on a call the program asks before it closes
+    await started.evaluate(`document.querySelector('#leaveCall')?.click()`);
+    await started.close();
+  });
+  // what the page opens can be looked at
+  await started.evaluate(`(() => {
+    globalThis.opened = [];
+    globalThis.RTCPeerConnection = class extends RTCPeerConnection {
+      constructor(configuration) {
+        super(configuration);
+        opened.push(this);
+      }
+    };
+  })()`);
+  return started;
+}
+
+async function turn(options?: TurnOptions) {
+  const server = await startTurn(options);
+  onTestFinished(server.close);
+  return server;
+}
+
+async function savesRelay(
+  { clicks, fills, sees }: Person,
+  { url, username, credential }: Awaited<ReturnType<typeof turn>>,
+) {
+  for (const name of ['Settings', 'Calls', 'Relay server']) await clicks(name);
+  await fills('Addresses', url);
+  await fills('Username', username);
+  await fills('Password', credential);
+  await clicks('Save');
+  await sees('Saved. Leave and reopen a room to use it.');
+}
+
+/** How the addresses were found that this person told others. */
+const toldAddresses = ({ evaluate }: Person) =>
+  evaluate<string[]>(`[...new Set(opened.flatMap(({ localDescription }) =>
+    [...(localDescription?.sdp ?? '').matchAll(/a=candidate:.* typ (\\w+)/g)].map(([, type]) => type)))]`);
+const isConnected = ({ evaluate }: Person) =>
+  evaluate<boolean>(`opened.some(({ connectionState }) => connectionState === 'connected')`);
+
+test('where there is no direct way, a call goes over relays, and whoever hides their address tells nobody', async () => {
+  const [ann, ben, relay, blocked] = await Promise.all([person(), person(), turn(), turn({ carriesNothing: true })]);
+  for (const name of ['Settings', 'Calls']) await ann.clicks(name);
+  await ann.sees('Direct only');
+  await ann.evaluate(`document.querySelector('#hideIp').click()`);
+  await ann.sees('No relay for calls');
+  await ann.clicks('Chats');
+  await ann.startsRoom('Ann', 'Choir');
+  await ben.joins(await ann.invites(), 'Ben');
+  await ann.sees('2 here');
+  await ann.clicks('Start call');
+  await ann.sees('This room has no usable TURN relay.');
+
+  await savesRelay(ann, blocked);
+  await ann.clicks('Test');
+  await ann.sees('The relay test did not complete.');
+  for (const each of [ann, ben]) await savesRelay(each, relay);
+  await ann.clicks('Test');
+  await ann.sees('Test data passed through your relay.');
+  for (const each of [ann, ben]) {
+    await each.evaluate('opened.length = 0');
+    await each.clicks('Choir');
+  }
+  await ann.clicks('Start call');
+  await ben.clicks('Join call');
+  const began = Date.now();
+  for (const each of [ann, ben]) await expect.poll(() => isConnected(each), { timeout: 40_000 }).toBe(true);
+  expect(Date.now() - began).toBeLessThan(15_000);
+  expect(await toldAddresses(ann)).toEqual(['relay']);
+});
