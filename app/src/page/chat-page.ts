@@ -82,6 +82,7 @@ export function createChatPage(needs: ChatPageNeeds) {
       furnish(openRoom(room, joined, here.person, page), {
         ...parts,
         list: here.list,
+        photos: here.photos,
         replaceKey: here.ways.replaceKey,
         invite,
         offer(next) {

@@ -10,6 +10,7 @@ import { createLogScreen } from '../conversation/log/show-log.ts';
 import { createSearchDialog } from '../conversation/search/conversation-search-dialog.tsx';
 import { createPageFiles } from '../files/page-files.ts';
 import type { Page } from '../open/page.ts';
+import { prepareLogoImage } from '../pictures/crop.ts';
 import { createPeoplePictures } from '../pictures/people-pictures.ts';
 import type { ShowSettingsPage } from '../settings/settings-pane.tsx';
 import { createDestinations } from '../shell/destinations.tsx';
@@ -76,12 +77,17 @@ function accountParts(
     followProfile(recordsOf, onChange) {
       const profile = createAccountProfile({
         ...{ recordsOf, clock, lookups, onChange },
+        async cachedPhoto(address) {
+          const picture = await pictures.kept(address);
+          return picture && prepareLogoImage(window.document, picture);
+        },
         load: network.fetch,
         isAllowed: () => network.nostr,
         openPool: () => relays.pool('account-profile', profileRelays),
       });
       window.addEventListener('online', profile.askAgain);
       lookups.listen(profile.startAnew);
+      pictures.onKept(onChange);
       return profile;
     },
   });

@@ -3,6 +3,7 @@ import { whoAsks } from '../account/who-goes-in.ts';
 import { createAskToJoin } from '../joining/asking/ask-to-join.ts';
 import { createWaysIn, type WaysIn } from '../joining/ways-in.ts';
 import type { Page } from '../open/page.ts';
+import { createParticipantPhotos, type ParticipantPhotos } from '../pictures/participant-photos.ts';
 import { createRoomList, type RoomList } from '../rooms/list/room-list.ts';
 import { drawStart } from '../shell/start-view.tsx';
 import { byId } from './page-elements.ts';
@@ -13,6 +14,8 @@ export type PersonParts = {
   /** How rooms come on screen. */
   readonly ways: WaysIn;
   readonly list: RoomList;
+  /** That they set for others. */
+  readonly photos: ParticipantPhotos;
 };
 
 export type PersonPartsNeeds = {
@@ -48,5 +51,5 @@ export function personParts(person: Person, page: Page, { unreadChanged, showCha
       },
     }),
   );
-  return { person, ways, list };
+  return { person, ways, list, photos: createParticipantPhotos(person.records) };
 }

@@ -18,6 +18,8 @@ import { createRoomDetails } from '../room/details/show-details.tsx';
 import { endingOf } from '../room/endings/countdown.ts';
 import { scheduleRoomEnd } from '../room/endings/end-timer.ts';
 import { showRoomFuse } from '../room/endings/room-fuse.tsx';
+import { createRoomPhotos } from '../room/people/room-photos.ts';
+import { shareOwnProfile } from '../room/people/share-own-profile.ts';
 import { roomNews } from '../rooms/list/room-news.ts';
 import { byId } from './page-elements.ts';
 import type { PageParts } from './page-parts.ts';
@@ -31,8 +33,11 @@ export type RoomCommands = {
   invite(): void;
 };
 
-export type RoomPartsNeeds = Pick<PageParts, 'composer' | 'conversation' | 'search' | 'files' | 'windowCall'> &
-  Pick<PersonParts, 'list'> &
+export type RoomPartsNeeds = Pick<
+  PageParts,
+  'people' | 'composer' | 'conversation' | 'search' | 'files' | 'windowCall'
+> &
+  Pick<PersonParts, 'list' | 'photos'> &
   Pick<WaysIn, 'replaceKey'> & {
     /** Invites into the room on screen. */
     invite(): void;
@@ -49,7 +54,9 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const ending = access && endingOf({ ...access, startsAt: loadSavedRoom(records, access.roomId)?.startsAt });
   if (ending) scheduleRoomEnd(room, ending);
   if (ending?.destruct) showRoomFuse(room, byId('roomLines'), ending);
-  const conversations = roomConversations(room, { files: needs.files(room), composer, news: roomNews(room) });
+  const photos = createRoomPhotos(room.session, needs.photos);
+  shareOwnProfile(room, needs.people);
+  const conversations = roomConversations(room, { files: needs.files(room), composer, photos, news: roomNews(room) });
   stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
   answerGuests(room, { element: byId('knocks'), approved: createApprovedRooms({ store: records, clock, lock }) });
   keepLinkWorking(room);
@@ -82,7 +89,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     inRoom: {
       ...commands,
       call,
-      details: createRoomDetails(room, { replaceKey, invite, appearance: needs.list.entered(room) }),
+      details: createRoomDetails(room, { replaceKey, invite, photos, appearance: needs.list.entered(room) }),
     },
   });
   endWithPerson(room);

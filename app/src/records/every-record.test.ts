@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { receiptIdHash } from '../../../lib/chat/delivery-receipt.ts';
+import { GREY_DOT } from '../../../lib/chat/logo-image-fixture.ts';
 import { toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { signEvent } from '../../../lib/nostr/event.ts';
@@ -19,6 +20,7 @@ import { createReceiptSender } from '../conversation/delivery/receipt-sender.ts'
 import { createSavedMessages } from '../conversation/outbox/saved-messages.ts';
 import { saveRoomStorageNodes } from '../files/storage-node-list.ts';
 import { recordUpload } from '../files/upload-records.ts';
+import { createParticipantPhotos } from '../pictures/participant-photos.ts';
 import { BookmarkStore } from '../rooms/of-account/bookmark-store.ts';
 import { keepOwnCredential, keepPairedCredential, roomDeviceKey } from './device-records.ts';
 import { writeRoomEpochRecord } from './epoch-records.ts';
@@ -56,6 +58,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   keepVisitorInRoom(store, store, roomId);
   const profile = { recordsOf: () => store, clock, readImage: () => null, cachedPhoto: async () => null };
   new OwnProfileStore(profile).save(person, { event });
+  createParticipantPhotos(store).save(person, BEN === person ? ANN : BEN, GREY_DOT);
   new BookmarkStore(store, person).queue({ roomId, room: null, secret: null, owner: null }, clock.nowMs());
   store.set(boardContextKey(person, 'board'), '{}');
 

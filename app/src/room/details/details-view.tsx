@@ -5,12 +5,14 @@ import { copyField } from '../../../../lib/ui/copy-field.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
 import { EndRoomButton } from '../endings/end-room-button.tsx';
+import type { RoomPhotos } from '../people/room-photos.ts';
 import type { DeviceAdder } from './device-adder.ts';
 import type { PersonRow } from './people-rows.ts';
 
 export type RoomDetailsProps = {
   readonly title: string;
   readonly people: readonly PersonRow[];
+  photoOf: RoomPhotos['of'];
   /** Whose removal is under way. */
   readonly removing: string | null;
   /** How the last removal went. */
@@ -29,6 +31,7 @@ export type RoomDetailsProps = {
 export const RoomDetails = ({
   title,
   people,
+  photoOf,
   removing,
   status,
   devices,
@@ -63,7 +66,7 @@ export const RoomDetails = ({
     <ul aria-label="People in this room">
       {people.map((person) => (
         <li key={person.participant} class="row">
-          <PersonAvatar pubkey={person.participant} name={person.name} picture={null} />
+          <PersonAvatar pubkey={person.participant} name={person.name} picture={photoOf(person.participant)} />
           <span class="row-title" dir="auto">
             {person.name}
           </span>

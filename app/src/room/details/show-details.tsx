@@ -4,6 +4,7 @@ import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomContext } from '../../open/room-context.ts';
 import { createEndRoom } from '../endings/end-room.tsx';
+import type { RoomPhotos } from '../people/room-photos.ts';
 import { RoomDetails } from './details-view.tsx';
 import { createDeviceAdder, type DeviceAdder } from './device-adder.ts';
 import { type PersonRow, peopleRows } from './people-rows.ts';
@@ -12,6 +13,7 @@ export type RoomDetailsNeeds = {
   /** Gives whether the room is open again, under another key. */
   replaceKey(room: RoomContext): Promise<boolean>;
   invite(): void;
+  readonly photos: RoomPhotos;
   readonly appearance: {
     /** Undefined while this device does not know. */
     readonly logo: StillImage | null | undefined;
@@ -79,17 +81,18 @@ function detailsIn(sheet: Sheet, room: OpenRoom, devices: DeviceAdder | null, ne
 
   async function changeLogo(): Promise<void> {
     const { openLogoEditor } = await import('../../pictures/logo-editor.tsx');
-    const { logo: image = null, replaceLogo: share } = needs.appearance;
-    openLogoEditor(page.window.document, { name: room.title, image, life: room, share });
+    const { logo: image = null, replaceLogo: save } = needs.appearance;
+    openLogoEditor(page.window.document, { kind: 'logo', name: room.title, image, life: room, save });
   }
 
-  sheet.onClose(session.onChange(sheet.redraw));
+  sheet.onClose(needs.photos.onChange(sheet.redraw));
   sheet.onClose(session.chat.onChange(sheet.redraw));
   sheet.onClose(room.on('title', sheet.redraw));
   return () => (
     <RoomDetails
       title={room.title}
       people={peopleRows(session)}
+      photoOf={needs.photos.of}
       removing={removing}
       status={status}
       devices={devices}
