@@ -10,6 +10,7 @@ const ACTIONS = {
   message: null,
   reactions: { quick: () => [], openAll: async () => {} },
   copy() {},
+  showPerson() {},
   receive: () => {
     throw new Error('No message has a file');
   },

@@ -36,6 +36,8 @@ test('the logo that somebody gives a room is seen by everybody in it', async () 
   const [ada, ben] = await Promise.all([start(), start()]);
   await ada.startsRoom('Ada', 'Saturday workshop');
   await ben.joins(await ada.invites(), 'Ben');
+  // the sheet grows with each person
+  await ada.sees('2 here');
   for (const name of ['Room info', 'Change the logo']) await ada.clicks(name);
   await ada.sees('Logo for Saturday workshop');
   const { send } = ada.shell.page();

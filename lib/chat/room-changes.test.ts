@@ -3,13 +3,12 @@ import { createPerson } from '../session/person-fixture.ts';
 import type { RoomSession } from '../session/room-session.ts';
 import { authoritySk, createWorld, openSession, type SessionChanges, type World } from '../session/session-fixture.ts';
 import { encodeControlMessage } from './control-message.ts';
-import { makeLogoRecord } from './logo-image.ts';
+import { GREY_DOT } from './logo-image-fixture.ts';
 import { type RoomLogo, watchRoomLogo } from './room-logo.ts';
 import { type RoomName, watchRoomName } from './room-name.ts';
 
 const DAY_MS = 86_400_000;
 const id = 'cd'.repeat(16);
-const GREY_DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNgAAAAAgABSK+kcQAAAABJRU5ErkJggg==';
 
 async function come(world: World, name: string, random = 0, kept?: unknown, more: SessionChanges = {}) {
   const session = openSession(world, name, name === 'Ann' ? { room: { authoritySk } } : more);
@@ -124,14 +123,13 @@ test('a room logo comes with its picture, and can be taken away', async () => {
   const options = { clock: world.clock, random: () => 0, onChange: () => {} };
   const annsWatch = watchRoomLogo(ann, options);
   const bensWatch = watchRoomLogo(ben, { ...options, onChange });
-  const image = makeLogoRecord(Buffer.from(GREY_DOT, 'base64'), 'image/png');
-  await annsWatch.replace(image);
+  await annsWatch.replace(GREY_DOT);
   await world.clock.pass(5);
-  expect(bensWatch.current()?.image).toEqual(image);
+  expect(bensWatch.current()?.image).toEqual(GREY_DOT);
   await bensWatch.replace(null);
   await world.clock.pass(5);
   expect([annsWatch.current()?.image, onChange.mock.calls.length]).toEqual([null, 2]);
-  await expect(annsWatch.replace({ ...image, width: 9 })).rejects.toThrow('Invalid room logo image');
+  await expect(annsWatch.replace({ ...GREY_DOT, width: 9 })).rejects.toThrow('Invalid room logo image');
   annsWatch.close();
   await expect(annsWatch.replace(null)).rejects.toThrow('This room logo has closed');
 });

@@ -59,7 +59,8 @@ export function createRoomPeople(context: SessionContext, needs: PeopleNeeds): R
 
   /** Changes with everything that listeners may show. */
   function textOf(everybody: readonly Participant[]): string {
-    return JSON.stringify([everybody, everybody.map((person) => profileOf(person.participant)?.event.id)]);
+    const profiles = everybody.map(({ participant }) => profileOf(participant));
+    return JSON.stringify([everybody, profiles.map((profile) => profile && [profile.event.id, profile.photo?.sha256])]);
   }
 
   /** Many arrive at once, and most say only that they are still here. */

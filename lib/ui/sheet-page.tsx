@@ -11,12 +11,22 @@ type SheetPageProps = {
   readonly close?: () => void;
   /** Of the button that closes it. */
   readonly closeId?: string;
+  readonly closeLabel?: string;
   readonly children: ComponentChildren;
   readonly buttons?: ComponentChildren;
 };
 
 /** What stands in a sheet or a side panel: title and buttons stay, and what is between them scrolls. */
-export const SheetPage = ({ id, title, back, close, closeId, children, buttons }: SheetPageProps) => (
+export const SheetPage = ({
+  id,
+  title,
+  back,
+  close,
+  closeId,
+  closeLabel = 'Close',
+  children,
+  buttons,
+}: SheetPageProps) => (
   <div class="sheet-page">
     <div class="sheet-head">
       {back && (
@@ -28,7 +38,14 @@ export const SheetPage = ({ id, title, back, close, closeId, children, buttons }
         {title}
       </h2>
       {close && (
-        <button id={closeId} class="icon-button" type="button" aria-label="Close" title="Close" onClick={close}>
+        <button
+          id={closeId}
+          class="icon-button"
+          type="button"
+          aria-label={closeLabel}
+          title={closeLabel}
+          onClick={close}
+        >
           <Icon name="close" />
         </button>
       )}

@@ -78,7 +78,14 @@ const SCREENS: readonly Screen[] = [
       await ada.sees('hedgehog');
     },
   ],
-  ['emoji', ({ ada }) => ada.clicks('Emoji, GIFs and stickers')],
+  ['participant', ({ ada }) => ada.clicks('View details for Jonas')],
+  [
+    'emoji',
+    async ({ ada }) => {
+      await ada.clicks('Close participant details');
+      await ada.clicks('Emoji, GIFs and stickers');
+    },
+  ],
   ['stickers', ({ ada }) => ada.clicks('Stickers')],
   [
     'ringing',

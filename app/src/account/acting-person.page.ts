@@ -33,7 +33,12 @@ function openWindow(device = createMemoryStore(), { ownRelays = () => [], search
     openAccount: none,
     openSettings: none,
     pictures: { at: () => null, stop() {} },
-    followProfile: (): AccountProfile => ({ of: () => null, askAgain: none, startAnew: none }),
+    followProfile: (): AccountProfile => ({
+      of: () => null,
+      forRoom: async () => null,
+      askAgain: none,
+      startAnew: none,
+    }),
   });
   return { menu, window, history, people };
 }

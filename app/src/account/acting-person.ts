@@ -3,6 +3,7 @@ import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
 import type { RelayDescription } from '../../../lib/nostr/transport.ts';
+import type { RosterProfile } from '../../../lib/room/wire/roster-profile.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import { type ExtensionHost, hasNip07 } from '../../../obrin-login/src/nip07-signer.ts';
@@ -73,6 +74,8 @@ export interface ActingPerson {
   shown(): AccountModel;
   /** Told whenever that changes. */
   onShown(listener: () => void): () => void;
+  /** Their public profile, for a room in which they are under this key. Null where they go by a name alone. */
+  profileFor(participant: string): Promise<RosterProfile | null>;
   /** What they can do about who they are. */
   readonly actions: AccountActions;
   /** Those who are kept here and do not act now. */
@@ -241,6 +244,8 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     otherPersonas: () => personasAt(null).others,
     removePersona: (persona) => orSayWhyNot(() => removePersona(persona))(),
     forgetBrowser: orSayWhyNot(forgetBrowser),
+    profileFor: async (participant) =>
+      participant === account.remembered?.pubkey ? profile.forRoom(participant) : null,
     onChange: changed.add,
   };
 }

@@ -11,6 +11,7 @@ export function conversationIn(session: RoomSession, channel?: string): Conversa
     log: channel === undefined ? session.chat : session.channel(channel),
     me: session.participant,
     people: session.participants,
+    photoOf: () => null,
     onPeople: session.onChange,
     connection: { connected: true, onConnection: () => () => {} },
     ensureAccess: session.ensureCredential,

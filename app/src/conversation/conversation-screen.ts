@@ -46,7 +46,7 @@ export function createConversationScreen(needs: ConversationScreenNeeds): Conver
       const sendAgain = (messageId: string) =>
         void delivery.retry(messageId).catch((error) => say({ kind: 'problem', text: sendFailureMessage(error) }));
       const log = showLog(open, {
-        ...{ message: actions, reactions, copy, receive: open.receive },
+        ...{ message: actions, reactions, copy, receive: open.receive, showPerson: open.showPerson },
         delivery: { explain: (text) => say({ kind: 'done', text }), sendAgain },
       });
       shown.onClose(log.close);

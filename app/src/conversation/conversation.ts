@@ -2,6 +2,7 @@ import type { ConversationLog } from '../../../lib/chat/conversation-log.ts';
 import type { NamedMember } from '../../../lib/chat/mentions.ts';
 import type { Life } from '../../../lib/flow/life.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
+import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
 import { everybodyIn } from '../../../lib/session/people-view.ts';
 import type { PoolView } from '../relays/pool-view.ts';
 import type { CalledAgent } from './delivery/receipt-hints.ts';
@@ -23,6 +24,9 @@ export type Conversation = {
   readonly me: string;
   /** Everybody who is there now. The same array until something changes. */
   people(): readonly PersonThere[];
+  /** What they look like. The same object until it changes. */
+  photoOf(participant: string): StillImage | null;
+  /** Somebody came or went, or has another name or photo. */
   onPeople(listener: () => void): () => void;
   /** Of its relays. */
   readonly connection: Pick<PoolView, 'connected' | 'onConnection'>;

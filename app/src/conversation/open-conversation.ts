@@ -5,6 +5,7 @@ import type { Status } from '../shell/status-line.ts';
 import type { DraftStore } from './composer/draft-store.ts';
 import type { Conversation } from './conversation.ts';
 import type { ConversationDelivery } from './delivery/follow-delivery.ts';
+import type { RowActions } from './log/message-row.tsx';
 import type { News } from './news.ts';
 import type { RoomNotes } from './notes/room-notes.ts';
 import type { Outbox } from './outbox/outbox.ts';
@@ -30,6 +31,8 @@ export type OpenConversationNeeds = {
   readonly receive: ReceiveFile;
   /** False also when the conversation has closed meanwhile. */
   confirm(question: Question): Promise<boolean>;
+  /** Says more of somebody who wrote. */
+  showPerson: RowActions['showPerson'];
   /** Seconds in which sending can be undone. */
   sendDelay(): number;
   say(status: Status): void;
@@ -38,7 +41,7 @@ export type OpenConversationNeeds = {
 /** A conversation with everything that a person can do in it, whether it is on screen or not. */
 export type OpenConversation = Pick<
   OpenConversationNeeds,
-  'conversation' | 'outbox' | 'delivery' | 'notes' | 'news' | 'draftStore' | 'files' | 'receive' | 'say'
+  'conversation' | 'outbox' | 'delivery' | 'notes' | 'news' | 'draftStore' | 'files' | 'receive' | 'showPerson' | 'say'
 > & {
   /** What the Send button does. */
   submit(): Promise<void>;
@@ -50,12 +53,13 @@ export type OpenConversation = Pick<
 };
 
 export function openConversation(needs: OpenConversationNeeds): OpenConversation {
-  const { conversation, outbox, delivery, notes, news, draft, draftStore, files, receive, confirm, say } = needs;
+  const { conversation, outbox, delivery, notes, news, draft, draftStore, files, receive, showPerson, confirm, say } =
+    needs;
   const renew = messageRenewer({ conversation, say });
   const queueMessage = createMessageQueue({ conversation, outbox, renew });
   const writing = { conversation, draft, queueMessage, say };
   return {
-    ...{ conversation, outbox, delivery, notes, news, draftStore, files, receive, say, renew },
+    ...{ conversation, outbox, delivery, notes, news, draftStore, files, receive, showPerson, say, renew },
     submit: createSendFlow({ ...writing, files, sendDelay: needs.sendDelay }),
     editPending: createEditPending({ conversation, draft, outbox, confirm, say }),
     actions: conversation.log.readOnly ? null : createMessageActions({ ...writing, confirm }),

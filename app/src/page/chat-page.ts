@@ -93,6 +93,7 @@ export function createChatPage(needs: ChatPageNeeds) {
         list: here.list,
         notices: here.notices,
         notifications: here.notifications,
+        photos: here.photos,
         replaceKey: here.ways.replaceKey,
         openAccount: () => void parts.showSettingsPage('account'),
         invite,

@@ -14,6 +14,7 @@ import { createChime } from '../notifications/chime.ts';
 import { createDeliver } from '../notifications/deliver.ts';
 import { isNoticeSettingOn } from '../notifications/notice-settings.ts';
 import type { Page } from '../open/page.ts';
+import { prepareLogoImage } from '../pictures/crop.ts';
 import { createPeoplePictures } from '../pictures/people-pictures.ts';
 import type { ShowSettingsPage } from '../settings/settings-pane.tsx';
 import { createDestinations } from '../shell/destinations.tsx';
@@ -92,12 +93,17 @@ function accountParts(
     followProfile(recordsOf, onChange) {
       const profile = createAccountProfile({
         ...{ recordsOf, clock, lookups, onChange },
+        async cachedPhoto(address) {
+          const picture = await pictures.kept(address);
+          return picture && prepareLogoImage(window.document, picture);
+        },
         load: network.fetch,
         isAllowed: () => network.nostr,
         openPool: () => relays.pool('account-profile', profileRelays),
       });
       window.addEventListener('online', profile.askAgain);
       lookups.listen(profile.startAnew);
+      pictures.onKept(onChange);
       return profile;
     },
   });

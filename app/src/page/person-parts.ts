@@ -7,6 +7,7 @@ import type { Deliver } from '../notifications/deliver.ts';
 import { createNotices, type Notices, type RoomNews } from '../notifications/notices.ts';
 import { createPersonNotifications, type PersonNotifications } from '../notifications/room-notifications.ts';
 import type { Page } from '../open/page.ts';
+import { createParticipantPhotos, type ParticipantPhotos } from '../pictures/participant-photos.ts';
 import { isReadingLatest } from '../rooms/list/read-marks.ts';
 import { createRoomList, type RoomList } from '../rooms/list/room-list.ts';
 import { drawStart } from '../shell/start-view.tsx';
@@ -21,6 +22,8 @@ export type PersonParts = {
   readonly notices: Notices;
   /** What the person wants to hear of. */
   readonly notifications: PersonNotifications;
+  /** That they set for others. */
+  readonly photos: ParticipantPhotos;
 };
 
 export type PersonPartsNeeds = {
@@ -77,5 +80,6 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
       },
     }),
   );
-  return { person, ways, list, notices, notifications };
+  const photos = createParticipantPhotos(person.records);
+  return { person, ways, list, notices, notifications, photos };
 }

@@ -25,6 +25,8 @@ import { endingOf } from '../room/endings/countdown.ts';
 import { createEndRoom } from '../room/endings/end-room.tsx';
 import { scheduleRoomEnd } from '../room/endings/end-timer.ts';
 import { showRoomFuse } from '../room/endings/room-fuse.tsx';
+import { createRoomPhotos } from '../room/people/room-photos.ts';
+import { shareOwnProfile } from '../room/people/share-own-profile.ts';
 import { roomNews } from '../rooms/list/room-news.ts';
 import { byId } from './page-elements.ts';
 import type { PageParts } from './page-parts.ts';
@@ -45,9 +47,9 @@ export type RoomCommands = {
 
 export type RoomPartsNeeds = Pick<
   PageParts,
-  'composer' | 'conversation' | 'search' | 'files' | 'windowCall' | 'publicRelays'
+  'people' | 'composer' | 'conversation' | 'search' | 'files' | 'windowCall' | 'publicRelays'
 > &
-  Pick<PersonParts, 'list' | 'notices' | 'notifications'> &
+  Pick<PersonParts, 'list' | 'notices' | 'notifications' | 'photos'> &
   Pick<WaysIn, 'replaceKey'> & {
     openAccount(): void;
     /** Invites into the room on screen. */
@@ -65,7 +67,9 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const ending = access && endingOf({ ...access, startsAt: loadSavedRoom(records, access.roomId)?.startsAt });
   if (ending) scheduleRoomEnd(room, ending);
   if (ending?.destruct) showRoomFuse(room, byId('roomLines'), ending);
-  const conversations = roomConversations(room, { files: needs.files(room), composer, news: roomNews(room) });
+  const photos = createRoomPhotos(room.session, needs.photos);
+  shareOwnProfile(room, needs.people);
+  const conversations = roomConversations(room, { files: needs.files(room), composer, photos, news: roomNews(room) });
   stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
   const links = createLinkChanges(room);
   const approved = createApprovedRooms({ store: records, clock, lock });
@@ -82,7 +86,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   showDock(room, call, byId('callDock'));
 
   const details = createRoomDetails(room, {
-    ...{ replaceKey: needs.replaceKey, openAccount: needs.openAccount, invite: needs.invite },
+    ...{ replaceKey: needs.replaceKey, openAccount: needs.openAccount, invite: needs.invite, photos },
     endRoom: createEndRoom(room, () => linksToEnd(room)),
     appearance: needs.list.entered(room),
     asks: () => room.access !== null && letsInByHand(records, room.access),

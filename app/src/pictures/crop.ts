@@ -1,5 +1,6 @@
 import { canonicalLogoImage } from '../../../lib/chat/logo-image.ts';
 import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
+import { openImage } from './open-image.ts';
 
 /** A square of a picture. */
 export type Crop = {
@@ -15,7 +16,8 @@ export const MIDDLE: Crop = { zoom: 1, across: 50, down: 50 };
 /** The largest that fits is taken. */
 const SIDES = [256, 192, 128, 96];
 const QUALITIES = [0.88, 0.7];
-const TOO_LARGE = 'This crop could not fit the logo limit. Choose a simpler image.';
+/** Of the photo that goes along with somebody’s profile. */
+const PROFILE_PHOTO = { side: 96, quality: 0.76 };
 
 export function squareOf({ width, height }: Pick<ImageBitmap, 'width' | 'height'>, { zoom, across, down }: Crop) {
   const side = Math.min(width, height) / zoom;
@@ -30,23 +32,39 @@ export function drawCrop(canvas: HTMLCanvasElement, picture: ImageBitmap, crop: 
   context?.drawImage(picture, left, top, side, side, 0, 0, canvas.width, canvas.height);
 }
 
-/** As rooms get it. Throws the sentence to show. */
-export async function encodeCrop(document: Document, picture: ImageBitmap, crop: Crop): Promise<StillImage> {
-  const canvas = document.createElement('canvas');
+/** As it is kept and sent. Null when nothing small enough comes of it. */
+export async function encodeCrop(document: Document, picture: ImageBitmap, crop: Crop): Promise<StillImage | null> {
   for (const side of SIDES) {
-    canvas.width = side;
-    canvas.height = side;
-    drawCrop(canvas, picture, crop);
+    const canvas = cropOf(document, picture, crop, side);
     for (const quality of QUALITIES) {
-      const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/webp', quality));
-      const image = blob && (await recordOf(blob));
+      const image = await recordOf(canvas, quality);
       if (image) return image;
     }
   }
-  throw new Error(TOO_LARGE);
+  return null;
 }
 
-async function recordOf(blob: Blob): Promise<StillImage | null> {
+/** The middle of somebody’s picture, to go along with their profile. Null when nothing comes of it. */
+export async function prepareLogoImage(document: Document, file: Blob): Promise<StillImage | null> {
+  const { side, quality } = PROFILE_PHOTO;
+  const picture = await openImage(file).catch(() => null);
+  if (!picture) return null;
+  const canvas = cropOf(document, picture, MIDDLE, side);
+  picture.close();
+  return recordOf(canvas, quality);
+}
+
+function cropOf(document: Document, picture: ImageBitmap, crop: Crop, side: number): HTMLCanvasElement {
+  const canvas = document.createElement('canvas');
+  canvas.width = side;
+  canvas.height = side;
+  drawCrop(canvas, picture, crop);
+  return canvas;
+}
+
+async function recordOf(canvas: HTMLCanvasElement, quality: number): Promise<StillImage | null> {
+  const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/webp', quality));
+  if (!blob) return null;
   try {
     return canonicalLogoImage(new Uint8Array(await blob.arrayBuffer()), blob.type);
   } catch {

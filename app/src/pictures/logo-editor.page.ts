@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { parseLogoRecord } from '../../../lib/chat/logo-image.ts';
 import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
 import { squareOf } from './crop.ts';
-import { openLogoEditor } from './logo-editor.tsx';
+import { type LogoEditorOptions, openLogoEditor } from './logo-editor.tsx';
 import { checkSize } from './open-image.ts';
 
 /** As a camera makes them: nothing in it can be drawn with fewer bytes. */
@@ -15,37 +15,45 @@ async function photo(width: number, height: number): Promise<File> {
   return new File([await canvas.convertToBlob({ type: 'image/png' })], 'photo.png', { type: 'image/png' });
 }
 
-function openEditor(image: StillImage | null = null) {
-  const share = vi.fn(async (_: StillImage | null): Promise<unknown> => null);
-  const sheet = openLogoEditor(document, { name: 'Choir', image, life: {}, share });
-  return { sheet, share, choose: (file: File) => userEvent.upload(page.getByLabelText('Choose image'), file) };
+function openEditor(image: StillImage | null = null, kind: LogoEditorOptions['kind'] = 'logo') {
+  const save = vi.fn(async (_: StillImage | null): Promise<unknown> => null);
+  const sheet = openLogoEditor(document, { kind, name: 'Choir', image, life: {}, save });
+  return { sheet, save, choose: (file: File) => userEvent.upload(page.getByLabelText('Choose image'), file) };
 }
 
 const press = (name: string) => page.getByRole('button', { name }).click();
 
 test('a picture is cropped, shared as a small square, and can be taken away again', async () => {
-  const { choose, share, sheet } = openEditor();
+  const { choose, save, sheet } = openEditor();
   await choose(await photo(400, 300));
   await expect.element(page.getByText('Adjust the crop, then share it with everyone in this room.')).toBeVisible();
   await press('Share logo');
   await vi.waitFor(() => expect(sheet.current()).toBe(false));
-  const logo = share.mock.calls[0]?.[0] as StillImage;
+  const logo = save.mock.calls[0]?.[0] as StillImage;
   expect(parseLogoRecord(logo)).toEqual(logo);
 
   const again = openEditor(logo);
   await press('Remove room logo');
-  await vi.waitFor(() => expect(again.share.mock.calls).toEqual([[null]]));
+  await vi.waitFor(() => expect(again.save.mock.calls).toEqual([[null]]));
+});
+
+test('a photo of somebody is for this device alone', async () => {
+  const { choose, save } = openEditor(null, 'photo');
+  await expect.element(page.getByText('This photo stays on this device.')).toBeVisible();
+  await choose(await photo(40, 30));
+  await press('Save photo');
+  await vi.waitFor(() => expect(save).toHaveBeenCalledOnce());
 });
 
 test('nothing but a button closes it while the logo is on its way, and what went wrong is said', async () => {
-  const { choose, share, sheet } = openEditor();
+  const { choose, save, sheet } = openEditor();
   let fail = (_: Error) => {};
-  share.mockImplementation(() => new Promise((_, reject) => (fail = reject)));
+  save.mockImplementation(() => new Promise((_, reject) => (fail = reject)));
   await choose(new File(['no picture'], 'letter.png', { type: 'image/png' }));
   await expect.element(page.getByText('Choose a valid PNG, JPG or still WebP image.')).toBeVisible();
   await choose(await photo(40, 30));
   await press('Share logo');
-  await vi.waitFor(() => expect(share).toHaveBeenCalled());
+  await vi.waitFor(() => expect(save).toHaveBeenCalled());
   await userEvent.keyboard('{Escape}{Escape}');
   fail(new Error('No relay took it.'));
   await expect.element(page.getByText('No relay took it.')).toBeVisible();

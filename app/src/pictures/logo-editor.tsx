@@ -9,20 +9,42 @@ import { type Crop, drawCrop, encodeCrop, MIDDLE } from './crop.ts';
 import { openImage } from './open-image.ts';
 
 export type LogoEditorOptions = {
-  /** Of the room. */
+  /** A room’s logo is for everybody in it, and a photo of somebody for this device alone. */
+  readonly kind: keyof typeof WORDS;
+  /** Of the room or the person. */
   readonly name: string;
-  /** Its logo until now. */
+  /** What they had until now. */
   readonly image: StillImage | null;
   /** The sheet closes with it. */
   readonly life: NonNullable<SheetOptions['life']>;
-  /** For everybody. Null takes the logo away. Rejects with the sentence to show. */
-  share(image: StillImage | null): Promise<unknown>;
+  /** Null takes the picture away. Rejects with the sentence to show. */
+  save(image: StillImage | null): Promise<unknown>;
 };
 
 const PREVIEW_SIZE = 256;
 const TYPES = 'image/png,image/jpeg,image/webp';
-const NOTE = 'Choose a PNG, JPG or still WebP, up to 8 MB and 16 megapixels. Crop it here before sharing.';
-const READY = 'Adjust the crop, then share it with everyone in this room.';
+const NOTE = 'Choose a PNG, JPG or still WebP, up to 8 MB and 16 megapixels.';
+
+const WORDS = {
+  logo: {
+    title: 'Logo',
+    note: 'Crop it here before sharing.',
+    ready: 'Adjust the crop, then share it with everyone in this room.',
+    save: 'Share logo',
+    saving: 'Sharing logo…',
+    remove: 'Remove room logo',
+    failed: 'The logo could not be shared. Try again.',
+  },
+  photo: {
+    title: 'Photo',
+    note: 'This photo stays on this device.',
+    ready: 'Adjust the crop, then save it on this device.',
+    save: 'Save photo',
+    saving: 'Saving photo…',
+    remove: 'Remove photo',
+    failed: 'The photo could not be saved. Try again.',
+  },
+} as const;
 
 const SLIDERS = [
   { part: 'zoom', label: 'Zoom', min: 1, max: 4, step: 0.05 },
@@ -42,7 +64,8 @@ export const openLogoEditor = (document: Document, options: LogoEditorOptions): 
 
 type EditorProps = LogoEditorOptions & { readonly sheet: Sheet };
 
-function LogoEditor({ sheet, name, image, share }: EditorProps) {
+function LogoEditor({ sheet, kind, name, image, save }: EditorProps) {
+  const words = WORDS[kind];
   const canvas = useRef<HTMLCanvasElement>(null);
   /** The picture that was chosen last: an earlier one may take longer to open. */
   const latest = useRef<Blob | null>(null);
@@ -60,22 +83,28 @@ function LogoEditor({ sheet, name, image, share }: EditorProps) {
       if (latest.current !== file || !sheet.current()) return opened.close();
       setPicture(opened);
       setCrop(MIDDLE);
-      setStatus(READY);
+      setStatus(words.ready);
     } catch (error) {
       if (latest.current === file) setStatus(messageOf(error));
     }
   }
 
-  async function send(doing: string, make: () => Promise<StillImage | null>): Promise<void> {
+  async function finish(doing: string, make: () => Promise<StillImage | null>): Promise<void> {
     setBusy(true);
     setStatus(doing);
     try {
-      await sheet.stayOpenFor(make().then(share));
+      await sheet.stayOpenFor(make().then(save));
       sheet.close();
     } catch (error) {
-      setStatus(messageOf(error) || 'The logo could not be shared. Try again.');
+      setStatus(messageOf(error) || words.failed);
       setBusy(false);
     }
+  }
+
+  async function encode(picture: ImageBitmap): Promise<StillImage> {
+    const image = await encodeCrop(sheet.dialog.ownerDocument, picture, crop);
+    if (!image) throw new Error(`This crop could not fit the ${kind} limit. Choose a simpler image.`);
+    return image;
   }
 
   useEffect(() => {
@@ -93,16 +122,16 @@ function LogoEditor({ sheet, name, image, share }: EditorProps) {
   return (
     <SheetPage
       id="logoEditorTitle"
-      title={`Logo for ${name}`}
+      title={`${words.title} for ${name}`}
       buttons={
         <>
           <button
             class="danger"
             type="button"
             disabled={isBusy || !image}
-            onClick={() => send('Removing logo…', async () => null)}
+            onClick={() => finish(`Removing ${kind}…`, async () => null)}
           >
-            Remove room logo
+            {words.remove}
           </button>
           <button type="button" disabled={isBusy} onClick={() => sheet.close()}>
             Cancel
@@ -111,16 +140,16 @@ function LogoEditor({ sheet, name, image, share }: EditorProps) {
             class="primary"
             type="button"
             disabled={isBusy || !picture}
-            onClick={() =>
-              picture && send('Sharing logo…', () => encodeCrop(sheet.dialog.ownerDocument, picture, crop))
-            }
+            onClick={() => picture && finish(words.saving, () => encode(picture))}
           >
-            Share logo
+            {words.save}
           </button>
         </>
       }
     >
-      <p class="hint">{NOTE}</p>
+      <p class="hint">
+        {NOTE} {words.note}
+      </p>
       <div class="field">
         <label for="logoFile">Choose image</label>
         <input
@@ -132,7 +161,13 @@ function LogoEditor({ sheet, name, image, share }: EditorProps) {
         />
       </div>
       <figure>
-        <canvas ref={canvas} width={PREVIEW_SIZE} height={PREVIEW_SIZE} role="img" aria-label="Logo crop preview" />
+        <canvas
+          ref={canvas}
+          width={PREVIEW_SIZE}
+          height={PREVIEW_SIZE}
+          role="img"
+          aria-label={`${words.title} crop preview`}
+        />
         <figcaption class="hint">Preview</figcaption>
       </figure>
       {SLIDERS.map(({ part, label, ...range }) => (

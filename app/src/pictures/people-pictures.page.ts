@@ -1,8 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { fromBase64 } from '../../../lib/chat/base64.ts';
+import { GREY_DOT } from '../../../lib/chat/logo-image-fixture.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createPeoplePictures } from './people-pictures.ts';
 
 const PHOTO = 'https://photos.example/ada.png';
+const PIXELS = fromBase64(GREY_DOT.data) as Uint8Array<ArrayBuffer>;
 const DAY_MS = 86_400_000;
 
 beforeEach(async () => {
@@ -12,11 +15,12 @@ beforeEach(async () => {
 
 function setUp() {
   const clock = createFakeClock();
-  const answers: { reply(): void; fail(): void }[] = [];
+  const answers: { reply(body?: BodyInit): void; fail(): void }[] = [];
   const load = vi.fn(
     (_: unknown, { signal }: RequestInit = {}) =>
       new Promise<Response>((resolve, reject) => {
-        const reply = () => resolve(new Response('pixels', { headers: { 'Content-Type': 'image/png' } }));
+        const reply = (body: BodyInit = PIXELS) =>
+          resolve(new Response(body, { headers: { 'Content-Type': 'image/png' } }));
         answers.push({ reply, fail: () => reject(new TypeError('Failed to fetch')) });
         signal?.addEventListener('abort', () => reject(signal.reason));
       }),
@@ -39,7 +43,8 @@ const asked = (load: ReturnType<typeof setUp>['load'], times: number) =>
 const aMoment = () => new Promise((resolve) => setTimeout(resolve, 100));
 
 test('a picture is asked for once, when it can be seen, and again when it is too old', async () => {
-  const { clock, answers, load, show } = setUp();
+  const { clock, answers, load, pictures, show } = setUp();
+  expect(await pictures.kept(PHOTO)).toBeNull();
   const images = Array.from({ length: 10 }, () => show());
   const below = show('https://photos.example/far-below.png');
   below.style.cssText = 'position: absolute; top: 9000px';
@@ -48,13 +53,24 @@ test('a picture is asked for once, when it can be seen, and again when it is too
   answers[0]?.reply();
   await vi.waitFor(() => expect(images.every(({ src }) => src.startsWith('blob:'))).toBe(true));
 
-  await vi.waitFor(async () => expect(await caches.match(PHOTO)).toBeDefined());
+  await vi.waitFor(async () => expect(await pictures.kept(PHOTO)).toMatchObject({ size: PIXELS.length }));
   const later = show();
   await vi.waitFor(() => expect(later.src).toMatch(/^blob:/));
   expect(load).toHaveBeenCalledTimes(1);
   await clock.sleep(8 * DAY_MS);
+  expect(await pictures.kept(PHOTO)).toBeNull();
   show();
   await asked(load, 2);
+});
+
+test('a damaged picture is not kept', async () => {
+  const { answers, load, pictures, show } = setUp();
+  const isKept = new Promise<void>((resolve) => pictures.onKept(resolve));
+  show();
+  await asked(load, 1);
+  answers[0]?.reply('no pixels');
+  await isKept;
+  await vi.waitFor(async () => expect(await pictures.kept(PHOTO)).toBeNull());
 });
 
 test('where a server gives its pictures to pages alone, the page shows it', async () => {

@@ -1,4 +1,5 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
+import { createListeners } from '../../../lib/flow/listeners.ts';
 import { pictureExpiry, readPicture } from './picture-response.ts';
 
 /** Fills an image with somebody's picture. For a `ref`. */
@@ -7,6 +8,10 @@ export type PersonPicture = (image: HTMLImageElement | null) => void;
 export interface PeoplePictures {
   /** The same for the same address until `stop`. Null for an address that nobody should be asked at. */
   at(address: string): PersonPicture | null;
+  /** What was loaded from there and is still good. Nobody is asked for it. */
+  kept(address: string): Promise<Blob | null>;
+  /** Told when there is one more. */
+  onKept(listener: () => void): () => void;
   /** Whoever was here has gone: what is still loading for them is called off. */
   stop(): void;
   /** Also forgets what was loaded. */
@@ -36,19 +41,33 @@ export function createPeoplePictures({ caches, clock, load, mayAsk }: PicturesNe
   let loading = new Map<string, Promise<Blob | null>>();
   let here = new AbortController();
   let cleared: Promise<unknown> = Promise.resolve();
+  const isKept = createListeners('pictures of people');
 
-  async function keep(cache: Cache, address: string, picture: Blob, expires: number): Promise<void> {
+  async function keep(address: string, picture: Blob, expires: number): Promise<void> {
     const headers = { 'Content-Type': picture.type, [EXPIRES]: String(expires) };
+    const cache = await caches.open(CACHE);
     await cache.put(address, new Response(picture, { headers }));
     const kept = await cache.keys();
     await Promise.all(kept.slice(0, -MOST_KEPT).map((request) => cache.delete(request)));
+    isKept.tell();
   }
 
-  async function fetchPicture(address: string, signal: AbortSignal): Promise<Blob | null> {
+  async function findKept(address: string): Promise<Blob | null> {
     await cleared;
-    const cache = await caches.open(CACHE);
-    const kept = await cache.match(address);
-    if (kept && Number(kept.headers.get(EXPIRES)) > clock.nowMs()) return kept.blob();
+    const kept = await (await caches.open(CACHE)).match(address);
+    return kept && Number(kept.headers.get(EXPIRES)) > clock.nowMs() ? kept.blob() : null;
+  }
+
+  /** It is damaged. Its server may have a whole one by the next time. */
+  const forget = (address: string) =>
+    caches
+      .open(CACHE)
+      .then((cache) => cache.delete(address))
+      .catch((error) => console.warn('A picture could not be forgotten:', error));
+
+  async function fetchPicture(address: string, signal: AbortSignal): Promise<Blob | null> {
+    const kept = await findKept(address);
+    if (kept) return kept;
     const response = await load(address, {
       ...{ credentials: 'omit', referrerPolicy: 'no-referrer', redirect: 'error', cache: 'no-store' },
       headers: { Accept: 'image/*' },
@@ -57,9 +76,7 @@ export function createPeoplePictures({ caches, clock, load, mayAsk }: PicturesNe
     const picture = await readPicture(response);
     const expires = pictureExpiry(response.headers, clock.nowMs());
     if (picture && expires > clock.nowMs() && !signal.aborted) {
-      await keep(cache, address, picture, expires).catch((error) =>
-        console.warn('A picture could not be kept:', error),
-      );
+      await keep(address, picture, expires).catch((error) => console.warn('A picture could not be kept:', error));
     }
     return picture;
   }
@@ -83,6 +100,7 @@ export function createPeoplePictures({ caches, clock, load, mayAsk }: PicturesNe
     const letGo = () => URL.revokeObjectURL(source);
     image.addEventListener('load', letGo, { once: true });
     image.addEventListener('error', letGo, { once: true });
+    image.addEventListener('error', () => void forget(address), { once: true });
     image.src = source;
   }
 
@@ -103,6 +121,8 @@ export function createPeoplePictures({ caches, clock, load, mayAsk }: PicturesNe
       pictures.set(address, show);
       return show;
     },
+    kept: (address) => findKept(address).catch(() => null),
+    onKept: isKept.add,
     stop,
     clear() {
       stop();

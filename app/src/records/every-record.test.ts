@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { receiptIdHash } from '../../../lib/chat/delivery-receipt.ts';
+import { GREY_DOT } from '../../../lib/chat/logo-image-fixture.ts';
 import { toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { signEvent } from '../../../lib/nostr/event.ts';
@@ -23,6 +24,7 @@ import { recordUpload } from '../files/upload-records.ts';
 import { setAsks } from '../joining/letting-in/knock-setting.ts';
 import { setMute } from '../notifications/mutes.ts';
 import { setNotificationScope } from '../notifications/notification-levels.ts';
+import { createParticipantPhotos } from '../pictures/participant-photos.ts';
 import { createRoomForgetting } from '../rooms/forget-room.ts';
 import { pinnedRooms, pinRoom } from '../rooms/list/pins.ts';
 import { BookmarkStore } from '../rooms/of-account/bookmark-store.ts';
@@ -65,6 +67,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   keepVisitorInRoom(store, store, roomId);
   const profile = { recordsOf: () => store, clock, readImage: () => null, cachedPhoto: async () => null };
   new OwnProfileStore(profile).save(person, { event });
+  createParticipantPhotos(store).save(person, BEN === person ? ANN : BEN, GREY_DOT);
   new BookmarkStore(store, person).queue({ roomId, room: null, secret: null, owner: null }, clock.nowMs());
   store.set(boardContextKey(person, 'board'), '{}');
 

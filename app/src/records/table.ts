@@ -88,6 +88,11 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     mayBeReplaced: true,
     why: 'their signed public profile, as rooms get it',
   },
+  'quendle.participant-photo.v1.': {
+    of: 'person',
+    mayBeReplaced: true,
+    why: 'the photo that they set for somebody, who stands last',
+  },
   'quendle.bookmarks.': { of: 'person', why: 'their rooms on all devices; for good, that one was forgotten' },
   'quendle.board-context.v1.': { of: 'person', why: 'the chat to which a board belongs' },
   'quendle.invitation-owner.v1.': { of: 'person', why: 'serves and ends an invitation, which stands in its name' },

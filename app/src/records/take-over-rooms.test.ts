@@ -61,6 +61,14 @@ test('whoever was in a room by name alone comes back as the same person, and nob
   expect(participantKey(ben, roomId, 3)).not.toEqual(visitor);
 });
 
+test('a photo that somebody set for another persona stays theirs', () => {
+  const device = createMemoryStore();
+  const photo = `quendle.participant-photo.v1.${ANN}.${BEN}`;
+  createSharedStore(device).set(photo, '{}');
+  const [ben, ann] = [BEN, ANN].map((pubkey) => openAccountRecords(device, pubkey));
+  expect([ben?.keys(), ann?.keys()]).toEqual([[], [photo]]);
+});
+
 test('on a full device a persona opens all the same, and what could not move comes later', () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const device = createDevice();

@@ -67,7 +67,10 @@ function recordsOf(shared: PersonStore, names: readonly string[], pubkey: string
     const named = names.filter((name) => name.includes(roomId) && isNobodyElses(name));
     return roomLast(roomId, [...named, ...(invitations.get(roomId) ?? [])]);
   });
-  return [...ofRooms, ...names.filter((name) => name.includes(pubkey))];
+  /** Not the photo that somebody else has set for them. */
+  const isTheirs = (name: string) =>
+    name.includes(pubkey) && !(name.startsWith('quendle.participant-photo.') && keysIn(name)[0] !== pubkey);
+  return [...ofRooms, ...names.filter(isTheirs)];
 }
 
 /**

@@ -1,15 +1,12 @@
-import type { Clock } from '../../../../lib/flow/clock.ts';
-import type { PersonStore } from '../../records/stores.ts';
+import { parseLogoRecord } from '../../../../lib/chat/logo-image.ts';
 import { createAddressCheck } from './nip05-check.ts';
-import { OwnProfileStore } from './own-profile-store.ts';
+import { type OwnProfile, type OwnProfileNeeds, OwnProfileStore } from './own-profile-store.ts';
 import type { Profile } from './profile.ts';
 import type { ProfilePool } from './profile-queue.ts';
 import type { LookupSettings } from './profile-settings.ts';
 import { PublicProfileLookup } from './public-profile-lookup.ts';
 
-export type AccountProfileNeeds = {
-  recordsOf(account: string): PersonStore;
-  readonly clock: Clock;
+export type AccountProfileNeeds = Pick<OwnProfileNeeds, 'recordsOf' | 'clock' | 'cachedPhoto'> & {
   readonly load: typeof fetch;
   readonly lookups: Pick<LookupSettings, 'profiles' | 'addresses'>;
   /** Whether the account may ask public relays at all. */
@@ -23,6 +20,8 @@ export type AccountProfileNeeds = {
 export interface AccountProfile {
   /** Gives what is known of the person, and follows them from now on instead of anybody else. */
   of(pubkey: string | null): Profile | null;
+  /** As rooms get it in which the person is under this key. */
+  forRoom(pubkey: string): Promise<OwnProfile | null>;
   /** For a network that came back. */
   askAgain(): void;
   /** For other settings, or a change of what the account may reach. */
@@ -30,9 +29,8 @@ export interface AccountProfile {
 }
 
 export function createAccountProfile(needs: AccountProfileNeeds): AccountProfile {
-  const { recordsOf, clock, load, lookups, isAllowed, openPool, onChange } = needs;
-  // photos come with the pictures of rooms
-  const saved = new OwnProfileStore({ recordsOf, clock, readImage: () => null, cachedPhoto: async () => null });
+  const { recordsOf, clock, cachedPhoto, load, lookups, isAllowed, openPool, onChange } = needs;
+  const saved = new OwnProfileStore({ recordsOf, clock, readImage: parseLogoRecord, cachedPhoto });
   const lookup = new PublicProfileLookup({
     clock,
     openPool,
@@ -63,6 +61,7 @@ export function createAccountProfile(needs: AccountProfileNeeds): AccountProfile
       lookup.select(followed);
       return followed === null ? null : lookup.get(followed);
     },
+    forRoom: (pubkey) => saved.forRoom(pubkey),
     askAgain: () => lookup.askAgain(),
     startAnew() {
       lookup.select(null);

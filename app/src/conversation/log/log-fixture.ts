@@ -40,6 +40,7 @@ export function createSpokenConversation(messages: readonly ChatMessage[] = []) 
       { participant: MAX, name: 'Max' },
       { participant: ANN, name: 'Ann' },
     ],
+    photoOf: () => null,
     onPeople: () => () => {},
     connection,
     log: {

@@ -1,4 +1,5 @@
 import { Component } from 'preact';
+import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { avatarColourIndex } from '../../../../lib/ui/room-avatar.tsx';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
 import { AttachmentBlock } from '../../files/received/attachment-block.tsx';
@@ -18,6 +19,9 @@ import { Reactions } from './reactions-view.tsx';
 const RETRACTED =
   'Retracted by its author. Every device that already received it still holds it, and the relays hold it encrypted; it is marked, not erased.';
 
+/** Somebody as the log names them. */
+export type Writer = Pick<MessageRow, 'participant' | 'name'>;
+
 export type RowActions = {
   /** Null where nothing can be written. */
   readonly message: MessageActions | null;
@@ -28,10 +32,14 @@ export type RowActions = {
   /** Shows the whole of a long message, or its beginning alone. */
   toggle(key: string): void;
   jumpTo(key: string): void;
+  /** Says more of somebody. */
+  showPerson(person: Writer): void;
 };
 
 /** How the log stands at this message. */
 export type RowLook = GroupPlace & {
+  /** Of whoever wrote it, where their name stands over it. */
+  readonly photo: StillImage | null;
   readonly isOpen: boolean;
   /** Somebody was just led here. */
   readonly isTarget: boolean;
@@ -104,7 +112,13 @@ export class Message extends Component<MessageProps, MessageState> {
           this.setState({ hasFocus: currentTarget.contains(relatedTarget as Node | null) })
         }
       >
-        <Sender row={row} continues={look.continues} />
+        <Sender
+          row={row}
+          continues={look.continues}
+          photo={look.photo}
+          isReachable={hasFocus}
+          show={actions.showPerson}
+        />
         <div class="bubble" title={retracted ? RETRACTED : undefined}>
           {row.quote && <QuoteBlock quote={row.quote} jumpTo={actions.jumpTo} />}
           {retracted ? (
@@ -148,8 +162,17 @@ export class Message extends Component<MessageProps, MessageState> {
   }
 }
 
+type SenderProps = Pick<GroupPlace, 'continues'> & {
+  readonly row: MessageRow;
+  readonly photo?: RowLook['photo'];
+  /** Absent where nothing more is known of them. */
+  readonly show?: RowActions['showPerson'];
+  /** By the keyboard. */
+  readonly isReachable?: boolean;
+};
+
 /** Who wrote it. Own messages stand on their own side, which says the same to the eyes. */
-export function Sender({ row, continues }: { readonly row: MessageRow } & Pick<GroupPlace, 'continues'>) {
+export function Sender({ row, continues, photo = null, show, isReachable = false }: SenderProps) {
   const { participant, name, mine } = row;
   if (mine || continues) {
     return (
@@ -158,13 +181,26 @@ export function Sender({ row, continues }: { readonly row: MessageRow } & Pick<G
       </p>
     );
   }
-  return (
+  const said = (
     <>
-      <PersonAvatar pubkey={participant} name={name} picture={null} />
-      <p class="sender" data-colour={avatarColourIndex(participant)} dir="auto">
+      <PersonAvatar pubkey={participant} name={name} picture={photo} />
+      <span class="sender" data-colour={avatarColourIndex(participant)} dir="auto">
         {name}
-      </p>
+      </span>
     </>
+  );
+  if (!show) return <p class="writer">{said}</p>;
+  return (
+    <button
+      class="writer"
+      type="button"
+      tabIndex={isReachable ? 0 : -1}
+      aria-label={`View details for ${name}`}
+      aria-haspopup="dialog"
+      onClick={() => show({ participant, name })}
+    >
+      {said}
+    </button>
   );
 }
 

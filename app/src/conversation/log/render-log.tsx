@@ -1,4 +1,5 @@
 import { render } from 'preact';
+import type { Conversation } from '../conversation.ts';
 import type { ReceiptHints } from '../delivery/receipt-hints.ts';
 import type { RoomNote } from '../notes/room-notes.ts';
 import { type LogLine, type LogLinesNeeds, logLines } from './log-lines.ts';
@@ -7,6 +8,7 @@ import { formatClock, formatFullTime } from './message-time.ts';
 
 export type LogPicture = LogLinesNeeds & {
   readonly hints: ReceiptHints;
+  photoOf: Conversation['photoOf'];
   /** Long messages that are shown whole. */
   readonly open: ReadonlySet<string>;
   /** The message to which somebody was just led. */
@@ -41,7 +43,7 @@ export function renderLog(log: HTMLElement, picture: LogPicture, actions: LogAct
   );
 }
 
-function lineOf(line: LogLine, { rows, delivery, hints, open, target }: LogPicture, actions: RowActions) {
+function lineOf(line: LogLine, { rows, delivery, hints, photoOf, open, target }: LogPicture, actions: RowActions) {
   if (line.is === 'day') return <DayLine key={`day ${line.begin}`} text={line.text} />;
   if (line.is === 'unread') {
     return (
@@ -54,6 +56,7 @@ function lineOf(line: LogLine, { rows, delivery, hints, open, target }: LogPictu
   const { row, group } = line;
   const look = {
     ...group,
+    photo: row.mine || group.continues ? null : photoOf(row.participant),
     isOpen: open.has(row.key),
     isTarget: target === row.key,
     isEntrance: row === rows.at(-1),

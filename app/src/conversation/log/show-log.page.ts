@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { GREY_DOT } from '../../../../lib/chat/logo-image-fixture.ts';
 import { messageKey, refOf } from '../../../../lib/chat/message.ts';
 import { QUICK_REACTIONS } from '../../../../lib/chat/reactions.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
@@ -13,6 +14,7 @@ const NOTHING = {
   message: null,
   reactions: { quick: () => QUICK_REACTIONS, openAll: async () => {} },
   copy() {},
+  showPerson() {},
   receive: () => expect.fail('no message has a file'),
   delivery: { explain() {}, sendAgain() {} },
 };
@@ -321,6 +323,15 @@ test('by the keyboard, one goes from message to message and to what can be done 
   await page.getByRole('button', { name: 'Reply to Ann' }).click();
   expect(message.reply).toHaveBeenCalledExactlyOnceWith(log.row('Message 1').closest('.msg')?.getAttribute('data-key'));
   await expect.element(panel).not.toBeInTheDocument();
+});
+
+test('whoever wrote is there with their photo, and more of them a press away', async () => {
+  const showPerson = vi.fn();
+  const log = await openLog(2);
+  log.show({ ...log, conversation: { ...log.conversation, photoOf: () => GREY_DOT } }, { ...NOTHING, showPerson });
+  await expect.poll(() => log.log.querySelectorAll('.avatar-picture.loaded')).toHaveLength(1);
+  await page.getByRole('button', { name: 'View details for Ann' }).click();
+  expect(showPerson).toHaveBeenCalledExactlyOnceWith({ participant: ANN, name: 'Ann' });
 });
 
 test('whoever retracts a message is still there afterwards', async () => {

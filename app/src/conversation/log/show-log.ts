@@ -29,7 +29,7 @@ export type LogNeeds = {
 
 /** What the log needs of a conversation, and of what is known beside it. */
 export type LogSubject = {
-  readonly conversation: Pick<Conversation, 'me' | 'people' | 'onPeople' | 'connection'> & {
+  readonly conversation: Pick<Conversation, 'me' | 'people' | 'photoOf' | 'onPeople' | 'connection'> & {
     readonly log: Pick<ConversationLog, 'messages' | 'onChange' | 'firstAnswer' | 'hasOlder' | 'loadOlder'>;
   };
   readonly delivery: Pick<ConversationDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered' | 'onChange'>;
@@ -39,7 +39,7 @@ export type LogSubject = {
 };
 
 /** What the person can do with a message there. */
-export type ConversationActions = Pick<RowActions, 'message' | 'reactions' | 'copy' | 'receive' | 'delivery'>;
+export type ConversationActions = Omit<RowActions, 'toggle' | 'jumpTo'>;
 
 export type ShownLog = {
   /** Leads the person to a message, by its `messageKey`. */
@@ -63,7 +63,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRu
 
   return function showConversationLog(subject: LogSubject, messageActions: ConversationActions): ShownLog {
     const { conversation, delivery, notes, news } = subject;
-    const { log: chat, me, connection } = conversation;
+    const { log: chat, me, photoOf, connection } = conversation;
     endShown();
     const content = createLogContent(subject, clock);
     const fresh = createNewMessages({ viewport, log, news, clock });
@@ -135,7 +135,11 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRu
     const drawStretch = () => {
       const isWaiting = !isAnswered || !connection.connected;
       const said = content.of(messages, stretch, reader);
-      renderLog(log, { ...said, open, target, unread: fresh.line?.key ?? null, hasUnseen, isWaiting }, actions);
+      renderLog(
+        log,
+        { ...said, photoOf, open, target, unread: fresh.line?.key ?? null, hasUnseen, isWaiting },
+        actions,
+      );
     };
     const paint = () => {
       stretch = moveStretch(messages, readingAt(), stretch.middle);

@@ -1,3 +1,4 @@
+import { parseLogoRecord } from '../../../../lib/chat/logo-image.ts';
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { type Attempt, runAttempt } from '../../../../lib/flow/attempt.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
@@ -83,7 +84,10 @@ export function createJoinFlow(needs: JoinNeeds) {
         endsAt: endsAt ?? undefined,
         expectedEpoch: access.reached,
       },
-      device: { deviceSk, transport, clock, random: Math.random, archive: needs.archives.of(roomId, store) },
+      device: {
+        ...{ deviceSk, transport, clock, random: Math.random, archive: needs.archives.of(roomId, store) },
+        readImage: parseLogoRecord,
+      },
       person: who.credential ? { ...who, name } : { ...who, ...renewal(roomId, now), name },
       on: { ...on, unknownAsking: room.unknownGuests.tell },
     });

@@ -19,9 +19,11 @@ import { openRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
 import { createRoomContext, type RoomAccess } from '../../open/room-context.ts';
 import { createRoomStage } from '../../open/room-stage.ts';
+import { createParticipantPhotos } from '../../pictures/participant-photos.ts';
 import { createDeviceStore } from '../../records/stores.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import { roomNews } from '../../rooms/list/room-news.ts';
+import { createRoomPhotos } from '../people/room-photos.ts';
 import { type RoomConversations, roomConversations } from './room-conversations.ts';
 
 const NO_FILES = {
@@ -96,6 +98,7 @@ function openWindow() {
     const conversations: RoomConversations = roomConversations(open, {
       files: NO_FILES,
       composer,
+      photos: createRoomPhotos(session, createParticipantPhotos(person.records)),
       news: roomNews(open),
     });
     stage.whileShown(room, (shown) => screen.show(conversations.main, shown));

@@ -17,6 +17,8 @@ import { readSendDelay } from '../../conversation/send/send-delay.ts';
 import type { RoomFiles } from '../../files/page-files.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
+import { openParticipantCard } from '../people/participant-card.tsx';
+import type { RoomPhotos } from '../people/room-photos.ts';
 
 /** What people write to each other in a room. It goes on while the room is off the screen, and ends with it. */
 export type RoomConversations = {
@@ -30,6 +32,7 @@ export type RoomConversationsNeeds = {
   readonly files: RoomFiles;
   /** Holds what is being written. */
   readonly composer: Pick<Composer, 'draft'>;
+  readonly photos: RoomPhotos;
   /** What is new in the room's own conversation. */
   news(): News;
 };
@@ -43,7 +46,7 @@ const ARRIVED_UNSAVED = 'The message arrived, but this browser could not save it
 
 export function roomConversations(
   room: OpenRoom,
-  { files, composer, news }: RoomConversationsNeeds,
+  { files, composer, photos, news }: RoomConversationsNeeds,
 ): RoomConversations {
   const { session, transport, access, person, page, say } = room;
   const { roomId, participant } = session;
@@ -84,7 +87,7 @@ export function roomConversations(
   function open(name: string): OpenConversation {
     const known = opened.get(name);
     if (known) return known;
-    const conversation = conversationOf(room, name);
+    const conversation = conversationOf(room, name, photos);
     const draft = composer.draft(conversation.key);
     const made = openConversation({
       ...{ conversation, outbox, notes, draft, say },
@@ -97,6 +100,7 @@ export function roomConversations(
       draftStore: openRoomDraft({ records, clock }, session, name === MAIN_CONVERSATION ? undefined : name),
       files: files.attach(draft),
       receive: files.receive,
+      showPerson: (person) => openParticipantCard(room, photos, person),
       confirm: (question) => page.dialogs.confirmInRoom(room, question),
       sendDelay: () => readSendDelay(store),
     });
@@ -129,7 +133,7 @@ export function roomConversations(
   return { main, beside: open };
 }
 
-function conversationOf(room: OpenRoom, name: string): Conversation {
+function conversationOf(room: OpenRoom, name: string, photos: RoomPhotos): Conversation {
   const { session, transport } = room;
   const isMain = name === MAIN_CONVERSATION;
   const log = isMain ? session.chat : session.channel(name);
@@ -142,7 +146,8 @@ function conversationOf(room: OpenRoom, name: string): Conversation {
     log,
     me: session.participant,
     people: session.participants,
-    onPeople: session.onChange,
+    photoOf: photos.of,
+    onPeople: photos.onChange,
     connection: transport,
     ensureAccess: session.ensureCredential,
     publish: session.publish,

@@ -21,10 +21,12 @@ import { openRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
 import { createRoomContext, type RoomAccess } from '../../open/room-context.ts';
 import { createRoomStage } from '../../open/room-stage.ts';
+import { createParticipantPhotos } from '../../pictures/participant-photos.ts';
 import { writeSavedRoom } from '../../records/saved-room.ts';
 import { createDeviceStore, createSharedStore } from '../../records/stores.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import type { Status } from '../../shell/status-line.ts';
+import { createRoomPhotos } from '../people/room-photos.ts';
 import { roomConversations } from './room-conversations.ts';
 
 /** What the line between a window and the relay does with an event. */
@@ -118,6 +120,7 @@ export function createAnnsDevice(world: World) {
         const conversations = roomConversations(openRoom(room, joined, person, page), {
           files: NO_FILES,
           composer: { draft: (key) => draftOf(drafts, key) },
+          photos: createRoomPhotos(session, createParticipantPhotos(records)),
           news: () => ({ hasRead: true, first: () => null }),
         });
         const { main } = conversations;

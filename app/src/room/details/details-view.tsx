@@ -5,6 +5,7 @@ import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
 import { SwitchSetting } from '../../settings/setting-rows.tsx';
 import { EndRoomButton } from '../endings/end-room-button.tsx';
+import type { RoomPhotos } from '../people/room-photos.ts';
 import type { PersonRow } from './people-rows.ts';
 
 /** Whether this device keeps the person's way back into the room. */
@@ -21,6 +22,7 @@ export type RoomDetailsProps = {
   /** Null where it is no question. */
   readonly keep: KeepSetting | null;
   readonly people: readonly PersonRow[];
+  photoOf: RoomPhotos['of'];
   /** Whose removal is under way. */
   readonly removing: string | null;
   /** How the last removal went. */
@@ -111,7 +113,17 @@ type PeopleProps = Omit<
   'roomId' | 'title' | 'logo' | 'line' | 'places' | 'keep' | 'leave' | 'endRoom'
 >;
 
-const People = ({ people, removing, status, canReplaceKey, leftBehind, remove, replaceKey, invite }: PeopleProps) => (
+const People = ({
+  photoOf,
+  people,
+  removing,
+  status,
+  canReplaceKey,
+  leftBehind,
+  remove,
+  replaceKey,
+  invite,
+}: PeopleProps) => (
   <>
     <section aria-labelledby="peopleTitle">
       <div class="people-head">
@@ -128,7 +140,7 @@ const People = ({ people, removing, status, canReplaceKey, leftBehind, remove, r
       <ul aria-labelledby="peopleTitle">
         {people.map((person) => (
           <li key={person.participant} class="row">
-            <PersonAvatar pubkey={person.participant} name={person.name} picture={null} />
+            <PersonAvatar pubkey={person.participant} name={person.name} picture={photoOf(person.participant)} />
             <span class="row-title" dir="auto">
               {person.name}
             </span>

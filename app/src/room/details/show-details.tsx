@@ -6,6 +6,7 @@ import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomContext } from '../../open/room-context.ts';
 import { peopleAndAgents } from '../bar/who-line.ts';
 import type { EndRoom } from '../endings/end-room.tsx';
+import type { RoomPhotos } from '../people/room-photos.ts';
 import { type KeepSetting, RoomDetails, type RoomPlace } from './details-view.tsx';
 import { createDeviceAdder } from './device-adder.ts';
 import { joinRule } from './join-rule.ts';
@@ -22,6 +23,7 @@ export type RoomDetailsNeeds = {
   asks(): boolean;
   /** Null where it is no question whether this device keeps the way into the room. */
   keep(): KeepSetting | null;
+  readonly photos: RoomPhotos;
   readonly appearance: {
     /** Undefined while this device does not know. */
     readonly logo: StillImage | null | undefined;
@@ -123,8 +125,8 @@ function detailsIn(
 
   async function changeLogo(): Promise<void> {
     const { openLogoEditor } = await import('../../pictures/logo-editor.tsx');
-    const { logo: image = null, replaceLogo: share } = needs.appearance;
-    openLogoEditor(page.window.document, { name: room.title, image, life: room, share });
+    const { logo: image = null, replaceLogo: save } = needs.appearance;
+    openLogoEditor(page.window.document, { kind: 'logo', name: room.title, image, life: room, save });
   }
 
   function places(): readonly RoomPlace[] {
@@ -171,6 +173,7 @@ function detailsIn(
       places={places()}
       keep={keep()}
       people={peopleRows(session)}
+      photoOf={needs.photos.of}
       removing={removing}
       status={status}
       canReplaceKey={session.keepsRoom && session.epoch === 0}
@@ -203,7 +206,7 @@ function detailsIn(
   };
 
   for (const end of [
-    session.onChange(sheet.redraw),
+    needs.photos.onChange(sheet.redraw),
     session.chat.onChange(sheet.redraw),
     room.on('title', sheet.redraw),
     room.on('link', sheet.redraw),
