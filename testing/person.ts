@@ -30,9 +30,14 @@ export function personAt(
     sees: (text: string) => until(`"${text}"`, () => evaluate<boolean>(isOnScreen(text))),
     /** Presses what carries this name, in the dialog that is open if there is one. */
     async clicks(name: string) {
-      const place = await until(`"${name}" to press`, () =>
-        evaluate<{ x: number; y: number } | null>(findButton(name)),
-      );
+      let before = '';
+      // what still moves would be missed
+      const place = await until(`"${name}" to press`, async () => {
+        const found = await evaluate<{ x: number; y: number } | null>(findButton(name));
+        const isStill = JSON.stringify(found) === before;
+        before = JSON.stringify(found);
+        return isStill && found;
+      });
       for (const type of ['mousePressed', 'mouseReleased'] as const) {
         await send('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 1 });
       }
