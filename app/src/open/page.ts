@@ -9,6 +9,7 @@ import type { RoomArchives } from '../archive/archive-streams.ts';
 import type { DeviceStore } from '../records/stores.ts';
 import type { RelayConnections } from '../relays/relay-connections.ts';
 import type { Status } from '../shell/status-line.ts';
+import type { Attendance } from './attendance.ts';
 import type { RoomStage } from './room-stage.ts';
 
 /** What the window has for as long as it is open, whoever acts in it and whichever room they are in. */
@@ -31,6 +32,7 @@ export type Page = {
   /** What this device keeps of each room. */
   readonly archives: RoomArchives;
   readonly stage: RoomStage;
+  readonly attendance: Attendance;
   readonly dialogs: DialogQueue;
   /** The program's own servers. */
   readonly defaultRelays: readonly string[];

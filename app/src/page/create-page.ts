@@ -9,6 +9,7 @@ import { createAccountNetwork, NETWORK_RECORD } from '../account/network/account
 import { createStoredStreams } from '../archive/archive-store.ts';
 import { createRoomArchives } from '../archive/archive-streams.ts';
 import { createRoomArchive } from '../archive/room-archive.ts';
+import { followAttendance } from '../open/attendance.ts';
 import type { Page } from '../open/page.ts';
 import { createRoomStage } from '../open/room-stage.ts';
 import { createDeviceStore } from '../records/stores.ts';
@@ -71,6 +72,7 @@ export function createPage(needs: PageNeeds): Page {
     seconds: createSecondHand(clock),
     archives: createRoomArchives(archive, store, clock),
     stage,
+    attendance: followAttendance(window, clock),
     dialogs: createDialogQueue(document),
     lock: (name, work) => window.navigator.locks.request(name, work) as ReturnType<typeof work>,
   };

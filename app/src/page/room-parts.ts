@@ -38,6 +38,8 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const ending = access && endingOf({ ...access, startsAt: loadSavedRoom(records, access.roomId)?.startsAt });
   if (ending) scheduleRoomEnd(room, ending);
   if (ending?.destruct) showRoomFuse(room, byId('roomLines'), ending);
+  // before the conversation comes on screen: in a room that is new here, the account may know what was read
+  needs.list.entered(room);
   const conversations = roomConversations(room, { files: needs.files(room), composer, news: roomNews(room) });
   stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
   answerGuests(room, { element: byId('knocks'), approved: createApprovedRooms({ store: records, clock, lock }) });
@@ -60,7 +62,6 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     leave: () => stage.show(null),
     inRoom: { ...commands, details: createRoomDetails(room, needs) },
   });
-  needs.list.entered(room);
   endWithPerson(room);
 }
 

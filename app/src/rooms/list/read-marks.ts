@@ -1,14 +1,20 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import { firstSince } from '../../../../lib/chat/conversation-view.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
-import { isEndInSight, isLookedAt } from '../../conversation/log/in-sight.ts';
+import { isEndInSight, isInSight, isLookedAt } from '../../conversation/log/in-sight.ts';
+import type { Attendance } from '../../open/attendance.ts';
+import { isNamed, type LateMessage } from '../../records/late-messages.ts';
 
 export type ReadMarkNeeds = {
   /** What the conversation scrolls in. */
   readonly viewport: HTMLElement;
   readonly clock: Clock;
+  readonly attendance: Attendance;
   /** The newest message that was seen, by the second in which it was sent, with the ids of that second. */
   onRead(at: number, ids: readonly string[]): void;
+  /** Those of the conversation that nobody has seen yet. They may stand anywhere in it. */
+  late(): readonly LateMessage[];
+  onSeen(late: readonly LateMessage[]): void;
 };
 
 /**
@@ -19,10 +25,14 @@ const LOOK_AFTER_MS = 500;
 /** Where people write without a pause, it cannot wait for one. */
 const LOOK_AT_LEAST_AFTER_MS = 2000;
 
+/** Whether somebody sees what comes into the conversation now. */
+export const isReadingLatest = (viewport: HTMLElement, attendance: Attendance): boolean =>
+  attendance.isThere && isLookedAt(viewport) && isEndInSight(viewport);
+
 /** Notes how far the person has read a conversation, as long as they look at it. Gives its end. */
 export function noteWhatIsRead(
   chat: Pick<ConversationLog, 'messages' | 'onChange'>,
-  { viewport, clock, onRead }: ReadMarkNeeds,
+  { viewport, clock, attendance, onRead, late, onSeen }: ReadMarkNeeds,
 ): () => void {
   const { ownerDocument: document } = viewport;
   const end = new AbortController();
@@ -30,9 +40,22 @@ export function noteWhatIsRead(
   let waitingSince = 0;
   let before = '';
 
+  function seeLate(): void {
+    const waiting = late();
+    if (waiting.length === 0) return;
+    const rows = [...viewport.querySelectorAll<HTMLElement>('[data-key]')].filter((row) => isInSight(viewport, row));
+    const messages = rows.map(({ dataset: { key = '', at } }) => ({
+      id: key.slice(key.indexOf(':') + 1),
+      sentAt: Number(at),
+    }));
+    const seen = waiting.filter((each) => messages.some((message) => isNamed(each, message)));
+    if (seen.length > 0) onSeen(seen);
+  }
+
   function look(): void {
     stopWaiting = null;
-    if (!isLookedAt(viewport) || !isEndInSight(viewport)) return;
+    if (attendance.isThere && isLookedAt(viewport)) seeLate();
+    if (!isReadingLatest(viewport, attendance)) return;
     const messages = chat.messages();
     const at = messages.at(-1)?.sentAt;
     if (at === undefined) return;
@@ -53,11 +76,11 @@ export function noteWhatIsRead(
   viewport.addEventListener('scroll', lookSoon, listening);
   document.addEventListener('visibilitychange', lookSoon, listening);
   document.defaultView?.addEventListener('focus', lookSoon, listening);
-  const stopListening = chat.onChange(lookSoon);
+  const endings = [chat.onChange(lookSoon), attendance.onReturn(lookSoon)];
   lookSoon();
   return () => {
     end.abort();
-    stopListening();
+    for (const stopListening of endings) stopListening();
     stopWaiting?.();
   };
 }

@@ -3,6 +3,7 @@ import type { Person } from '../../account/person.ts';
 import { formatClock } from '../../conversation/log/message-time.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
+import { unreadLate } from '../../records/late-messages.ts';
 import { keptVisitor } from '../../records/participant-key.ts';
 import { onRotatedRoom } from '../../records/rotated-rooms.ts';
 import { isRoomOver, loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
@@ -57,6 +58,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   const summaries = createRoomSummaries(drawSoon);
   const watches = watchRooms({ clock, open: watch });
   const savedRooms = followAccount(person, { ...page, openPool: () => relays.pool('default'), changed: readSoon });
+  const { reading } = savedRooms;
   const drawRows = createRoomListScreen({
     ...{ element: needs.element, seconds: page.seconds, open: needs.open },
     timeOfDay: (seconds) => (hasFormats ? formatClock(seconds) : null),
@@ -73,8 +75,17 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
       resaved: readSoon,
       ended,
     });
-    if (watched) summaries.ask(room.roomId, watched);
-    return watched;
+    if (!watched) return null;
+    summaries.ask(room.roomId, watched);
+    const { participant, keys, watch } = watched;
+    const stopReading = reading.follow({ participant, keys, endsAt: room.endsAt, chat: watch.chat });
+    return {
+      ...watched,
+      close() {
+        stopReading();
+        watched.close();
+      },
+    };
   }
 
   /** As whom the person goes into rooms that are new to them. */
@@ -159,13 +170,19 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
       summaries.ask(roomId, summaryOfShownRoom(room, { appearance, name: person.name(), changed: drawSoon }));
       room.on('title', readSoon);
       const onRead = (at: number, ids: readonly string[]) => {
-        savedRooms.read(roomId, at, ids);
+        reading.read(roomId, at, ids);
         const saved = loadSavedRoom(records, roomId);
         rooms = rooms.map((each) => (saved && each.roomId === roomId ? saved : each));
         drawSoon();
       };
       page.stage.whileShown(room, (shown) =>
-        shown.onClose(noteWhatIsRead(session.chat, { viewport: needs.viewport, clock, onRead })),
+        shown.onClose(
+          noteWhatIsRead(session.chat, {
+            ...{ viewport: needs.viewport, clock, attendance: page.attendance, onRead },
+            late: () => unreadLate(loadSavedRoom(records, roomId) ?? {}),
+            onSeen: (late) => reading.saw(roomId, late),
+          }),
+        ),
       );
       readSoon();
     },

@@ -4,7 +4,8 @@ import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { everybodyIn } from '../../../../lib/session/people-view.ts';
 import { labelPeople } from '../../conversation/log/person-label.ts';
 import { replySnippet } from '../../conversation/text/message-words.ts';
-import type { ReadUpTo, RoomWatch } from './room-watch.ts';
+import type { ReadUpTo } from '../../records/late-messages.ts';
+import type { RoomWatch } from './room-watch.ts';
 
 /** What the list says of a room beside its name. */
 export type RoomSummary = {
