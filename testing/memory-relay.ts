@@ -6,7 +6,7 @@ import type { Transport } from '../lib/nostr/transport.ts';
 
 type Subscription = {
   readonly filters: readonly Filter[];
-  readonly onEvent: (event: NostrEvent, source: string) => void;
+  readonly onEvent: (event: NostrEvent, source: string, isStored: boolean) => void;
 };
 
 const SOURCE = 'wss://memory.example/';
@@ -34,12 +34,12 @@ export function createMemoryRelay(): MemoryRelay {
     if (events.some(({ id }) => id === event.id)) return;
     events.push(event);
     for (const subscription of subscriptions) {
-      if (matchesAny(subscription.filters, event)) later(subscription, event);
+      if (matchesAny(subscription.filters, event)) later(subscription, event, false);
     }
   }
 
-  const later = (subscription: Subscription, event: NostrEvent) =>
-    queueMicrotask(() => subscriptions.has(subscription) && subscription.onEvent(event, SOURCE));
+  const later = (subscription: Subscription, event: NostrEvent, isStored: boolean) =>
+    queueMicrotask(() => subscriptions.has(subscription) && subscription.onEvent(event, SOURCE, isStored));
 
   const relay: MemoryRelay = {
     events,
@@ -66,7 +66,7 @@ export function createMemoryRelay(): MemoryRelay {
           const answer = new StoredAnswer(filters);
           for (const event of storedFor(events, filters)) {
             answer.add(event);
-            later(subscription, event);
+            later(subscription, event, true);
           }
           queueMicrotask(() => subscriptions.has(subscription) && onStoredEnd?.(answer.wholeSince));
           return () => void subscriptions.delete(subscription);

@@ -7,6 +7,7 @@ import { type ArchivePort, compareNewestFirst } from './archive-port.ts';
 import type { ChatStream, ChatStreams } from './chat-streams.ts';
 import type { HeldMessages } from './held-messages.ts';
 import { createKnownSpans, type KeptPages, type KnownSpans } from './known-spans.ts';
+import type { ChatMessage } from './message.ts';
 import type { EventSource, MessageIntake } from './message-intake.ts';
 import { createMissedMessages } from './missed-messages.ts';
 import { createOlderMessages } from './older-messages.ts';
@@ -23,10 +24,18 @@ export type ConversationHistory = Pick<KnownSpans, 'leftOut'> & {
   /** Gives how many came. */
   loadOlder(limit: number): Promise<number>;
   /** For the next visit. */
-  keep(event: NostrEvent): void;
+  keep(event: NostrEvent, source: EventSource, message?: ChatMessage): void;
   /** What was kept under the keys as they stand now comes into the log, and what relays have beyond that. */
   recall(): void;
   close(): void;
+};
+
+/** A message that this log did not have. */
+export type Arrival = {
+  readonly message: ChatMessage;
+  readonly source: EventSource;
+  /** Whether this device had it all the same, through another window. Knows it only for whoever asks at once. */
+  wasKept(): Promise<boolean>;
 };
 
 export type ConversationHistoryNeeds = {
@@ -46,6 +55,7 @@ export type ConversationHistoryNeeds = {
   readonly quiet: boolean;
   take(event: NostrEvent, source: EventSource): void;
   onChange(): void;
+  onArrival(arrival: Arrival): void;
   /** Relays have given the newest, or are not waited for any longer. */
   onAnswer(): void;
   /** Resolves then. */
@@ -59,7 +69,7 @@ export function createConversationHistory(needs: ConversationHistoryNeeds): Conv
   const filter = streams.all;
   const missed = createMissedMessages({ ...needs, filter, take: takeMissed });
   const known = createKnownSpans(needs);
-  const news = createRelayNews({ ...needs, missed, known, take: (event) => take(event, 'relay') });
+  const news = createRelayNews({ ...needs, missed, known, take });
   let pages = readPages();
   let recalled = recall();
 
@@ -97,6 +107,12 @@ export function createConversationHistory(needs: ConversationHistoryNeeds): Conv
     await new Promise<void>((resolve) => inSlices(resolve));
   }
 
+  async function isKept({ id, created_at }: NostrEvent, d: string): Promise<boolean> {
+    const before = { created_at: created_at + 1, id: '' };
+    const events = await archive.read({ kind: KINDS.CHAT, d, since: created_at, before, limit });
+    return events.some((event) => event.id === id);
+  }
+
   /** Newest first. */
   async function readOlder(until: number, most: number): Promise<readonly NostrEvent[]> {
     const before = { created_at: until + 1, id: '' };
@@ -121,10 +137,19 @@ export function createConversationHistory(needs: ConversationHistoryNeeds): Conv
       if (count > 0) needs.onChange();
       return count;
     },
-    keep(event) {
-      const epoch = streams.of(event)?.epoch;
+    keep(event, source, message) {
+      const { id = '', epoch } = streams.of(event) ?? {};
+      let looked: Promise<boolean> | null = null;
+      const wasKept = () => {
+        looked ??= isKept(event, id);
+        return looked;
+      };
+      if (message) needs.onArrival({ message, source, wasKept });
       // what arrives while the archive is read must not pass for what it had before
-      void pages.then(() => archive.keep(event, { quiet, epoch }));
+      void pages.then(async () => {
+        if (looked) await looked;
+        archive.keep(event, { quiet, epoch });
+      });
     },
     recall() {
       pages = readPages();

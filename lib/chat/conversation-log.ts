@@ -8,7 +8,7 @@ import type { ScopeKey } from '../room/room-keys.ts';
 import { type ArchivePort, NO_ARCHIVE } from './archive-port.ts';
 import { createChatStreams } from './chat-streams.ts';
 import type { MessageOptions } from './compose-message.ts';
-import { createConversationHistory } from './conversation-history.ts';
+import { type Arrival, createConversationHistory } from './conversation-history.ts';
 import { createConversationWriter } from './conversation-writer.ts';
 import { createEarlyEvents, LONGEST_WAIT_SECONDS } from './early-events.ts';
 import { parseChatEvent } from './envelope.ts';
@@ -35,6 +35,8 @@ export type ConversationLog = {
   messages(): readonly ChatMessage[];
   /** Told once for a burst of changes. Gives the end of the subscription. */
   onChange(listener: (messages: readonly ChatMessage[]) => void): () => void;
+  /** Told of each message that relays bring, at once. Gives the end of the subscription. */
+  onArrival(listener: (arrival: Arrival) => void): () => void;
   /** Somebody was blocked or unblocked. */
   refreshPolicy(): void;
   /** Gives how many came. A second call while one runs gets the same answer. */
@@ -127,13 +129,14 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   const life = new AbortController();
   const { signal } = life;
   const listeners = createListeners<[messages: readonly ChatMessage[]]>('conversation');
+  const arrivals = createListeners<[arrival: Arrival]>('arrivals in a conversation');
   let shown: readonly ChatMessage[] | null = null;
   let isTelling = false;
   let olderPage: Promise<number> | null = null;
 
   const held = createHeldMessages(WINDOW_MESSAGES);
   const { isLate, counts } = createLateWords(streams, options);
-  const intake = createMessageIntake({ held, since, open, isLate, keep: (event) => history.keep(event) });
+  const intake = createMessageIntake({ held, since, open, isLate, keep: (...taken) => history.keep(...taken) });
   const early = createEarlyEvents(clock, (event) => take(event, 'relay'));
   const writing = createConversationWriter({
     ...{ transport, clock, roomId, channel, expiresAt, streams, held, messages, canSend, signal },
@@ -164,6 +167,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     limit: WINDOW_MESSAGES,
     quiet: policy?.quiet ?? false,
     onChange: changed,
+    onArrival: arrivals.tell,
     onAnswer: endFirstAnswer,
   });
 
@@ -249,6 +253,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     receipts,
     messages,
     onChange: listeners.add,
+    onArrival: arrivals.add,
     refreshPolicy: changed,
     loadOlder(limit = OLDER_PAGE) {
       olderPage ??= history.loadOlder(limit).finally(() => {
@@ -282,6 +287,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       history.close();
       endFirstAnswer();
       listeners.clear();
+      arrivals.clear();
       streams.wipe();
     },
   };

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createFakeClock, type FakeClock } from '../../testing/fake-clock.ts';
-import { createMemoryArchive } from '../../testing/memory-archive.ts';
 import { seededRandom } from '../../testing/moody-relay.ts';
 import { createRelayOnClock } from '../../testing/relay-on-clock.ts';
 import { ScriptedSocket } from '../../testing/scripted-socket.ts';
+import { createSlowDisk } from '../../testing/slow-disk.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
-import { type Clock, nowSeconds, pause } from '../flow/clock.ts';
+import { type Clock, nowSeconds } from '../flow/clock.ts';
 import type { Filter, NostrEvent } from '../nostr/event.ts';
 import { RelayPool } from '../nostr/relay-pool.ts';
 import type { PastScope } from '../room/epochs/past-epochs.ts';
@@ -84,73 +84,6 @@ function createRelays(clock: FakeClock) {
   };
 }
 
-/** What a device keeps. The disk takes its time, and some of what lies there goes bad. */
-function createDisk(clock: Clock, random: () => number) {
-  let archive = createMemoryArchive();
-  const { whole, spans, askAll } = archive;
-  let waiting: readonly NostrEvent[] = [];
-  let damaged: ReadonlySet<string> = new Set();
-  let hasLost = false;
-
-  const port: ArchivePort = {
-    spans,
-    keep(event) {
-      waiting = [...waiting, event];
-      clock.later(() => {
-        if (!waiting.includes(event)) return;
-        waiting = waiting.filter((each) => each !== event);
-        archive.keep(event);
-      }, random() * 200);
-    },
-    async read({ onIncomplete, ...wanted }) {
-      const events = await archive.read(wanted);
-      const lost = events.filter(({ id }) => damaged.has(id));
-      if (lost.length > 0) {
-        onIncomplete?.();
-        hasLost = true;
-      }
-      for (const { id } of lost) archive.lose(id);
-      damaged = new Set([...damaged].filter((id) => archive.kept.has(id)));
-      return events.filter((event) => !lost.includes(event));
-    },
-    async written() {
-      while (waiting.length > 0) await pause(clock, 50);
-      return true;
-    },
-  };
-
-  return {
-    port,
-    askAll,
-    /** The same, without what is known of its gaps. */
-    copy(): ArchivePort {
-      const copy = createMemoryArchive();
-      for (const [id, { event }] of archive.kept) if (!damaged.has(id)) copy.keep(event);
-      return { ...copy, spans: undefined };
-    },
-    crash() {
-      waiting = [];
-    },
-    damage() {
-      damaged = new Set([...archive.kept.keys()].filter(() => random() < 0.1));
-    },
-    lose() {
-      archive = createMemoryArchive();
-      hasLost = true;
-    },
-    /** The engine writes small records late: gives the way back to what stands there now. */
-    remember() {
-      const before = [...whole];
-      hasLost = false;
-      return () => {
-        if (hasLost) return;
-        whole.clear();
-        for (const [name, span] of before) whole.set(name, span);
-      };
-    },
-  };
-}
-
 test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
   'whoever comes back finds all that the whole question would have found (%i)',
   async (seed) => {
@@ -158,7 +91,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
     const happens = (chance: number) => random() < chance;
     const clock = createFakeClock(undefined, settle);
     const { relays, connect, bring } = createRelays(clock);
-    const disk = createDisk(clock, random);
+    const disk = createSlowDisk(clock, random);
     const people = ['Ann', 'Ben', 'Cat', 'Dan'].map((name, index) => ({
       ...createWriter(clock, index + 2, name, 400 * DAY),
       ahead: (random() - 0.5) * MOST_APART_SECONDS,

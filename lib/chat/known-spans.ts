@@ -44,7 +44,8 @@ const nameOf = (stream: string, isUnreadOnly: boolean) => (isUnreadOnly ? `${str
 export function createKnownSpans({ archive, streams, held, reader, isUnreadOnly }: KnownSpansNeeds): KnownSpans {
   const { spans } = archive;
   const withLeftOut = new Set<string>();
-  const spanOf = ({ id }: ChatStream) => spans?.get(nameOf(id, isUnreadOnly)) ?? null;
+  // what another log knows holds for this one, too, which begins later
+  const spanOf = ({ id }: ChatStream) => spans?.get(nameOf(id, isUnreadOnly)) ?? spans?.get(nameOf(id, false)) ?? null;
 
   /** Tells the time by the clocks of others. 0 when nobody has said anything. */
   function newestFromOthers(under: readonly ChatStream[], until: number): number {

@@ -3,8 +3,11 @@ import type { HeldMessages } from './held-messages.ts';
 import type { LateWords } from './late-words.ts';
 import { type ChatMessage, messageKey, refOf } from './message.ts';
 
-/** `own` for what this device has just sent, and no relay has given back yet. */
-export type EventSource = 'relay' | 'archive' | 'own';
+/**
+ * Relays pass on by themselves what is `live`, and say what is `new` when somebody comes back who lacks nothing else. All else
+ * that they are asked for comes from a `relay`. `own` is what this device has just sent, and no relay has given back yet.
+ */
+export type EventSource = 'live' | 'new' | 'relay' | 'archive' | 'own';
 
 /** The way of events into a log. */
 export type MessageIntake = {
@@ -23,7 +26,8 @@ export type MessageIntakeNeeds = {
   readonly since: number;
   /** The message, null when it is refused, undefined when it has to come again later. */
   open(event: NostrEvent, source: EventSource): ChatMessage | null | undefined;
-  keep(event: NostrEvent): void;
+  /** With its message, when the log took it. */
+  keep(event: NostrEvent, source: EventSource, message?: ChatMessage): void;
   readonly isLate: LateWords['isLate'];
 };
 
@@ -65,12 +69,12 @@ export function createMessageIntake({ held, open, keep, isLate, ...needs }: Mess
         if (message === undefined) return false;
         if (message && held.isTooOld(message.sentAt)) {
           // not refused: it comes again when the log reaches back that far
-          if (source !== 'archive') keep(event);
+          if (source !== 'archive') keep(event, source);
           return false;
         }
         const isTaken = message !== null && message.sentAt >= since && hold({ ...message, lane });
         remember(event, isTaken ? messageKey(refOf(message)) : null);
-        if (isTaken && source !== 'archive') keep(event);
+        if (isTaken && source !== 'archive') keep(event, source, message);
         return isTaken;
       }
       // an own message stands here before a relay has given it back

@@ -8,6 +8,7 @@ import { type ChatStream, type ChatStreams, filterOf, inShares } from './chat-st
 import { LONGEST_WAIT_SECONDS } from './early-events.ts';
 import type { HeldMessages } from './held-messages.ts';
 import type { GivenSpan, KeptPages, KnownSpans } from './known-spans.ts';
+import type { EventSource } from './message-intake.ts';
 import type { MissedMessages } from './missed-messages.ts';
 import { newestStored } from './stored-page.ts';
 
@@ -30,7 +31,7 @@ export type RelayNewsNeeds = {
   readonly since: number;
   /** So many of the newest messages are asked for. */
   readonly limit: number;
-  take(event: NostrEvent): void;
+  take(event: NostrEvent, source: EventSource): void;
   /** Relays have given what they hold, or are not waited for any longer. */
   onAnswer(): void;
   /** Aborts when the log closes. */
@@ -53,6 +54,8 @@ export function createRelayNews(needs: RelayNewsNeeds): RelayNews {
   let isAnswered = false;
   /** The seconds of what relays give, until they have given all. */
   let heardAt: number[] | null = null;
+  /** This device had all that relays have given under these, so that whatever else they give is new. */
+  let complete: readonly ChatStream[] = [];
   let allAskedAt = 0;
 
   function questionsAfter(pages: KeptPages | null): readonly Question[] {
@@ -62,6 +65,8 @@ export function createRelayNews(needs: RelayNewsNeeds): RelayNews {
     return inShares(withNews).map((share) => ({ streams: share, since: Math.min(...share.map(newIn)) }));
   }
 
+  const isComplete = (event: NostrEvent) => complete.includes(streams.of(event) as ChatStream);
+
   function subscribe(pages: KeptPages | null): void {
     const endPrevious = unsubscribe;
     const questions = questionsAfter(pages);
@@ -69,6 +74,9 @@ export function createRelayNews(needs: RelayNewsNeeds): RelayNews {
     let isWhole = false;
     isAnswered = false;
     heardAt = [];
+    complete = streams.list.filter(
+      (stream) => known.newSince(stream, pages?.get(stream.id), nowSeconds(clock)) !== null,
+    );
     known.forgetLeftOut();
     unsubscribe = transport.subscribe(
       [
@@ -76,14 +84,15 @@ export function createRelayNews(needs: RelayNewsNeeds): RelayNews {
         // relays apply `since` to new events too, and some of these have an old date
         ...(isAll ? [] : [{ ...streams.all(), since, limit: 0 }]),
       ],
-      (event) => {
+      (event, _source, isStored) => {
         if (signal.aborted) return;
         heardAt?.push(event.created_at);
-        take(event);
+        take(event, !isStored ? 'live' : isComplete(event) ? 'new' : 'relay');
       },
       (wholeSince) => {
         if (isWhole || signal.aborted) return;
         isWhole = wholeSince !== undefined;
+        if (isWhole) complete = streams.list;
         isAnswered = true;
         void closeGaps(questions, wholeSince);
         needs.onAnswer();
@@ -146,7 +155,7 @@ export function createRelayNews(needs: RelayNewsNeeds): RelayNews {
     while (left > 0 && until > since) {
       const page = await newestStored(transport, { ...filter, until }, signal, 'past');
       if (!page.isWhole) return null;
-      for (const event of page.events) take(event);
+      for (const event of page.events) take(event, 'new');
       left -= page.events.filter((event) => event.created_at >= page.since).length;
       if (page.since === until) break;
       until = page.since;

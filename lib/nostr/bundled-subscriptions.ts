@@ -43,8 +43,8 @@ export function bundleSubscriptions(transport: Line): Line {
     if (asked.length > 0) {
       end = transport.subscribe(
         asked.flatMap(({ filters }) => filters),
-        (event, source) => {
-          for (const { filters, onEvent } of stillWanted()) if (matchesAny(filters, event)) onEvent(event, source);
+        (event, ...origin) => {
+          for (const { filters, onEvent } of stillWanted()) if (matchesAny(filters, event)) onEvent(event, ...origin);
         },
         (wholeSince) => {
           let at = 0;

@@ -14,7 +14,7 @@ export type PoolSubscriptionNeeds = OneTimeNeeds & {
   urgency(): Urgency;
   /** Whether this pool can say to the relay who it is. */
   hasIdentity(url: string): boolean;
-  readonly onEvent: (event: NostrEvent, source: string) => void;
+  readonly onEvent: (event: NostrEvent, source: string, isStored: boolean) => void;
   readonly onStoredEnd: OnStoredEnd | undefined;
 };
 
@@ -88,11 +88,11 @@ export class PoolSubscription {
     return new StandingRequest({
       ...{ clock, random, filters, urgency },
       hasIdentity: () => hasIdentity(url),
-      onEvent: (event) => {
+      onEvent: (event, isStored) => {
         this.#answers.get(url)?.add(event);
         if (this.#seen.has(event.id)) return;
         inSlices(
-          () => this.#receive(event, url),
+          () => this.#receive(event, url, isStored),
           (waiting) => {
             // the copies of other relays will have been seen by then
             if (!this.#ahead.has(event.id)) checksAhead?.add(event, waiting);
@@ -108,13 +108,13 @@ export class PoolSubscription {
     });
   }
 
-  #receive(event: NostrEvent, url: string): void {
+  #receive(event: NostrEvent, url: string, isStored: boolean): void {
     this.#ahead.delete(event.id);
     // seen is what was verified: a forged copy from one relay must not hide the real event of another
     if (this.#ended || this.#seen.has(event.id) || !this.#needs.verify(event)) return;
     this.#seen.add(event.id);
     if (this.#seen.size > MOST_SEEN) this.#seen.delete(this.#seen.values().next().value ?? '');
-    this.#needs.onEvent(event, url);
+    this.#needs.onEvent(event, url, isStored);
   }
 
   #answered(url: string): void {

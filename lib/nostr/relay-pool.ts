@@ -183,7 +183,7 @@ export class RelayPool implements Transport {
 
   subscribe(
     filters: readonly Filter[],
-    onEvent: (event: NostrEvent, source: string) => void,
+    onEvent: (event: NostrEvent, source: string, isStored: boolean) => void,
     onStoredEnd?: OnStoredEnd,
     urgency?: Urgency,
   ): () => void {

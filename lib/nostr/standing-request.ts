@@ -14,7 +14,8 @@ export type StandingRequestNeeds = {
   urgency(): Urgency;
   /** Whether this pool can say to the relay who it is. */
   hasIdentity(): boolean;
-  onEvent(event: NostrEvent): void;
+  /** `isStored`: the relay gives it as a part of its answer, and does not pass it on by itself. */
+  onEvent(event: NostrEvent, isStored: boolean): void;
   /** Nothing more is to be waited for: all stored events came (`isWhole`), or the relay ended the request. */
   onAnswered(isWhole: boolean): void;
 };
@@ -120,6 +121,7 @@ export class StandingRequest {
     const narrowed = startedAt < this.#wholeDue && narrowFilters(filters, caughtUp - OVERLAP_SECONDS);
     const endPrevious = this.#endRequest;
     let heardAt = startedAt;
+    let isStored = true;
     const watch = () => {
       const patience = heardAt === startedAt ? SILENCE_MS : GIVE_UP_MS;
       const left = heardAt + patience - clock.steadyMs();
@@ -132,9 +134,10 @@ export class StandingRequest {
     this.#endRequest = client.request(narrowed || filters, {
       onEvent: (event) => {
         heardAt = clock.steadyMs();
-        onEvent(event);
+        onEvent(event, isStored);
       },
       onStoredEnd: () => {
+        isStored = false;
         const took = clock.steadyMs() - startedAt;
         this.#stopTimer();
         this.#endTurn(true);

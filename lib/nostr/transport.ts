@@ -22,12 +22,13 @@ export type Transport = {
   publish(event: NostrEvent): Promise<unknown>;
   /**
    * Gives only events whose id and signature are right. They may arrive more than once, and already during the call.
+   * `isStored` is true for those that relays give as their answer, and do not pass on by themselves.
    * `urgency` counts after a relay has asked for a pause; without it, that of the transport does. Gives the end of the
    * subscription.
    */
   subscribe(
     filters: readonly Filter[],
-    onEvent: (event: NostrEvent, source?: string) => void,
+    onEvent: (event: NostrEvent, source?: string, isStored?: boolean) => void,
     onStoredEnd?: OnStoredEnd,
     urgency?: Urgency,
   ): () => void;

@@ -67,6 +67,8 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const ending = access && endingOf({ ...access, startsAt: loadSavedRoom(records, access.roomId)?.startsAt });
   if (ending) scheduleRoomEnd(room, ending);
   if (ending?.destruct) showRoomFuse(room, byId('roomLines'), ending);
+  // before the conversation comes on screen: in a room that is new here, the account may know what was read
+  const appearance = needs.list.entered(room);
   const photos = createRoomPhotos(room.session, needs.photos);
   shareOwnProfile(room, needs.people);
   const conversations = roomConversations(room, { files: needs.files(room), composer, photos, news: roomNews(room) });
@@ -88,7 +90,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const details = createRoomDetails(room, {
     ...{ replaceKey: needs.replaceKey, openAccount: needs.openAccount, invite: needs.invite, photos },
     endRoom: createEndRoom(room, () => linksToEnd(room)),
-    appearance: needs.list.entered(room),
+    appearance,
     asks: () => room.access !== null && letsInByHand(records, room.access),
     keep: () => keepChoice(room),
   });

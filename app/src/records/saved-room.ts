@@ -1,6 +1,7 @@
 import { isFiniteNumber, isHexKey, isPositiveInteger, isRecord } from '../../../lib/check.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { type LateMessage, readLateMessages } from './late-messages.ts';
 import { readAllRecords, readRecord, writeRecord } from './records.ts';
 import { type PersonStore, partsOf } from './stores.ts';
 
@@ -17,6 +18,10 @@ export type SavedRoom = {
 } & { readonly [Field in keyof OptionalFields]?: OptionalFields[Field] | undefined };
 
 type OptionalFields = {
+  /** What was sent after that and until `readHereAt`, the person has read on this very device, which has kept it. */
+  readHereFrom: number;
+  readHereAt: number;
+  late: readonly LateMessage[];
   /** Stays in the list. */
   keep: boolean;
   endedAt: number;
@@ -49,6 +54,9 @@ export const isMessageId = (value: unknown): value is string =>
 
 /** Each gives null for a value that the record goes on without. */
 const OPTIONAL: { readonly [Field in keyof OptionalFields]: (value: unknown) => OptionalFields[Field] | null } = {
+  readHereFrom: (value) => (isFiniteNumber(value) ? value : null),
+  readHereAt: (value) => (isFiniteNumber(value) ? value : null),
+  late: readLateMessages,
   keep: (value) => (typeof value === 'boolean' ? value : null),
   endedAt: (value) => (isFiniteNumber(value) ? value : null),
   endsAt: (value) => (isPositiveInteger(value) ? value : null),

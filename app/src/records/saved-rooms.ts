@@ -6,6 +6,7 @@ import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import { endForgetting } from './forgotten-rooms.ts';
 import { dropKeptAdmission, forgetRoomInvitations, keepSecretOfEnded } from './kept-admissions.ts';
 import { nameByPeople } from './kept-appearance.ts';
+import { joinLate, keepNewest, type LateMessage } from './late-messages.ts';
 import { forgetRoomRecords } from './room-records.ts';
 import { retireRotatedRoom } from './rotated-rooms.ts';
 import { loadSavedRoom, MAX_READ_IDS, type ReadingPlace, type SavedRoom, writeSavedRoom } from './saved-room.ts';
@@ -69,6 +70,34 @@ export function markRoomRead(store: PersonStore, roomId: string, readAt: number,
   const all = [...new Set([...known, ...(ids ?? [])])];
   writeSavedRoom(store, { ...room, readAt, readIds: all.length <= MAX_READ_IDS ? all : [] });
   return true;
+}
+
+/** What was sent between these seconds was read on this very device, and is kept here. */
+export function markReadHere(store: PersonStore, roomId: string, from: number, readHereAt: number): void {
+  const room = loadSavedRoom(store, roomId);
+  const before = room?.readHereAt ?? 0;
+  if (!room || readHereAt <= before) return;
+  // another device was ahead, so what lies between was read there
+  const readHereFrom = from > before ? from : room.readHereFrom;
+  writeSavedRoom(store, { ...room, readHereFrom, readHereAt });
+}
+
+/** False when nothing of it is new. */
+export function noteLateMessages(store: PersonStore, roomId: string, more: readonly LateMessage[]): boolean {
+  const room = loadSavedRoom(store, roomId);
+  if (!room) return false;
+  const late = keepNewest(joinLate(room.late, more), room.readAt);
+  if (JSON.stringify(late) === JSON.stringify(room.late ?? [])) return false;
+  writeSavedRoom(store, { ...room, late });
+  return true;
+}
+
+/** The room, as far as the person has read it by either record. */
+export function joinReading(room: SavedRoom, other: SavedRoom | null | undefined): SavedRoom {
+  if (!other) return room;
+  const { readAt, readIds } = other.readAt > room.readAt ? other : room;
+  const late = keepNewest(joinLate(room.late, other.late), readAt);
+  return { ...room, readAt, readIds, late: late.length > 0 ? late : undefined };
 }
 
 /** `account` is the participant as whom this device is in the room now. */

@@ -20,7 +20,7 @@ export interface PoolView extends Transport {
 
   subscribe(
     filters: readonly Filter[],
-    onEvent: (event: NostrEvent, source: string) => void,
+    onEvent: (event: NostrEvent, source: string, isStored: boolean) => void,
     onStoredEnd?: OnStoredEnd,
     urgency?: Urgency,
   ): () => void;

@@ -53,7 +53,7 @@ test('after a lost line a room hears again, however often its key has changed', 
 
 test('a watched room tells what came under many earlier keys, and what is new', async () => {
   const { clock, relays, openWindow, ann, ben, device, says, changesKey } = await createRoom();
-  const readAt = nowSeconds(clock);
+  const since = nowSeconds(clock);
   await ben.goes();
   for (const text of ['1', '2', '3', '4', '5']) {
     await says(ann, text);
@@ -61,7 +61,7 @@ test('a watched room tells what came under many earlier keys, and what is new', 
   }
   const watch = createRoomWatch({
     room: { secret, authority: localIdentity(authoritySk).pubkey },
-    ...{ clock, random: half, archive: NO_ARCHIVE, device, participant: ben.pubkey, selfName: 'Ben', readAt },
+    ...{ clock, random: half, archive: NO_ARCHIVE, device, participant: ben.pubkey, selfName: 'Ben', since },
     transport: openWindow().connections.pool(`room:${roomId}`),
     kept: { keepName() {}, keepLogo() {} },
     ...{ onChange() {}, on: {} },

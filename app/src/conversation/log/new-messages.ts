@@ -46,11 +46,11 @@ export function createNewMessages({ viewport, log, news, clock }: NewMessagesNee
 
   const lineElement = () => log.querySelector('.log-line.unread');
 
+  const rowOf = ({ key }: ConversationEntry) => [...log.children].find((row) => row.getAttribute('data-key') === key);
+
   function heldElement(): Element | undefined {
     if (!held) return undefined;
-    const { key } = held;
-    if (key === line?.key) return lineElement() ?? undefined;
-    return [...log.children].find((row) => row.getAttribute('data-key') === key);
+    return held.key === line?.key ? (lineElement() ?? undefined) : rowOf(held);
   }
 
   function pass(): void {
@@ -77,9 +77,11 @@ export function createNewMessages({ viewport, log, news, clock }: NewMessagesNee
     },
     moveLine() {
       const element = lineElement();
+      const row = first ? rowOf(first) : undefined;
       const next = moveUnreadLine(line, {
         ...{ first, isOpening },
-        isSeen: isLookedAt(viewport) && isEndInSight(viewport),
+        // what came late may stand far above the end
+        isSeen: isLookedAt(viewport) && row !== undefined && isInSight(viewport, row),
         isLineInSight: element !== null && isInSight(viewport, element),
       });
       const isMoved = next !== line;

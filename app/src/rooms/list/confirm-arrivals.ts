@@ -19,14 +19,20 @@ export function confirmArrivals(chat: ConversationLog, { settings, readAt, ...ne
   if (chat.readOnly) return () => {};
   const { confirm } = chat.receipts;
   let sender: ReceiptSender | null = null;
-  const stop = chat.onChange((messages) => {
-    // most rooms have nothing new, and each sender reads and writes a record
-    if (messages.every(({ sentAt }) => sentAt <= readAt)) return;
-    sender ??= createReceiptSender({ ...needs, confirm, isOn: () => areReceiptsOn(settings) });
-    sender.received(messages);
-  });
+  let hasNews = false;
+  const endings = [
+    chat.onArrival(() => {
+      hasNews = true;
+    }),
+    chat.onChange((messages) => {
+      // most rooms have nothing new, and each sender reads and writes a record
+      if (!hasNews && messages.every(({ sentAt }) => sentAt <= readAt)) return;
+      sender ??= createReceiptSender({ ...needs, confirm, isOn: () => areReceiptsOn(settings) });
+      sender.received(messages);
+    }),
+  ];
   return () => {
-    stop();
+    for (const end of endings) end();
     sender?.close();
   };
 }

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { followAttendance } from '../../open/attendance.ts';
+import { type LateMessage, lateMessage } from '../../records/late-messages.ts';
 import { noteWhatIsRead } from './read-marks.ts';
 
 type Read = Pick<ChatMessage, 'id' | 'sentAt'>;
@@ -25,13 +26,21 @@ function openChat(messages: readonly Read[] = []) {
     },
   };
   const attendance = followAttendance(window, clock);
-  const end = noteWhatIsRead(chat, { viewport, clock, attendance, onRead });
+  let late: readonly LateMessage[] = [];
+  const onSeen = vi.fn((seen: readonly LateMessage[]) => {
+    late = late.filter((each) => !seen.includes(each));
+  });
+  const end = noteWhatIsRead(chat, { viewport, clock, attendance, onRead, late: () => late, onSeen });
   const arrive = async (pauseMs: number, ...more: readonly Read[]) => {
     messages = [...messages, ...more];
     changed();
     await clock.pass(pauseMs);
   };
-  return { viewport, log, clock, onRead, hasFocus, end, arrive };
+  const comesLate = (message: Read) => {
+    late = [...late, lateMessage(message)];
+    return arrive(1000);
+  };
+  return { viewport, log, clock, onRead, onSeen, hasFocus, end, arrive, comesLate };
 }
 
 test('only what stands in sight of somebody who looks is read', async () => {
@@ -64,6 +73,22 @@ test('only what stands in sight of somebody who looks is read', async () => {
   end();
   await arrive(1000, { id: 'g', sentAt: 11 });
   expect(onRead).toHaveBeenCalledTimes(3);
+});
+
+test('a message that came late is read when its row is in sight, wherever that stands', async () => {
+  const { viewport, log, clock, onSeen, hasFocus, comesLate } = openChat();
+  log.innerHTML = ['old', 'new'].map((id) => `<p data-key="ann:${id}" data-at="5" style="height: 300px"></p>`).join('');
+  viewport.scrollTop = 500;
+  await comesLate({ id: 'old', sentAt: 5 });
+  expect(onSeen).not.toHaveBeenCalled();
+  hasFocus.mockReturnValue(false);
+  viewport.scrollTop = 0;
+  await clock.pass(1000);
+  expect(onSeen).not.toHaveBeenCalled();
+  hasFocus.mockReturnValue(true);
+  window.dispatchEvent(new Event('focus'));
+  await clock.pass(1000);
+  expect(onSeen.mock.calls).toEqual([[[expect.objectContaining({ id: 'old' })]]]);
 });
 
 test('what pours in is not read before there is a pause, or for too long', async () => {

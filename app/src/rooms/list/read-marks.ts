@@ -1,8 +1,9 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import { firstSince } from '../../../../lib/chat/conversation-view.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
-import { isEndInSight, isLookedAt } from '../../conversation/log/in-sight.ts';
+import { isEndInSight, isInSight, isLookedAt } from '../../conversation/log/in-sight.ts';
 import type { Attendance } from '../../open/attendance.ts';
+import { isNamed, type LateMessage } from '../../records/late-messages.ts';
 
 export type ReadMarkNeeds = {
   /** What the conversation scrolls in. */
@@ -11,6 +12,9 @@ export type ReadMarkNeeds = {
   readonly attendance: Attendance;
   /** The newest message that was seen, by the second in which it was sent, with the ids of that second. */
   onRead(at: number, ids: readonly string[]): void;
+  /** Those of the conversation that nobody has seen yet. They may stand anywhere in it. */
+  late(): readonly LateMessage[];
+  onSeen(late: readonly LateMessage[]): void;
 };
 
 /**
@@ -28,7 +32,7 @@ export const isReadingLatest = (viewport: HTMLElement, attendance: Attendance): 
 /** Notes how far the person has read a conversation, as long as they look at it. Gives its end. */
 export function noteWhatIsRead(
   chat: Pick<ConversationLog, 'messages' | 'onChange'>,
-  { viewport, clock, attendance, onRead }: ReadMarkNeeds,
+  { viewport, clock, attendance, onRead, late, onSeen }: ReadMarkNeeds,
 ): () => void {
   const { ownerDocument: document } = viewport;
   const end = new AbortController();
@@ -36,8 +40,21 @@ export function noteWhatIsRead(
   let waitingSince = 0;
   let before = '';
 
+  function seeLate(): void {
+    const waiting = late();
+    if (waiting.length === 0) return;
+    const rows = [...viewport.querySelectorAll<HTMLElement>('[data-key]')].filter((row) => isInSight(viewport, row));
+    const messages = rows.map(({ dataset: { key = '', at } }) => ({
+      id: key.slice(key.indexOf(':') + 1),
+      sentAt: Number(at),
+    }));
+    const seen = waiting.filter((each) => messages.some((message) => isNamed(each, message)));
+    if (seen.length > 0) onSeen(seen);
+  }
+
   function look(): void {
     stopWaiting = null;
+    if (attendance.isThere && isLookedAt(viewport)) seeLate();
     if (!isReadingLatest(viewport, attendance)) return;
     const messages = chat.messages();
     const at = messages.at(-1)?.sentAt;

@@ -8,6 +8,7 @@ import type { PersonNotifications } from '../../notifications/room-notifications
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
 import { onForgottenRoom } from '../../records/forgotten-rooms.ts';
+import { unreadLate } from '../../records/late-messages.ts';
 import { keptVisitor } from '../../records/participant-key.ts';
 import { onRotatedRoom } from '../../records/rotated-rooms.ts';
 import { isRoomOver, loadSavedRoom, onSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
@@ -90,6 +91,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   const { forgetRoomData } = forgetting;
   const openPool = () => relays.pool('default');
   const savedRooms = followAccount(person, { ...page, openPool, changed: readSoon, forgetRoomData });
+  const { reading } = savedRooms;
   const forget = createForgetFlow({ person, dialogs: page.dialogs, rooms: savedRooms, say: page.showStatus });
   const screen = createRoomListScreen({
     ...{ element: needs.element, seconds: page.seconds },
@@ -114,8 +116,17 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
       resaved: readSoon,
       ended,
     });
-    if (watched) summaries.ask(room.roomId, watched);
-    return watched;
+    if (!watched) return null;
+    summaries.ask(room.roomId, watched);
+    const { participant, keys, watch } = watched;
+    const stopReading = reading.follow({ participant, keys, endsAt: room.endsAt, chat: watch.chat });
+    return {
+      ...watched,
+      close() {
+        stopReading();
+        watched.close();
+      },
+    };
   }
 
   /** The room is being forgotten. */
@@ -234,14 +245,18 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
       summaries.ask(roomId, summaryOfShownRoom(room, { appearance, name: person.name(), changed: drawSoon }));
       room.on('title', readSoon);
       const onRead = (at: number, ids: readonly string[]) => {
-        savedRooms.read(roomId, at, ids);
+        reading.read(roomId, at, ids);
         const saved = loadSavedRoom(records, roomId);
         rooms = rooms.map((each) => (saved && each.roomId === roomId ? saved : each));
         drawSoon();
       };
       page.stage.whileShown(room, (shown) =>
         shown.onClose(
-          noteWhatIsRead(session.chat, { viewport: needs.viewport, clock, attendance: page.attendance, onRead }),
+          noteWhatIsRead(session.chat, {
+            ...{ viewport: needs.viewport, clock, attendance: page.attendance, onRead },
+            late: () => unreadLate(loadSavedRoom(records, roomId) ?? {}),
+            onSeen: (late) => reading.saw(roomId, late),
+          }),
         ),
       );
       readSoon();

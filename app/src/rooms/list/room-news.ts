@@ -8,11 +8,11 @@ export const roomNews =
   ({ session, access, person }: OpenRoom) =>
   (): News => {
     const { roomId, participant, participants } = session;
-    const { readAt = 0, readIds = [] } = loadSavedRoom(person.records, roomId) ?? {};
+    const read = loadSavedRoom(person.records, roomId) ?? { readAt: 0, readIds: [] };
     const search = createUnreadSearch({ participant, name: person.name() }, access?.policy ?? undefined);
     return {
       // whoever made the room has missed nothing that was said before they came
-      hasRead: readAt > 0 || access?.startedHere === true,
-      first: (messages) => search(messages, participants(), { readAt, readIds }),
+      hasRead: read.readAt > 0 || access?.startedHere === true,
+      first: (messages) => search(messages, participants(), read),
     };
   };

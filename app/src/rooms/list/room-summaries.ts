@@ -1,3 +1,4 @@
+import { unreadLate } from '../../records/late-messages.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import { type SummarySource, type SummaryWithNews, summaryOf } from './room-summary.ts';
 
@@ -51,11 +52,14 @@ export function createRoomSummaries(changed: () => void): RoomSummaries {
 }
 
 /** The lists are the same arrays until something in them changes. */
-const factsOf = ({ watch }: SummarySource, { readAt, readIds }: SavedRoom): readonly unknown[] => [
+const factsOf = ({ watch }: SummarySource, { readAt, readIds, late }: SavedRoom): readonly unknown[] => [
   watch.name,
   watch.logo,
   watch.chat?.messages(),
   watch.present(),
   readAt,
   readIds.join(),
+  unreadLate({ late })
+    .map(({ id }) => id)
+    .join(),
 ];

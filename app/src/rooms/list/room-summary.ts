@@ -5,7 +5,8 @@ import { everybodyIn } from '../../../../lib/session/people-view.ts';
 import { labelPeople } from '../../conversation/log/person-label.ts';
 import { replySnippet } from '../../conversation/text/message-words.ts';
 import type { RoomNews } from '../../notifications/notices.ts';
-import type { ReadUpTo, RoomWatch } from './room-watch.ts';
+import type { ReadUpTo } from '../../records/late-messages.ts';
+import type { RoomWatch } from './room-watch.ts';
 
 /** What the list says of a room beside its name. */
 export type RoomSummary = {

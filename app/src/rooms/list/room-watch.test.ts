@@ -71,7 +71,7 @@ function openWatch({ relay, clock }: World, needs: Partial<RoomWatchNeeds> = {},
   const watch = createRoomWatch({
     room: { secret, authority: localIdentity(authoritySk).pubkey, epoch },
     ...{ clock, random: () => 0, archive: NO_ARCHIVE, transport: relay.connect(), device: null },
-    ...{ participant: 'b'.repeat(64), selfName: 'Ben', readAt: 0 },
+    ...{ participant: 'b'.repeat(64), selfName: 'Ben', since: 0 },
     kept: { keepName: told.onName, keepLogo() {} },
     onChange: told.onChange,
     on: told,
@@ -93,7 +93,7 @@ test('a watch shows what is new in a room with one subscription, and says nothin
   await ann.says('New');
   const { transport, count } = countSubscriptions(world.relay.connect());
   const said = world.relay.events.length;
-  const { watch, told, texts, names } = openWatch(world, { transport, device, participant: ben.pubkey, readAt });
+  const { watch, told, texts, names } = openWatch(world, { transport, device, participant: ben.pubkey, since: readAt });
   await world.clock.pass(0);
   expect(texts()).toEqual(['Read', 'New']);
   expect(watch.unread({ readAt, readIds: [] })).toHaveLength(1);

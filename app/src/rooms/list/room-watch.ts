@@ -12,6 +12,7 @@ import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { followRoom } from '../../../../lib/session/follow-room.ts';
 import { type Participant, peopleHere } from '../../../../lib/session/people-view.ts';
 import type { KnownRoom, SessionEvents } from '../../../../lib/session/session-options.ts';
+import type { ReadUpTo } from '../../records/late-messages.ts';
 import { type AppearanceNeeds, followAppearance } from '../room-appearance.ts';
 import { createUnreadList, type UnreadMessage } from './unread.ts';
 
@@ -22,7 +23,7 @@ export interface RoomWatch {
   readonly name: string | null;
   /** Null for none, undefined while this device does not know. */
   readonly logo: StillImage | null | undefined;
-  /** Begins with the message that was read last. Null in a quiet room, whose messages never were on relays. */
+  /** Begins at `since`. Null in a quiet room, whose messages never were on relays. */
   readonly chat: ConversationLog | null;
   /** Everybody who is there now. The same array until something changes. */
   present(): readonly Participant[];
@@ -33,9 +34,6 @@ export interface RoomWatch {
   /** May be called twice. */
   close(): void;
 }
-
-/** How far somebody has read, in whole seconds, with the ids that they have read of those of the very last one. */
-export type ReadUpTo = { readonly readAt: number; readonly readIds: readonly string[] };
 
 /** `onChange`: there may be something else to show. */
 export type RoomWatchNeeds = AppearanceNeeds & {
@@ -48,7 +46,7 @@ export type RoomWatchNeeds = AppearanceNeeds & {
   readonly participant: string;
   readonly selfName: string | null;
   /** Nothing older is asked for. Whole seconds, 0 for never. */
-  readonly readAt: number;
+  readonly since: number;
   readonly on: WatchEvents;
 };
 
@@ -65,7 +63,7 @@ export type WatchingDevice = {
 };
 
 export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
-  const { room, device, clock, random, archive, participant, kept, readAt } = needs;
+  const { room, device, clock, random, archive, participant, kept, since } = needs;
   const { policy } = room;
   const { roomId } = deriveRoom(room.secret);
   const life = new AbortController();
@@ -78,8 +76,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
     {
       ...{ room, participant, device, archive, on },
       transport: line,
-      // what was said under keys that the room left before the read mark has been read
-      since: readAt,
+      since,
       presence: { onChange: presenceChanged },
       onMoved: changed,
       onStanding(standing) {
@@ -100,7 +97,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
   const logs = followed.openLogs({ transport: policy?.quiet ? offlineTransport : line });
   const chat = policy?.quiet
     ? null
-    : logs.open(undefined, { since: readAt || undefined, writer, canSend, silent: true });
+    : logs.open(undefined, { since: since || undefined, writer, canSend, silent: true });
   const listUnread = createUnreadList({ participant, name: needs.selfName }, policy);
   const appearance = followAppearance(followed, { clock, random, kept, onChange: changed });
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
-import { createUnreadList } from './unread.ts';
+import { lateMessage } from '../../records/late-messages.ts';
+import { createUnreadList, createUnreadSearch } from './unread.ts';
 
 const T = 1_767_225_600;
 const [me, ben, agent] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
@@ -33,4 +34,12 @@ test('what others said after the read mark is unread, and of programs only what 
 test('a correction of what was read makes nothing unread', () => {
   const correction = say('correction', T + 5, { replaces: 'read long ago' });
   expect(unread([correction], ['seen'])).toEqual([]);
+});
+
+test('what is new begins with a message that came late', () => {
+  const [late, read, fresh] = [say('late', T - 9), say('read', T), say('fresh', T + 1)];
+  const first = createUnreadSearch({ participant: me, name: 'Ann' }, undefined);
+  const found = (isRead: boolean) =>
+    first([late, read, fresh], here, { readAt: T, readIds: [], late: [{ ...lateMessage(late), isRead }] })?.original.id;
+  expect([found(false), found(true)]).toEqual(['late', 'fresh']);
 });

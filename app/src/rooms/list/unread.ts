@@ -8,7 +8,7 @@ import {
 import { mentionsMe, type NamedMember } from '../../../../lib/chat/mentions.ts';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
-import type { ReadUpTo } from './room-watch.ts';
+import { isNamed, type ReadUpTo, unreadLate, unreadSince } from '../../records/late-messages.ts';
 
 export type Reader = {
   readonly participant: string;
@@ -22,14 +22,14 @@ export type UnreadMessage = {
   isForReader(): boolean;
 };
 
-/** Gives what finds the unread messages of a conversation that begins at or before the read mark. */
+/** Gives what finds the unread messages of a conversation. */
 export function createUnreadList(reader: Reader, policy: RoomPolicy | undefined) {
   const judge = createJudge(reader, policy);
   return (messages: readonly ChatMessage[], here: readonly NamedMember[], read: ReadUpTo) => {
     const attentionTo = judge(here, read);
     const isForReader = ({ original, shown }: ConversationEntry) =>
       original.reply?.participant === reader.participant || mentionsMe(shown, reader.participant, [...here, reader]);
-    return entriesSince(messages, read.readAt)
+    return entriesSince(messages, unreadSince(read))
       .filter(attentionTo)
       .map((entry): UnreadMessage => ({ entry, isForReader: () => isForReader(entry) }));
   };
@@ -41,7 +41,7 @@ export function createUnreadSearch(reader: Reader, policy: RoomPolicy | undefine
   return (messages: readonly ChatMessage[], here: readonly NamedMember[], read: ReadUpTo): ConversationEntry | null => {
     const { entryOf } = buildConversation(messages);
     const attentionTo = judge(here, read);
-    for (let at = firstSince(messages, read.readAt); at < messages.length; at++) {
+    for (let at = firstSince(messages, unreadSince(read)); at < messages.length; at++) {
       const entry = entryOf(messages[at] as ChatMessage);
       if (entry && attentionTo(entry)) return entry;
     }
@@ -59,10 +59,12 @@ function createJudge(reader: Reader, policy: RoomPolicy | undefined) {
   };
 }
 
-function isUnread({ original, retracted }: ConversationEntry, { readAt, readIds }: ReadUpTo): boolean {
+function isUnread({ original, retracted }: ConversationEntry, read: ReadUpTo): boolean {
+  const { readAt, readIds } = read;
   const { id, sentAt, replaces } = original;
   // what a correction without its original corrects was said before the read mark
   if (retracted || replaces !== undefined) return false;
   // a mark without ids covers its whole second
-  return sentAt > readAt || (sentAt === readAt && readIds.length > 0 && !readIds.includes(id));
+  const isAfter = sentAt > readAt || (sentAt === readAt && readIds.length > 0 && !readIds.includes(id));
+  return isAfter || unreadLate(read).some((late) => isNamed(late, original));
 }

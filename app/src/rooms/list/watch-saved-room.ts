@@ -4,11 +4,13 @@ import type { Lock } from '../../../../lib/flow/lock.ts';
 import { cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
+import { deriveRoom, type RoomKeys } from '../../../../lib/room/room-keys.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import { createKeptKeys } from '../../joining/enter/kept-keys.ts';
 import { createKnownAdmissions } from '../../joining/link/known-admission.ts';
 import { createApprovedRooms } from '../../records/approved-rooms.ts';
 import { keptDeviceKey, ownCredential, ownSealKeys, pairedCredential } from '../../records/device-records.ts';
+import { watchedSince } from '../../records/late-messages.ts';
 import { hasRotatedRoom, isAccessReplaced } from '../../records/rotated-rooms.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { DeviceStore, PersonStore } from '../../records/stores.ts';
@@ -41,6 +43,7 @@ export type SavedRoomWatchNeeds = {
 export type SavedRoomWatch = {
   readonly watch: RoomWatch;
   readonly participant: string;
+  readonly keys: RoomKeys;
   /** It goes by a key that another window has replaced. */
   isReplaced(): boolean;
   close(): void;
@@ -71,7 +74,7 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
       endsAt: saved.endsAt,
       epoch: keys.epoch,
     },
-    ...{ transport, clock, random: needs.random, device, participant, readAt },
+    ...{ transport, clock, random: needs.random, device, participant, since: watchedSince(saved) },
     archive: archives.of(roomId, store),
     selfName: needs.name,
     kept: keptAppearance(store, roomId, needs.resaved),
@@ -90,6 +93,7 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
   return {
     watch,
     participant,
+    keys: deriveRoom(roomSecret),
     isReplaced: () => isAccessReplaced(store, roomId, admission.approved?.participant),
     close() {
       stopConfirming?.();

@@ -10,7 +10,7 @@ import {
   type SavedRoom,
   writeSavedRoom,
 } from '../../records/saved-room.ts';
-import { rememberRoom } from '../../records/saved-rooms.ts';
+import { joinReading, rememberRoom } from '../../records/saved-rooms.ts';
 import { createPersonStore, type PersonStore } from '../../records/stores.ts';
 import { type AccountKeys, createAccountKeys, type RoomKeys } from './account-keys.ts';
 import type { BookmarkedRoom } from './bookmark-record.ts';
@@ -22,6 +22,8 @@ import type { BookmarkedRoom } from './bookmark-record.ts';
 export interface AccountRooms {
   /** Those that the account has on any device, and everything else in the list of this one. Newest first. */
   list(): readonly SavedRoom[];
+  /** Where the record of the room lies that stands in the list. */
+  recordsOf(roomId: string): PersonStore;
   /** The account has joined the room here. From now on the record of that is the only one. Gives it. */
   claim(room: SavedRoom): SavedRoom;
   put(roomId: string, room: BookmarkedRoom, known: RoomKeys): void;
@@ -50,21 +52,25 @@ export function createAccountRooms(needs: AccountRoomsNeeds): AccountRooms {
     list() {
       const followed = new Map(listRoomRecords(own).map((room) => [room.roomId, room]));
       const here = listRoomRecords(records).map((room) => {
-        const link = room.joinedAs === pubkey ? undefined : followed.get(room.roomId)?.link;
+        const other = room.joinedAs === pubkey ? undefined : followed.get(room.roomId);
         followed.delete(room.roomId);
+        if (!other) return room;
         // the account may have another link by now than whoever was in the room here
-        return link ? { ...room, link } : room;
+        return { ...(room.joinedAs ? room : joinReading(room, other)), link: other.link };
       });
       return [...here, ...followed.values()].sort((a, b) => b.openedAt - a.openedAt);
     },
+    recordsOf: (roomId) => (loadSavedRoom(records, roomId) ? records : own),
     claim(room) {
       const { roomId } = room;
       // of a room that is new here, the link may tell an older name than the account
-      const name = nameByPeople(records, roomId) ?? loadSavedRoom(own, roomId)?.name ?? room.name;
-      writeSavedRoom(records, { ...room, name });
+      const followed = loadSavedRoom(own, roomId);
+      const name = nameByPeople(records, roomId) ?? followed?.name ?? room.name;
+      const claimed = { ...joinReading(room, followed), name };
+      writeSavedRoom(records, claimed);
       // an account that has its records to itself has the very same one in either place
-      if (!loadSavedRoom(own, roomId)?.joinedAs) removeSavedRoom(own, roomId);
-      return { ...room, name };
+      if (!followed?.joinedAs) removeSavedRoom(own, roomId);
+      return claimed;
     },
     put(roomId, room, known) {
       const keptIn = loadSavedRoom(records, roomId)?.joinedAs === pubkey ? records : own;

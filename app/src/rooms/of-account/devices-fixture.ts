@@ -45,6 +45,9 @@ export function createRelay(clock: FakeClock, random: () => number) {
   let isAway = false;
   let isCalm = false;
   const relay = {
+    get isAway() {
+      return isAway;
+    },
     leave() {
       isAway = true;
     },

@@ -9,6 +9,7 @@ import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { type Account, createAccountContext } from '../../account/account-context.ts';
 import { createAccountNetwork } from '../../account/network/account-network.ts';
 import type { Person } from '../../account/person.ts';
+import type { RoomArchives } from '../../archive/archive-streams.ts';
 import { createRoomContext, type JoinedRoom, type RoomAccess, type RoomContext } from '../../open/room-context.ts';
 import { keepRoomName } from '../../records/kept-appearance.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
@@ -23,12 +24,15 @@ const link = encodeRoomLink('https://example.org/j/', { relays: [], iceUrls: [],
 const clock = createFakeClock();
 const relay = createMemoryRelay();
 
-/** A device on which the person has joined the room. */
-async function device() {
+/** A device on which the person has joined the room, or has never been there. */
+async function device(hasJoined = true) {
   const storage = createMemoryStore();
   const store = createSharedStore(storage);
-  rememberRoom(store, { roomId, link, openedAt: 1 });
-  markRoomJoined(store, roomId, 1, signer.pubkey);
+  const enter = (openedAt: number) => {
+    rememberRoom(store, { roomId, link, openedAt });
+    markRoomJoined(store, roomId, openedAt, signer.pubkey);
+  };
+  if (hasJoined) enter(1);
   const account = createAccountContext({ read: () => null, write() {}, forget() {} });
   const changed = vi.fn();
   const transport = relay.connect();
@@ -37,6 +41,7 @@ async function device() {
     ...{ storage, clock, changed },
     network: createAccountNetwork({ store: createDeviceStore(storage), load: fetch }),
     forgetRoomData: async () => {},
+    archives: { flushed: async () => true } as RoomArchives,
     openPool: () => transport,
   });
   await account.replace({ pubkey: signer.pubkey, method: 'nsec', signer } as Account);
@@ -49,10 +54,10 @@ async function device() {
       room.rename(name);
     },
     open() {
-      rememberRoom(store, { roomId, link, openedAt: 2 });
+      enter(2);
       const room = createRoomContext(link, 'Choir');
       room.load({ roomId, secret: secret.slice(), endsAt: null } as RoomAccess);
-      room.enter({ session: { participant: signer.pubkey } } as JoinedRoom);
+      room.enter({ session: { participant: signer.pubkey, chat: null } } as unknown as JoinedRoom);
       rooms.entered(room);
       return room;
     },
@@ -65,7 +70,7 @@ test('what was read on another device is read here, and the list of rooms hears 
   laptop.open();
   await clock.pass(10_000);
   laptop.changed.mockClear();
-  phone.rooms.read(roomId, 100, ['a']);
+  phone.rooms.reading.read(roomId, 100, ['a']);
   await clock.pass(4000);
   expect(laptop.readAt()).toBe(100);
   expect(laptop.changed).toHaveBeenCalled();
@@ -82,13 +87,13 @@ test('whoever comes back to a room while its last mark is still on its way goes 
     goOn = resolve;
   });
   phone.transport.publish = (event) => isHeld.then(() => publish(event));
-  phone.rooms.read(roomId, 200, ['b']);
+  phone.rooms.reading.read(roomId, 200, ['b']);
   await room.close();
   phone.open();
   goOn();
   await clock.pass(4000);
   expect(laptop.readAt()).toBe(200);
-  phone.rooms.read(roomId, 300, ['c']);
+  phone.rooms.reading.read(roomId, 300, ['c']);
   await clock.pass(4000);
   expect(laptop.readAt()).toBe(300);
 });
@@ -103,4 +108,20 @@ test('what the people of a room call it counts on all devices, also where its li
   expect(laptop.open().title).toBe('Big choir');
   await clock.pass(10_000);
   expect([phone.name(), laptop.name()]).toEqual(['Big choir', 'Big choir']);
+});
+
+test('a room that was never opened here is read here, too, and goes on from there when it is opened', async () => {
+  const [phone, laptop] = [await device(), await device(false)];
+  phone.open();
+  await clock.pass(10_000);
+  const listed = () => laptop.rooms.list()[0]?.readAt;
+  expect(listed()).toBe(0);
+  const stop = laptop.rooms.reading.follow({ keys: deriveRoom(secret), participant: signer.pubkey, chat: null });
+  const at = 1000;
+  phone.rooms.reading.read(roomId, at, ['a']);
+  await clock.pass(4000);
+  expect([listed(), laptop.readAt()]).toEqual([at, undefined]);
+  stop();
+  laptop.open();
+  expect(laptop.readAt()).toBe(at);
 });

@@ -4,15 +4,13 @@ import type { Person } from '../../account/person.ts';
 import type { Page } from '../../open/page.ts';
 import type { RoomContext } from '../../open/room-context.ts';
 import { countLostRooms, listRoomRecords, loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
-import { markRoomRead } from '../../records/saved-rooms.ts';
 import type { Status } from '../../shell/status-line.ts';
 import { type AccountRoomSync, startAccountRoomSync } from './account-room-sync.ts';
 import { type AccountRooms, createAccountRooms } from './account-rooms.ts';
 import { BookmarkStore } from './bookmark-store.ts';
-import type { ReadPositions } from './read-position-record.ts';
-import type { ReadPositionSync } from './read-positions.ts';
+import { createReading, type Reading } from './follow-reading.ts';
 
-export type FollowAccountNeeds = Pick<Page, 'network' | 'storage' | 'clock'> & {
+export type FollowAccountNeeds = Pick<Page, 'network' | 'storage' | 'clock' | 'archives'> & {
   /** Removes what this device has of a room. */
   forgetRoomData(roomId: string): Promise<void>;
   openPool(): Transport;
@@ -22,16 +20,16 @@ export type FollowAccountNeeds = Pick<Page, 'network' | 'storage' | 'clock'> & {
 
 /** A person's rooms, wherever they were opened. */
 export interface PersonsRooms {
+  /** How far the person has read in them. */
+  readonly reading: Pick<Reading, 'follow' | 'read' | 'saw'>;
   /** Newest first. */
   list(): readonly SavedRoom[];
   /** How many rooms were missing in the list the last time, because this device cannot read what it kept of them. */
   readonly lost: number;
   /** How it stands with the rooms of the account. Null for somebody without one. */
   readonly status: Status | null;
-  /** The person is in the room. From now on it follows their account, and so does what they read in it. */
+  /** The person is in the room. From now on it follows their account. */
   entered(room: RoomContext): void;
-  /** The newest message that the person saw, by the second in which it was sent, with the ids of that second. */
-  read(roomId: string, at: number, ids: readonly string[]): void;
   /** Whether the room follows the account, as far as this device has heard. */
   isOnAccount(roomId: string): boolean;
   /** Takes the room from this device and, while the person is signed in, from all others. */
@@ -41,17 +39,20 @@ export interface PersonsRooms {
   wake(): void;
 }
 
-/** The page speaks of a room as a whole. */
-const positionsAt = (at: number): ReadPositions => new Map([['', { at }]]);
-
 export function followAccount(person: Person, needs: FollowAccountNeeds): PersonsRooms {
   const { account, records } = person;
-  const { network, storage, clock, changed, forgetRoomData } = needs;
+  const { network, storage, clock, archives, changed, forgetRoomData } = needs;
   /** Those that the person is in. */
   const entered = new Set<RoomContext>();
   let sync: AccountRoomSync | null = null;
   let status: Status | null = null;
   let lost = 0;
+  const reading = createReading({
+    clock,
+    recordsOf: (roomId) => accountRooms()?.recordsOf(roomId) ?? records,
+    kept: archives.flushed,
+    changed,
+  });
 
   function accountRooms(): AccountRooms | null {
     const { remembered } = account;
@@ -70,18 +71,17 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
         status = next;
         changed();
       },
-      onRead(roomId, positions) {
-        markRoomRead(records, roomId, positions.get('')?.at ?? 0);
-        changed();
-      },
+      onRead: reading.heard,
     });
     account.life.onClose(stop);
     for (const room of entered) follow(room);
+    reading.connect(sync.reads && { account: current.pubkey, reads: sync.reads });
   }
 
   function stop(): void {
     sync?.close();
     sync = null;
+    reading.connect(null);
     status = null;
   }
 
@@ -94,21 +94,9 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
   }
 
   function follow(room: RoomContext): void {
-    const { access } = room;
     const saved = save(room);
-    if (!sync || !access || !saved) return;
     // in a room that is new here, the account may know a newer name than the link
-    if (saved.name) room.rename(saved.name);
-    const { reads } = sync;
-    reads?.follow(deriveRoom(access.secret), positionsAt(saved.readAt), access.endsAt ?? undefined);
-    // the others in the room shall not wait for this person's relays
-    if (reads) room.onClose(() => void stopReading(reads, saved.roomId));
-  }
-
-  async function stopReading(reads: ReadPositionSync, roomId: string): Promise<void> {
-    await reads.settle();
-    const isBack = [...entered].some(({ access }) => access?.roomId === roomId);
-    if (!isBack) reads.forget(roomId);
+    if (saved?.name) room.rename(saved.name);
   }
 
   /** As this device last heard of them. */
@@ -129,6 +117,7 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
   start();
 
   return {
+    reading,
     list() {
       const rooms = accountRooms()?.list() ?? listRoomRecords(records);
       lost = countLostRooms(records, rooms);
@@ -147,9 +136,11 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
       room.on('title', () => save(room));
       room.on('link', () => save(room));
       follow(room);
-    },
-    read(roomId, at, ids) {
-      if (markRoomRead(records, roomId, at, ids)) sync?.reads?.note(roomId, positionsAt(at));
+      const { access, joined } = room;
+      if (!access || !joined) return;
+      const { participant, chat } = joined.session;
+      const endsAt = access.endsAt ?? undefined;
+      room.onClose(reading.follow({ keys: deriveRoom(access.secret), participant, endsAt, chat }));
     },
     isOnAccount: (roomId) => Boolean(bookmarks()?.value(roomId)?.room),
     forget(roomId) {

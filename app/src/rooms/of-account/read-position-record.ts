@@ -4,7 +4,8 @@ import { hkdfSha256 } from '../../../../lib/crypto/hash.ts';
 import { type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import { LABELS } from '../../../../lib/room/labels.ts';
-import type { PeerEncryption } from '../../../../obrin-login/src/signer.ts';
+import { keepNewest, type LateMessage } from '../../records/late-messages.ts';
+import type { SavedRoom } from '../../records/saved-room.ts';
 
 /** How far somebody has read: the newest message that they saw. */
 export type ReadMark = {
@@ -14,13 +15,36 @@ export type ReadMark = {
   readonly id?: string | undefined;
 };
 
-/** By channel; the empty name stands for the room as a whole. */
+/** By channel; the empty name stands for the room as a whole. Late messages have names of their own. */
 export type ReadPositions = ReadonlyMap<string, ReadMark>;
 
 export const READ_POSITION_KIND = 30078;
 export const READ_POSITION_LABEL = 'quendle.read.v1';
 
 const MAX_CHANNEL_NAME_LENGTH = 64;
+const LATE = 'late:';
+const READ = 'read';
+
+/** What the person's other devices have to know of how far they have read. */
+export const positionsOf = ({ readAt, late = [] }: Pick<SavedRoom, 'readAt' | 'late'>): ReadPositions =>
+  new Map([
+    ['', { at: readAt, id: undefined }],
+    ...late.map(({ id, at, isRead }) => [LATE + id, { at, id: isRead ? READ : undefined }] as const),
+  ]);
+
+/** The late messages among them, for the device that has this record of the room. */
+export const lateIn = (
+  positions: ReadPositions,
+  { readHereFrom = 0, readHereAt = 0 }: Pick<SavedRoom, 'readHereFrom' | 'readHereAt'>,
+): readonly LateMessage[] =>
+  [...positions]
+    .filter(([channel]) => channel.startsWith(LATE))
+    .map(([channel, { at, id }]) => ({
+      id: channel.slice(LATE.length),
+      at,
+      isRead: id === READ,
+      isAsked: at > readHereFrom && at <= readHereAt,
+    }));
 
 /** Names a room's read position without telling relays which room it is. */
 export const readPositionId = (roomKey: Uint8Array): string => toHex(hkdfSha256(roomKey, LABELS.readPositionId));
@@ -31,18 +55,12 @@ export function readPositionText(roomId: string, positions: ReadPositions): stri
   return JSON.stringify({ v: 1, room: roomId, read });
 }
 
-/**
- * Asks the person's signer. Null for anything but a read position of that person in that room. `id` is what `readPositionId`
- * gives.
- */
-export async function decodeReadPositions(
-  event: NostrEvent,
-  { roomId, id }: { readonly roomId: string; readonly id: string },
-  { pubkey, nip44 }: { readonly pubkey: string; readonly nip44: Pick<PeerEncryption, 'decrypt'> },
-): Promise<ReadPositions | null> {
-  if (event.kind !== READ_POSITION_KIND || event.pubkey !== pubkey) return null;
-  if (tagValue(event, 'd') !== id || tagValue(event, 'l') !== READ_POSITION_LABEL) return null;
-  const body = parseJson(await nip44.decrypt(pubkey, event.content));
+export const isReadPosition = (event: NostrEvent, pubkey: string): boolean =>
+  event.kind === READ_POSITION_KIND && event.pubkey === pubkey && tagValue(event, 'l') === READ_POSITION_LABEL;
+
+/** Takes what the person's signer has opened. Null for anything but their read position in that room. */
+export function decodeReadPositions(text: string, roomId: string): ReadPositions | null {
+  const body = parseJson(text);
   if (!isRecord(body) || body.v !== 1 || body.room !== roomId || !isRecord(body.read)) return null;
   return new Map(
     Object.entries(body.read).flatMap(([channel, value]) => {
@@ -61,11 +79,19 @@ function readMark(value: unknown): ReadMark | null {
 const isAhead = (a: ReadMark, b: ReadMark | undefined): boolean =>
   !b || a.at > b.at || (a.at === b.at && (a.id ?? '') > (b.id ?? ''));
 
-/** `ahead`: some mark of the second is ahead of the first. */
+/** `ahead`: some mark of the second is ahead of the first. Of late messages, those that are too old are left out. */
 export function mergePositions(
   positions: ReadPositions,
   others: ReadPositions,
 ): { readonly merged: ReadPositions; readonly ahead: boolean } {
   const newer = [...others].filter(([channel, mark]) => isAhead(mark, positions.get(channel)));
-  return { merged: new Map([...positions, ...newer]), ahead: newer.length > 0 };
+  const merged = withoutOld(new Map([...positions, ...newer]));
+  return { merged, ahead: newer.some(([channel]) => merged.has(channel)) };
+}
+
+function withoutOld(positions: ReadPositions): ReadPositions {
+  const all = [...positions].map(([channel, mark]) => ({ channel, mark, at: mark.at }));
+  const late = all.filter(({ channel }) => channel.startsWith(LATE));
+  const kept = [...all.filter((each) => !late.includes(each)), ...keepNewest(late, positions.get('')?.at ?? 0)];
+  return new Map(kept.map(({ channel, mark }) => [channel, mark]));
 }

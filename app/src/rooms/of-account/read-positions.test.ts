@@ -55,6 +55,38 @@ test('what was read on one device is read on the others, and the mark never goes
   expect(laptop.positions(room.roomId)).toEqual(read(400));
 });
 
+test('a mark that relays do not hold is sent, also when that fails at first', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  relay.forget();
+  relay.refuse = () => ({ error: new Error('disk full') });
+  const phone = device();
+  phone.follow(room, read(500));
+  phone.follow(deriveRoom(secret(9)), read(0));
+  await clock.pass(10_000);
+  expect(relay.events).toHaveLength(0);
+  relay.refuse = () => null;
+  await clock.pass(60_000);
+  expect(relay.events).toHaveLength(1);
+  phone.close();
+  vi.restoreAllMocks();
+});
+
+test('of late messages, devices tell each other the newest of a month, in one event that relays take', async () => {
+  relay.forget();
+  const day = 86_400;
+  const late = Array.from({ length: 400 }, (_, index) => [
+    `late:${`${index}`.padStart(32, '0')}`,
+    { at: 40 * day + index },
+  ]);
+  const [phone, laptop] = [device(), device()];
+  laptop.follow(room, read(1));
+  phone.follow(room, read(1));
+  phone.note(room.roomId, new Map([...read(50 * day), ['late:old', { at: 19 * day }], ...(late as never[])]));
+  await clock.pass(10_000);
+  const heard = laptop.positions(room.roomId);
+  expect([heard.size, heard.has('late:old'), heard.has(`late:${'399'.padStart(32, '0')}`)]).toEqual([301, false, true]);
+});
+
 test('many rooms are asked for in several filters', async () => {
   const asked: Filter[][] = [];
   const sync = device({
@@ -65,6 +97,6 @@ test('many rooms are asked for in several filters', async () => {
     },
   });
   for (let number = 1; number <= 101; number++) sync.follow(deriveRoom(secret(number)), read(1));
-  await clock.pass(0);
+  await clock.pass(1000);
   expect(asked.map((filters) => filters.map((filter) => filter['#d']?.length))).toEqual([[100, 1]]);
 });

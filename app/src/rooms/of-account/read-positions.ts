@@ -1,11 +1,13 @@
 import { type Clock, nowSeconds, pause } from '../../../../lib/flow/clock.ts';
-import { type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
+import { isNewer, type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { capExpirationTag } from '../../../../lib/room/events/expiration.ts';
 import type { RoomKeys } from '../../../../lib/room/room-keys.ts';
 import type { Signer } from '../../../../obrin-login/src/signer.ts';
+import { createEventOpener } from './event-opener.ts';
 import {
   decodeReadPositions,
+  isReadPosition,
   mergePositions,
   READ_POSITION_KIND,
   READ_POSITION_LABEL,
@@ -42,14 +44,19 @@ type Followed = {
   readonly endsAt: number | undefined;
   positions: ReadPositions;
   /** The latest event of this room that was sent or read here. */
-  latest: Pick<NostrEvent, 'id' | 'created_at'> | null;
+  latest: NostrEvent | null;
+  /** Relays hold some mark of the room. */
+  isKept: boolean;
   stopWaiting: (() => void) | null;
   publishing: Promise<void> | null;
   isAskedAgain: boolean;
 };
 
+/** Rooms come several at a time, and each question brings the marks of all. */
+const ASK_AFTER_MS = 500;
 /** Whoever reads on moves the mark with every message. */
 const PUBLISH_AFTER_MS = 4000;
+const PUBLISH_AGAIN_MS = 60_000;
 const ROOMS_IN_A_FILTER = 100;
 const SETTLE_MS = 2000;
 
@@ -58,52 +65,79 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
   const { pubkey, nip44 } = signer;
   const rooms = new Map<string, Followed>();
   let isClosed = false;
-  let isAskingSoon = false;
+  let stopAsking: (() => void) | null = null;
   let unsubscribe = () => {};
+  const opener = createEventOpener({
+    decrypt: (content) => nip44.decrypt(pubkey, content),
+    onOpened: take,
+    onRefused() {},
+    onIdle() {},
+  });
 
-  /** Rooms often come several at a time. */
   function askSoon(): void {
-    if (isAskingSoon) return;
-    isAskingSoon = true;
-    queueMicrotask(() => {
-      isAskingSoon = false;
-      if (!isClosed) ask();
-    });
+    stopAsking ??= clock.later(ask, ASK_AFTER_MS);
   }
 
   function ask(): void {
-    unsubscribe();
+    stopAsking = null;
+    const endPrevious = unsubscribe;
     unsubscribe = () => {};
-    const ids = [...rooms.values()].map(({ id }) => id);
+    opener.forgetFailures();
+    const asked = [...rooms.values()];
+    for (const room of asked) room.isKept = false;
+    const ids = asked.map(({ id }) => id);
     const filters = Array.from({ length: Math.ceil(ids.length / ROOMS_IN_A_FILTER) }, (_, index) => ({
       kinds: [READ_POSITION_KIND],
       authors: [pubkey],
       '#l': [READ_POSITION_LABEL],
       '#d': ids.slice(index * ROOMS_IN_A_FILTER, (index + 1) * ROOMS_IN_A_FILTER),
     }));
-    if (filters.length > 0) unsubscribe = transport.subscribe(filters, (event) => void receive(event));
+    if (filters.length > 0) {
+      unsubscribe = transport.subscribe(filters, receive, (wholeSince) => wholeSince && sendLost(asked));
+    }
+    endPrevious();
   }
 
   const isFollowed = (room: Followed) => !isClosed && rooms.get(room.roomId) === room;
 
-  async function receive(event: NostrEvent): Promise<void> {
+  /** It may never have reached a relay, or they have lost it. */
+  function sendLost(asked: readonly Followed[]): void {
+    for (const room of asked) {
+      const hasRead = [...room.positions.values()].some(({ at }) => at > 0);
+      if (isFollowed(room) && !room.isKept && hasRead) publishSoon(room);
+    }
+  }
+
+  function roomOf(event: NostrEvent): Followed | undefined {
     const id = tagValue(event, 'd');
-    const room = [...rooms.values()].find((each) => each.id === id);
+    return isReadPosition(event, pubkey) ? [...rooms.values()].find((each) => each.id === id) : undefined;
+  }
+
+  function receive(event: NostrEvent): void {
+    const room = roomOf(event);
+    if (!room) return;
+    room.isKept = true;
     // the signer is not asked about what this device wrote itself
-    if (!room || event.id === room.latest?.id) return;
-    const before = room.latest;
-    const remote = await decodeReadPositions(event, room, { pubkey, nip44 }).catch((error) => {
-      console.warn('A read position could not be opened:', error);
-      return null;
-    });
+    if (event.id !== room.latest?.id) opener.open(event);
+  }
+
+  function take(event: NostrEvent, text: string): void {
+    const room = roomOf(event);
+    const remote = room && decodeReadPositions(text, room.roomId);
     if (!remote || !isFollowed(room)) return;
-    if (event.created_at > (room.latest?.created_at ?? 0)) room.latest = event;
-    const local = room.positions;
-    const { merged, ahead } = mergePositions(local, remote);
+    const isLatest = !room.latest || isNewer(event, room.latest);
+    if (isLatest) room.latest = event;
+    const { merged, ahead } = mergePositions(room.positions, remote);
     room.positions = merged;
     if (ahead) needs.onRemoteAhead(room.roomId, merged);
-    const isBehind = mergePositions(remote, local).ahead;
-    if (isBehind && event.created_at > (before?.created_at ?? 0)) publishSoon(room);
+    if (!isLatest) return;
+    if (mergePositions(remote, room.positions).ahead) publishSoon(room);
+    else stopWaiting(room); // another device was quicker
+  }
+
+  function stopWaiting(room: Followed): void {
+    room.stopWaiting?.();
+    room.stopWaiting = null;
   }
 
   function publishSoon(room: Followed): void {
@@ -111,11 +145,14 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
   }
 
   function publishNow(room: Followed): void {
-    room.stopWaiting?.();
-    room.stopWaiting = null;
+    stopWaiting(room);
     room.isAskedAgain = room.publishing !== null;
     room.publishing ??= publish(room)
-      .catch((error) => console.warn('A read position could not be sent:', error))
+      .catch((error) => {
+        console.warn('A read position could not be sent:', error);
+        const { latest } = room;
+        clock.later(() => isFollowed(room) && room.latest === latest && publishNow(room), PUBLISH_AGAIN_MS);
+      })
       .finally(() => {
         room.publishing = null;
         if (room.isAskedAgain && isFollowed(room)) publishNow(room);
@@ -137,6 +174,7 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
     if (isClosed) return;
     room.latest = event;
     await transport.publish(event);
+    room.isKept = true;
   }
 
   return {
@@ -146,7 +184,7 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
         known.positions = mergePositions(known.positions, positions).merged;
         return;
       }
-      const fresh = { latest: null, stopWaiting: null, publishing: null, isAskedAgain: false };
+      const fresh = { latest: null, isKept: false, stopWaiting: null, publishing: null, isAskedAgain: false };
       rooms.set(roomId, { ...fresh, roomId, id: readPositionId(roomKey), endsAt, positions });
       askSoon();
     },
@@ -159,8 +197,11 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
     },
     positions: (roomId) => rooms.get(roomId)?.positions ?? new Map(),
     forget(roomId) {
-      rooms.get(roomId)?.stopWaiting?.();
-      if (rooms.delete(roomId)) askSoon();
+      const room = rooms.get(roomId);
+      if (!room) return;
+      stopWaiting(room);
+      rooms.delete(roomId);
+      askSoon();
     },
     async settle(timeoutMs = SETTLE_MS) {
       for (const room of rooms.values()) if (room.stopWaiting) publishNow(room);
@@ -169,8 +210,9 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
     },
     close() {
       isClosed = true;
+      stopAsking?.();
       unsubscribe();
-      for (const { stopWaiting } of rooms.values()) stopWaiting?.();
+      for (const room of rooms.values()) stopWaiting(room);
       rooms.clear();
     },
   };

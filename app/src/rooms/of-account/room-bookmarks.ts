@@ -8,7 +8,6 @@ import type { SavedRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { AccountRooms } from './account-rooms.ts';
-import { createBookmarkOpener } from './bookmark-opener.ts';
 import {
   BOOKMARK_KIND,
   BOOKMARK_LABEL,
@@ -21,6 +20,7 @@ import {
   writeBookmark,
 } from './bookmark-record.ts';
 import { BookmarkStore, type KnownBookmark, type QueuedBookmark } from './bookmark-store.ts';
+import { createEventOpener } from './event-opener.ts';
 
 /** Keeps the rooms of an account on its relays, sealed to its own key, and brings them to this device. */
 export interface RoomBookmarks {
@@ -74,7 +74,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   let lost = 0;
   let unsubscribe = () => {};
 
-  const opener = createBookmarkOpener({
+  const opener = createEventOpener({
     decrypt: async (content) => {
       if (!nip44) throw new Error('this signer does not decrypt');
       return nip44.decrypt(pubkey, content);

@@ -1,7 +1,7 @@
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 
-/** Opens sealed events by the person's signer, a few at a time, and leaves a signer alone that refuses. */
-export interface BookmarkOpener {
+/** Opens what the person has sealed to themselves, by their signer, a few at a time, and leaves a signer alone that refuses. */
+export interface EventOpener {
   /** The same event is opened once, and one that failed only after `forgetFailures`. */
   open(event: NostrEvent): void;
   readonly isBusy: boolean;
@@ -9,7 +9,7 @@ export interface BookmarkOpener {
   forgetFailures(): void;
 }
 
-export type BookmarkOpenerNeeds = {
+export type EventOpenerNeeds = {
   decrypt(content: string): Promise<string>;
   onOpened(event: NostrEvent, text: string): void;
   /** The signer has failed so often that it is not asked any more. */
@@ -21,7 +21,7 @@ export type BookmarkOpenerNeeds = {
 const AT_A_TIME = 3;
 const MOST_FAILURES_IN_A_ROW = 3;
 
-export function createBookmarkOpener(needs: BookmarkOpenerNeeds): BookmarkOpener {
+export function createEventOpener(needs: EventOpenerNeeds): EventOpener {
   const asked = new Set<string>();
   const failed = new Set<string>();
   let waiting: NostrEvent[] = [];
@@ -34,7 +34,7 @@ export function createBookmarkOpener(needs: BookmarkOpenerNeeds): BookmarkOpener
       if (!event) break;
       running += 1;
       openOne(event)
-        .catch((error) => console.warn('A room bookmark could not be kept:', error))
+        .catch((error) => console.warn('What the account has kept could not be taken over:', error))
         .finally(() => {
           running -= 1;
           goOn();
@@ -48,7 +48,7 @@ export function createBookmarkOpener(needs: BookmarkOpenerNeeds): BookmarkOpener
     try {
       text = await needs.decrypt(event.content);
     } catch (error) {
-      console.warn('A room bookmark could not be opened:', error);
+      console.warn('What the account has kept could not be opened:', error);
       failed.add(event.id);
       failuresInARow += 1;
       if (failuresInARow === MOST_FAILURES_IN_A_ROW) giveUp();

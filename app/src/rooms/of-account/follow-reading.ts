@@ -1,0 +1,136 @@
+import { type Clock, pause } from '../../../../lib/flow/clock.ts';
+import type { RoomKeys } from '../../../../lib/room/room-keys.ts';
+import type { LateMessage } from '../../records/late-messages.ts';
+import { loadSavedRoom } from '../../records/saved-room.ts';
+import { markReadHere, markRoomRead, noteLateMessages } from '../../records/saved-rooms.ts';
+import type { PersonStore } from '../../records/stores.ts';
+import { type LateArrivalNeeds, type LateArrivals, noticeLateArrivals } from './late-arrivals.ts';
+import { lateIn, positionsOf, type ReadPositions } from './read-position-record.ts';
+import type { ReadPositionSync } from './read-positions.ts';
+
+/** A room into which somebody looks here: its watch, or the person who is in it. */
+export type LookedInto = {
+  readonly keys: RoomKeys;
+  /** As whom. */
+  readonly participant: string;
+  /** Whole seconds. */
+  readonly endsAt?: number | undefined;
+  /** Null for one whose messages never were on relays. */
+  readonly chat: LateArrivalNeeds['chat'] | null;
+};
+
+/**
+ * What a person has read in their rooms, here and on their other devices.
+ *
+ *     sent:     10:00 Cleo, offline    10:05 Bob    (Ann reads Bob)
+ *     arrives:                         Bob          Cleo
+ *
+ * Ann has read up to 10:05, and Cleo's message counts as unread all the same.
+ */
+export interface Reading {
+  /** Until the end that it gives. */
+  follow(room: LookedInto): () => void;
+  /** The newest message that the person saw, by the second in which it was sent, with the ids of that second. */
+  read(roomId: string, at: number, ids: readonly string[]): void;
+  /** They saw these late ones. */
+  saw(roomId: string, late: readonly LateMessage[]): void;
+  /** The account's other devices can be told, and tell what was read there; or not any more. */
+  connect(sync: { readonly account: string; readonly reads: ReadPositionSync } | null): void;
+  heard(roomId: string, positions: ReadPositions): void;
+}
+
+export type ReadingNeeds = {
+  readonly clock: Clock;
+  /** Where the list has its record of the room. */
+  recordsOf(roomId: string): PersonStore;
+  /** Resolves when what has arrived is written, with false when the disk does not take it. */
+  kept(): Promise<boolean>;
+  /** There is other news, but for what the person has just read. */
+  changed(): void;
+};
+
+/** A room that is opened or closed goes from its watch to the person in it, or back. */
+const CHANGE_HANDS_MS = 10_000;
+
+export function createReading({ clock, recordsOf, kept, changed }: ReadingNeeds): Reading {
+  const open = new Map<LookedInto, LateArrivals | null>();
+  let sync: Parameters<Reading['connect']>[0] = null;
+
+  const load = (roomId: string) => loadSavedRoom(recordsOf(roomId), roomId);
+  const isOpen = (roomId: string) => [...open.keys()].some(({ keys }) => keys.roomId === roomId);
+
+  function tell(roomId: string): void {
+    const saved = load(roomId);
+    if (saved) sync?.reads.note(roomId, positionsOf(saved));
+  }
+
+  function note(roomId: string, late: readonly LateMessage[]): void {
+    if (late.length === 0 || !noteLateMessages(recordsOf(roomId), roomId, late)) return;
+    tell(roomId);
+    changed();
+  }
+
+  function answer(roomId: string): void {
+    for (const [{ keys }, late] of open) if (keys.roomId === roomId) late?.answer();
+  }
+
+  function share({ keys, participant, endsAt }: LookedInto): void {
+    const saved = load(keys.roomId);
+    if (saved && participant === sync?.account) sync.reads.follow(keys, positionsOf(saved), endsAt);
+  }
+
+  async function stopSharing(roomId: string): Promise<void> {
+    const reads = sync?.reads;
+    await reads?.settle();
+    // whoever asks for it anew has to ask the signer, too
+    await pause(clock, CHANGE_HANDS_MS);
+    if (!isOpen(roomId)) reads?.forget(roomId);
+  }
+
+  return {
+    follow(room) {
+      const { chat, participant, keys } = room;
+      const { roomId } = keys;
+      const noticing = {
+        clock,
+        participant,
+        load: () => load(roomId),
+        found: (found: readonly LateMessage[]) => note(roomId, found),
+      };
+      const late = chat && noticeLateArrivals({ chat, ...noticing });
+      open.set(room, late);
+      share(room);
+      return () => {
+        open.delete(room);
+        late?.close();
+        void stopSharing(roomId);
+      };
+    },
+    read(roomId, at, ids) {
+      const records = recordsOf(roomId);
+      const from = load(roomId)?.readAt ?? 0;
+      if (!markRoomRead(records, roomId, at, ids)) return;
+      tell(roomId);
+      // a program that ends before that gets it once more, and must not take it for new
+      kept()
+        .then((isKept) => isKept && markReadHere(records, roomId, from, at))
+        .catch((error) => console.warn('How far a room was read could not be noted:', error));
+    },
+    saw: (roomId, late) =>
+      note(
+        roomId,
+        late.map((each) => ({ ...each, isRead: true })),
+      ),
+    connect(next) {
+      sync = next;
+      for (const room of open.keys()) share(room);
+    },
+    heard(roomId, positions) {
+      const records = recordsOf(roomId);
+      markRoomRead(records, roomId, positions.get('')?.at ?? 0);
+      noteLateMessages(records, roomId, lateIn(positions, load(roomId) ?? {}));
+      changed();
+      answer(roomId);
+    },
+  };
+}
