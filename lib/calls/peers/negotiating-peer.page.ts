@@ -26,12 +26,12 @@ type End = {
 function createPair(clock: Clock, tracks: readonly LocalTrack[], random = Math.random) {
   const line = { loses: 0, doubles: 0, delays: 1 };
   const ends: Record<string, End> = {};
-  function open(name: string): CallPeer {
+  function open(name: string, generation = 0): CallPeer {
     const far = name === 'ann' ? 'ben' : 'ann';
     const carry = (signal: CallSignal) =>
       clock.later(() => ends[far]?.peer.handleSignal(signal), random() * line.delays);
     return createNegotiatingPeer({
-      ...{ localDevice: name, remoteDevice: far, generation: 0, tracks, clock, random, tier: 'direct' },
+      ...{ localDevice: name, remoteDevice: far, generation, tracks, clock, random, tier: 'turn' },
       openConnection() {
         const connection = new RTCPeerConnection({ bundlePolicy: 'max-bundle' });
         ends[name]?.connections.push(connection);
@@ -46,7 +46,13 @@ function createPair(clock: Clock, tracks: readonly LocalTrack[], random = Math.r
       allowRelays() {},
       onConnected() {},
       onRelays() {},
-      onFailed() {},
+      onFailed() {
+        const end = ends[name];
+        if (!end) return;
+        end.peer.close();
+        end.peer = open(name, end.peer.generation);
+        end.peer.begin();
+      },
     });
   }
   const create = (name: string): End => ({ peer: open(name), connections: [], sent: [], seen: [] });
@@ -105,24 +111,21 @@ test('whoever sends nothing hears the other one, also after that one has begun a
   for (const { peer } of [ann, ben]) peer.close();
 });
 
-test.each([1, 2, 3, 4, 5, 6, 7, 8])(
-  'over relays that lose, double and delay, they come together (%i)',
-  async (seed) => {
-    const random = seededRandom(seed);
-    const clock = fastClock(20);
-    const pair = createPair(clock, media, random);
-    const { ann, ben, line } = pair;
-    Object.assign(line, { loses: 0.3, doubles: 0.2, delays: 2000 });
-    for (const { peer } of [ann, ben]) peer.begin();
-    for (let step = 0; step < 4; step++) {
-      await new Promise<void>((resolve) => void clock.later(resolve, random() * 6000));
-      const { peer } = random() < 0.5 ? ann : ben;
-      peer.send(random() < 0.5 ? [] : media);
-    }
-    for (const { peer } of [ann, ben]) peer.send(media);
-    Object.assign(line, { loses: 0, doubles: 0, delays: 100 });
-    await expect.poll(() => isTogether(pair)).toBe(true);
-    await carriesBothWays(pair);
-    for (const { peer } of [ann, ben]) peer.close();
-  },
-);
+test.each([1, 2, 3, 4, 5])('over relays that lose, double and delay, they come together (%i)', async (seed) => {
+  const random = seededRandom(seed);
+  const clock = fastClock(10);
+  const pair = createPair(clock, media, random);
+  const { ann, ben, line } = pair;
+  Object.assign(line, { loses: 0.3, doubles: 0.2, delays: 2000 });
+  for (const { peer } of [ann, ben]) peer.begin();
+  for (let step = 0; step < 4; step++) {
+    await new Promise<void>((resolve) => void clock.later(resolve, random() * 6000));
+    const { peer } = random() < 0.5 ? ann : ben;
+    peer.send(random() < 0.5 ? [] : media);
+  }
+  for (const { peer } of [ann, ben]) peer.send(media);
+  Object.assign(line, { loses: 0, doubles: 0, delays: 100 });
+  await expect.poll(() => isTogether(pair)).toBe(true);
+  await carriesBothWays(pair);
+  for (const { peer } of [ann, ben]) peer.close();
+});

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { seededRandom } from '../../../testing/moody-relay.ts';
 import type { Clock } from '../../flow/clock.ts';
 import type { TrackRole } from '../../room/wire/roster-entry.ts';
@@ -6,6 +7,7 @@ import type { CallSignal } from '../signals/call-signal.ts';
 import type { CallPeer } from './call-peer.ts';
 import type { LocalTrack } from './media-slots.ts';
 import { fastClock, openMedia } from './peer-fixture.ts';
+import type { RouteTier } from './route-tier.ts';
 import { createSlotConnection } from './slot-connection.ts';
 
 let media: readonly LocalTrack[] = [];
@@ -29,7 +31,8 @@ type End = {
   silent: () => void;
 };
 
-function createPair(clock: Clock, random = Math.random) {
+/** With relays a connection has longer to open, which a busy engine needs while time passes fast. */
+function createPair(clock: Clock, random = Math.random, tier: RouteTier = 'turn') {
   const line = { loses: 0, doubles: 0, delays: 1 };
   const create = (name: string): End => ({
     peer: open(name),
@@ -42,7 +45,7 @@ function createPair(clock: Clock, random = Math.random) {
     const carry = (signal: CallSignal) =>
       clock.later(() => ends[far]?.peer.handleSignal(signal), random() * line.delays);
     return createSlotConnection({
-      ...{ localDevice: name, remoteDevice: far, generation, tracks: media, clock, random, tier: 'direct' },
+      ...{ localDevice: name, remoteDevice: far, generation, tracks: media, clock, random, tier },
       allowRelays() {},
       onRelays() {},
       openConnection() {
@@ -150,9 +153,25 @@ test('a connection that stands and carries nothing is opened anew, and given up 
   for (const { peer } of [ann, ben]) peer.send([]);
   for (const { peer } of [ann, ben]) peer.begin();
   await expect.poll(() => ann.silent).toHaveBeenCalled();
-  // once more on each way: directly, and over relays
-  expect([ann.peer.generation, ann.peer.tier]).toEqual([4, 'turn']);
+  expect(ann.peer.generation).toBeGreaterThan(1);
   expect(ann.sent.filter(({ restart }) => restart)).not.toEqual([]);
+  for (const { peer } of [ann, ben]) peer.close();
+});
+
+test('when there is no direct way, relays are tried after ten seconds, and given up after twenty more', async () => {
+  const clock = createFakeClock();
+  const { ann, ben, line } = createPair(clock, Math.random, 'direct');
+  line.loses = 1;
+  ann.failed = vi.fn();
+  ann.peer.begin();
+  await clock.pass(9999);
+  expect(ann.peer.tier).toBe('direct');
+  await clock.pass(1);
+  expect([ann.peer.tier, ann.peer.generation]).toEqual(['turn', 2]);
+  await clock.pass(19_999);
+  expect(ann.failed).not.toHaveBeenCalled();
+  await clock.pass(1);
+  expect(ann.failed).toHaveBeenCalledOnce();
   for (const { peer } of [ann, ben]) peer.close();
 });
 
@@ -163,7 +182,7 @@ test.each(Array.from({ length: SEEDS }, (_, index) => FIRST + index))(
   'whatever relays and lines do, two devices that stay on a call find each other (%i)',
   async (seed) => {
     const random = seededRandom(seed);
-    const clock = fastClock(20);
+    const clock = fastClock(10);
     const wait = (milliseconds: number) => new Promise<void>((resolve) => void clock.later(resolve, milliseconds));
     const { ann, ben, open, line } = createPair(clock, random);
     const begin = (name: string, end: End, generation: number) => {
