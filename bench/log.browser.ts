@@ -25,7 +25,7 @@ const delivered = here.slice(1, 5).map(({ participant, agent }, at) => ({ partic
 function openLog(count: number): () => Promise<number> {
   let messages = busyRoom(count);
   let tell = (_: readonly ChatMessage[]) => {};
-  const { conversation, delivery, notes, news } = createSpokenConversation();
+  const { conversation, delivery, notes, news, place } = createSpokenConversation();
   const held = {
     ...conversation.log,
     messages: () => messages,
@@ -41,7 +41,7 @@ function openLog(count: number): () => Promise<number> {
   document.body.append(viewport, arrivals);
   const show = createLogScreen({ viewport, log, arrivals, clock: systemClock, invite() {}, joinRule: () => '' });
   const busy = { ...conversation, log: held, me, people: () => here };
-  show({ conversation: busy, notes, news, delivery: { ...delivery, delivered: () => delivered } }, ACTIONS);
+  show({ conversation: busy, notes, news, place, delivery: { ...delivery, delivered: () => delivered } }, ACTIONS);
 
   return async () => {
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));

@@ -3,6 +3,8 @@ import { sha256 } from '../lib/crypto/hash.ts';
 import { parseNodeAccessEvent } from '../lib/node-grants/access-event.ts';
 import { createGrantLedger, type NodeGrantLedger } from '../lib/node-grants/grant-ledger.ts';
 import { readAuthorisation } from './blob-authorisation.ts';
+import { startServer } from './local-server.ts';
+import { certificate } from './tls.ts';
 
 export type StorageNodeOptions = {
   /** With a path, when the node has one. */
@@ -76,4 +78,28 @@ export function createStorageNode({ base, authority, roomId, now, fault }: Stora
       return response;
     },
   };
+}
+
+const ANY_PAGE = {
+  'Access-Control-Allow-Origin': '*',
+  'Access-Control-Allow-Headers': '*, Authorization',
+  'Access-Control-Allow-Methods': '*',
+  'Access-Control-Expose-Headers': '*',
+};
+
+/** The same on this computer's own network, for the real program. */
+export async function startStorageNode(options: Pick<StorageNodeOptions, 'authority' | 'roomId' | 'fault'>) {
+  const { host, close } = await startServer(0, certificate(), async (request, response) => {
+    const { method = '', url = '', headers } = request;
+    const parts: Buffer[] = [];
+    for await (const part of request) parts.push(part);
+    const body = Buffer.concat(parts);
+    const isText = headers['content-type'] === 'application/json';
+    const sent = { method, headers: headers as Record<string, string>, body: isText ? String(body) : new Blob([body]) };
+    const answer = method === 'OPTIONS' ? new Response(null, { status: 204 }) : await node.fetch(node.base + url, sent);
+    response.writeHead(answer.status, { ...Object.fromEntries(answer.headers), ...ANY_PAGE });
+    response.end(Buffer.from(await answer.arrayBuffer()));
+  });
+  const node = createStorageNode({ ...options, base: `https://${host}`, now: () => Math.floor(Date.now() / 1000) });
+  return { ...node, close };
 }

@@ -43,7 +43,7 @@ export type ChangeWatch<Change extends RoomChange> = {
  * Relays forget. And whoever joins under a new key cannot read what was said under the old one, where it counts only from those
  * who belong to the room. So it is said again.
  */
-const REPEAT_AFTER_SECONDS = 20 * 24 * 60 * 60;
+export const REPEAT_AFTER_SECONDS = 20 * 24 * 60 * 60;
 /** Each device looks at a moment of its own; what one has repeated, the others need not. */
 const LOOK_EVERY_MS = 30_000;
 

@@ -1,5 +1,6 @@
 import type { ConversationLog } from '../chat/conversation-log.ts';
 import { ConversationClosedError } from '../chat/errors.ts';
+import { type Statement, signStatement } from '../chat/signed-statements.ts';
 import { randomBytes, toHex, wipe } from '../crypto/bytes.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
 import { nowSeconds } from '../flow/clock.ts';
@@ -24,6 +25,7 @@ import { createCredentialDirectory } from './credential-directory.ts';
 import { createFixedPass, createRenewedPass, leftTheRoom } from './device-pass.ts';
 import type { EpochStanding } from './epoch-sync.ts';
 import { followRoom } from './follow-room.ts';
+import { type LockWatch, watchLock } from './lock-news.ts';
 import type { Participant } from './people-view.ts';
 import { createRoomEpochs } from './room-epochs.ts';
 import { createRoomPeople } from './room-people.ts';
@@ -68,12 +70,16 @@ export interface RoomSession {
 
   /** Whether this device can move the room to a new key, and so remove people. */
   readonly keepsRoom: boolean;
+  /** For such a device alone: what the whole room can believe. Throws the sentence that says what is wrong with it. */
+  sign<Of extends Statement>(statement: Of): ReturnType<typeof signStatement<Of>>;
   /** Everybody who gets the room's next key, whether they are here or not. */
   nextMembers(): readonly string[];
   /** They were removed, and stay in what they wrote before. */
   isRemoved(participant: string): boolean;
   /** How many times the room's key has changed. */
   readonly epoch: number;
+  /** Told what people should know of that. */
+  readonly onLockNews: LockWatch['onNews'];
   /** When it left the key of that number, in whole seconds; null when it has not, or when this device cannot tell. */
   leftAt(epoch: number): number | null;
   /**
@@ -114,7 +120,14 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
   /** This window of the device. */
   const own = { participant, device: context.device, sid: toHex(randomBytes(4)) };
   const followed = followRoom(context, {
-    ...{ room, participant, transport, archive: device.archive, on: events },
+    ...{ room, participant, transport, archive: device.archive },
+    on: {
+      ...events,
+      gap(gap) {
+        lock.gap(gap);
+        events.gap?.(gap);
+      },
+    },
     device: { deviceSk, sealSks: pass.sealSks },
     presence: {
       ...{ own, directory, readImage: device.readImage },
@@ -128,6 +141,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
       gate.drop(new ConversationClosedError());
     },
     onMoved() {
+      lock.moved();
       if (followed.logs) {
         people.update();
         descriptors.follow();
@@ -136,6 +150,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     },
     onStanding,
   });
+  const lock = watchLock(followed.ledger.read);
   const epochs = createRoomEpochs(context, {
     ...{ room, roomKey, followed, participant, deviceSk, directory, transport, random },
     sealSks: pass.sealSks,
@@ -193,6 +208,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
   }
 
   function onStanding(standing: EpochStanding): void {
+    if (standing !== 'unknown') lock.begin(nowSeconds(clock));
     epochs.serve(standing);
     if (!followed.logs) return;
     if (standing === 'unknown') gate.wait();
@@ -267,11 +283,16 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
       return followed.logs.publish(event);
     },
     keepsRoom: authoritySk !== undefined,
+    sign(statement) {
+      if (!authoritySk) throw new Error('only the room authority can sign for it');
+      return signStatement(statement, roomId, authoritySk);
+    },
     nextMembers: followed.rivals.nextMembers,
     isRemoved: followed.isRemoved,
     get epoch() {
       return followed.epoch;
     },
+    onLockNews: lock.onNews,
     leftAt: followed.leftAt,
     rekey: epochs.rekey,
     setDisplayName(value) {

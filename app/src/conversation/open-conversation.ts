@@ -1,10 +1,12 @@
 import type { Question } from '../../../lib/ui/action-dialog.tsx';
 import type { AttachFlow } from '../files/attach/attach-files.ts';
+import type { WaitingFiles } from '../files/group-storage/waiting-files.ts';
 import type { ReceiveFile } from '../files/received/received-files.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { DraftStore } from './composer/draft-store.ts';
 import type { Conversation } from './conversation.ts';
 import type { ConversationDelivery } from './delivery/follow-delivery.ts';
+import type { KeptPlace } from './log/kept-place.ts';
 import type { RowActions } from './log/message-row.tsx';
 import type { News } from './news.ts';
 import type { RoomNotes } from './notes/room-notes.ts';
@@ -24,10 +26,13 @@ export type OpenConversationNeeds = {
   readonly notes: RoomNotes;
   /** Null where nobody notes how far people read. */
   readonly news: (() => News) | null;
+  /** Null where nobody keeps where they stopped reading. */
+  readonly place: KeptPlace | null;
   readonly draft: MessageDraft;
   /** Keeps the text of the draft on this device. */
   readonly draftStore: DraftStore;
   readonly files: AttachFlow;
+  readonly waiting: WaitingFiles;
   readonly receive: ReceiveFile;
   /** False also when the conversation has closed meanwhile. */
   confirm(question: Question): Promise<boolean>;
@@ -41,7 +46,17 @@ export type OpenConversationNeeds = {
 /** A conversation with everything that a person can do in it, whether it is on screen or not. */
 export type OpenConversation = Pick<
   OpenConversationNeeds,
-  'conversation' | 'outbox' | 'delivery' | 'notes' | 'news' | 'draftStore' | 'files' | 'receive' | 'showPerson' | 'say'
+  | 'conversation'
+  | 'outbox'
+  | 'delivery'
+  | 'notes'
+  | 'news'
+  | 'place'
+  | 'draftStore'
+  | 'files'
+  | 'receive'
+  | 'showPerson'
+  | 'say'
 > & {
   /** What the Send button does. */
   submit(): Promise<void>;
@@ -53,15 +68,15 @@ export type OpenConversation = Pick<
 };
 
 export function openConversation(needs: OpenConversationNeeds): OpenConversation {
-  const { conversation, outbox, delivery, notes, news, draft, draftStore, files, receive, showPerson, confirm, say } =
-    needs;
+  const { conversation, outbox, delivery, notes, news, place } = needs;
+  const { draft, draftStore, files, waiting, receive, showPerson, confirm, say } = needs;
   const renew = messageRenewer({ conversation, say });
-  const queueMessage = createMessageQueue({ conversation, outbox, renew });
+  const queueMessage = createMessageQueue({ conversation, outbox, renew, waiting });
   const writing = { conversation, draft, queueMessage, say };
   return {
-    ...{ conversation, outbox, delivery, notes, news, draftStore, files, receive, showPerson, say, renew },
+    ...{ conversation, outbox, delivery, notes, news, place, draftStore, files, receive, showPerson, say, renew },
     submit: createSendFlow({ ...writing, files, sendDelay: needs.sendDelay }),
-    editPending: createEditPending({ conversation, draft, outbox, confirm, say }),
+    editPending: createEditPending({ conversation, draft, outbox, waiting, confirm, say }),
     actions: conversation.log.readOnly ? null : createMessageActions({ ...writing, confirm }),
   };
 }

@@ -9,7 +9,7 @@ import {
 } from '../../../lib/files/blossom-request.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import { verifyEventUncached } from '../../../lib/nostr/event-verifier.ts';
-import type { BlobPresence } from './group-storage.ts';
+import type { BlobPresence } from './group-storage/group-storage.ts';
 
 export type StoredBlobDeletion = {
   readonly fetch: typeof fetch;

@@ -1,11 +1,18 @@
+import type { AttachmentRef } from '../../../lib/chat/attachments.ts';
 import { sweepUploadSpool } from '../../../lib/files/upload-spool.ts';
+import { countWindows } from '../../../lib/storage/open-windows.ts';
 import type { Question } from '../../../lib/ui/action-dialog.tsx';
 import type { AccountContext } from '../account/account-context.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import type { Page } from '../open/page.ts';
+import { loadSavedRoom } from '../records/saved-room.ts';
 import { copyText } from '../shell/copy-text.ts';
 import type { AttachFlow, AttachNeeds } from './attach/attach-files.ts';
 import { createAttachToRoom } from './attach/attach-to-room.ts';
+import type { RoomStorage } from './group-storage/room-storage.ts';
+import { storageNodeFor } from './group-storage/storage-node-list.ts';
+import type { UploadHolds } from './group-storage/upload-holds.ts';
+import { createWaitingFiles, type WaitingFiles } from './group-storage/waiting-files.ts';
 import { createDesktopViewer } from './received/desktop-viewer.ts';
 import { createFrameViewer } from './received/frame-viewer.tsx';
 import { createOwnServer } from './received/own-server.ts';
@@ -13,9 +20,14 @@ import { createReceivedFile } from './received/received-file.ts';
 import { createReceivedFiles, type ReceiveFile } from './received/received-files.ts';
 import { saveFile } from './received/save-file.ts';
 import { dropRetiredChoice } from './storage-plan.ts';
+import { roomFilesLine } from './where-files-go.ts';
 
 /** The files of one room, until it closes. */
 export type RoomFiles = {
+  /** Those of unsent messages that wait for the group's storage. */
+  readonly waiting: WaitingFiles;
+  /** Where they go, in a sentence; null where that is no question. */
+  whereTheyGo(): string | null;
   /** Those that go with a message which is being written. */
   attach(draft: AttachNeeds['draft']): AttachFlow;
   /** Those that came. */
@@ -30,14 +42,19 @@ export function createPageFiles(
   { store, clock, fileServers, window }: Page,
   account: AccountContext,
   chooseServer: () => Promise<void>,
-): (room: OpenRoom) => RoomFiles {
+): (room: OpenRoom, storage: RoomStorage | null, holds: UploadHolds) => RoomFiles {
   const { document, navigator, quendleDesktop: desktop } = window;
   const [defaultServer] = fileServers;
   const fetch: typeof globalThis.fetch = (...request) => window.fetch(...request);
   const viewerPage = `${import.meta.env.BASE_URL}attachment-frame.html`;
-  clock.later(() => void sweepUploadSpool(() => navigator.storage.getDirectory(), clock.nowMs()), SWEEP_AFTER_MS);
+  clock.later(() => void sweepSpool(), SWEEP_AFTER_MS);
+  /** Another window may have waited for days for the group's storage. */
+  async function sweepSpool(): Promise<void> {
+    if ((await countWindows(navigator)) === 1)
+      await sweepUploadSpool(() => navigator.storage.getDirectory(), clock.nowMs());
+  }
 
-  const attachToRoom = createAttachToRoom({
+  const { attach, destination } = createAttachToRoom({
     ...{ store, clock, defaultServer, window },
     lostServer: dropRetiredChoice(store),
     chooseServer,
@@ -49,9 +66,15 @@ export function createPageFiles(
     ownServer: createOwnServer({ store, defaultServer, clock, account, fetch }),
   };
 
-  return (room) => {
-    const { page, say } = room;
+  return (room, storage, holds) => {
+    const { page, say, person, session } = room;
+    const { roomId } = session;
+    const waiting = createWaitingFiles({ roomId, records: person.records, holds, storage });
     const asked = {
+      fetchFromGroup({ url, sha256 }: AttachmentRef, signal: AbortSignal) {
+        const prefer = storage && storageNodeFor(storage.nodes ?? [], url, sha256);
+        return prefer ? storage.group.get(sha256, { prefer, signal }) : null;
+      },
       confirm: (question: Question) => page.dialogs.confirmInRoom(room, question),
       copy: (text: string) => void copyText(document, text).then(say),
     };
@@ -59,6 +82,13 @@ export function createPageFiles(
       createReceivedFile({ ...receivedFiles, ...asked }, sent, onChange),
     );
     room.onClose(received.close);
-    return { attach: (draft) => attachToRoom(room, draft), receive: received.receive };
+    // this one may have been forgotten, or another since
+    room.onClose(() => holds.keepThoseOf((each) => loadSavedRoom(person.records, each) !== null));
+    return {
+      waiting,
+      whereTheyGo: () => roomFilesLine(destination(storage)),
+      attach: (draft) => attach(room, { storage, holds, waiting }, draft),
+      receive: received.receive,
+    };
   };
 }

@@ -1,3 +1,4 @@
+import { serverHost } from '../../../lib/files/blossom-address.ts';
 import { type FileDestination, PUBLIC_FILE_SERVERS } from './storage-plan.ts';
 
 const COMPANY_FORM = /,? (?:llc|ltd|inc)\.?$/i;
@@ -13,6 +14,13 @@ export function publicServerNotice(origin: string): string {
     'server sees your IP address, a key made for this device, when files are sent and opened, and how big they are. It ' +
     'decides how long to keep them.'
   );
+}
+
+/** The same in a line, for whoever looks at what a room is. */
+export function roomFilesLine(destination: FileDestination): string | null {
+  if ('origin' in destination) return `Files you send in this room go to ${serverHost(destination.origin)}.`;
+  if (destination.kind === 'off') return 'Files: you’ve turned uploads off on this device.';
+  return fileDestinationNotice(destination)?.title ?? null;
 }
 
 export type DestinationNotice = {

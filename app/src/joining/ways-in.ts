@@ -15,6 +15,7 @@ import { createEndedRooms } from './enter/ended-room.ts';
 import { createKeyFollower } from './enter/follow-keys.ts';
 import { createJoinFlow, type JoinHow } from './enter/join-room.ts';
 import { createOpenFlow } from './enter/open-room.ts';
+import { createSavedCopies } from './enter/open-saved-copy.ts';
 import { createKeyReplacement } from './letting-in/replace-shared-key.ts';
 import { createEndNotices } from './link/end-notice.ts';
 import { createKnownAdmissions } from './link/known-admission.ts';
@@ -73,15 +74,18 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin): 
     lookup: createLookupRelays(relays, defaultRelays),
     askOwner: createAskOwner({ approved, askToJoin }),
   });
-  const { open, enterNew, retry } = createOpenFlow({
+  const { open, enterNew, retry, comeBack } = createOpenFlow({
     ...{ stage, store, clock, loadLink, join },
     knownLink: createKnownLinks({ store, known }),
     pairThisDevice: createPairThisDevice(asking),
     wayBackIn: (roomId, joinedAs) => wayBackIn(identity, roomId, joinedAs),
     endedRoom: createEndedRooms({ store, clock, archives, known }),
+    savedCopy: createSavedCopies({ store, clock, archives, participant }),
     linkEnded: notices.found,
   });
   endReplacedRooms({ stage, showStatus, store, window: page.window, signal: person.signal });
+  // their signer may have been away
+  person.onClose(person.account.onChange(() => stage.shown && void comeBack(stage.shown)));
   const createRoom = createRoomFlow({ store, clock, relays, base: linkBase });
 
   return {

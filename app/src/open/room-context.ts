@@ -43,6 +43,8 @@ export type RoomPhase =
   | { readonly at: 'opening' }
   /** The person chooses how to go in. */
   | { readonly at: 'door'; readonly problem: string | null }
+  /** The same for somebody who was there before: meanwhile they read what this device has kept. */
+  | { readonly at: 'saved'; readonly note: string; readonly chat: ConversationLog; readonly participant: string }
   | { readonly at: 'joining'; readonly note: string }
   | { readonly at: 'joined' }
   /** It has ended. What was said there can still be read. */

@@ -3,7 +3,7 @@ import type { Person } from '../account/person.ts';
 import { createNewRoomSheet } from '../joining/create/new-room-sheet.tsx';
 import { lifetimeSeconds } from '../joining/create/room-lifetime.ts';
 import { createDoor } from '../joining/door/show-door.ts';
-import { createEndedRoomScreen } from '../joining/enter/show-ended-room.ts';
+import { createKeptRoomScreen } from '../joining/enter/show-kept-room.tsx';
 import { newcomersNote } from '../joining/invite/who-lets-in.ts';
 import { letsInByHand } from '../joining/letting-in/knock-setting.ts';
 import { openLinkSheet } from '../joining/link/open-link-sheet.tsx';
@@ -42,7 +42,7 @@ export function createChatPage(needs: ChatPageNeeds) {
     const access = stage.shown?.access;
     return newcomersNote(Boolean(access && letsInByHand(here.person.records, access)));
   };
-  const parts = pageParts(page, needs, { invite, joinRule });
+  const parts = pageParts(page, needs, { invite, joinRule, shareRelays: () => commands?.shareRelays ?? null });
   const { people, composer, deliver, showDestination } = parts;
   // a draft that is not kept would end with the page
   window.addEventListener('beforeunload', (event) => composer.mayLoseDrafts && event.preventDefault());
@@ -72,7 +72,7 @@ export function createChatPage(needs: ChatPageNeeds) {
         await here.ways.join(room, { byNameAlone });
       },
     }),
-    drawEnded: createEndedRoomScreen({
+    drawKept: createKeptRoomScreen({
       ...{ bar: byId('roomBar'), viewport: byId('chatViewport'), log: byId('chatLog') },
       ...{ messageBox: byId('chatForm'), note: byId('roomOver'), clock },
       leave: () => stage.show(null),
@@ -93,6 +93,7 @@ export function createChatPage(needs: ChatPageNeeds) {
         list: here.list,
         notices: here.notices,
         notifications: here.notifications,
+        holds: here.holds,
         photos: here.photos,
         replaceKey: here.ways.replaceKey,
         openAccount: () => void parts.showSettingsPage('account'),

@@ -1,12 +1,15 @@
 import type { AccountContext } from '../account/account-context.ts';
 import { createRelayAuthPrompt, type RelayAuthPromptNeeds } from '../account/relay-auth-prompt.ts';
 import type { Page } from '../open/page.ts';
+import type { RelayScope } from '../relays/relay-choices.ts';
 import { openRelaySettings } from '../relays/settings/relay-settings.tsx';
+import type { RoomCommands } from './room-parts.ts';
 
 /** Joins the dialog to the account and the room on screen. Gives what opens it on the person's own relays. */
 export function connectRelaySettings(
   { relays, clock, stage, dialogs, window }: Page,
   account: AccountContext,
+  shareRelays: () => RoomCommands['shareRelays'],
 ): () => void {
   let shownRoom: ReturnType<RelayAuthPromptNeeds['room']> = null;
   const room = () => shownRoom;
@@ -31,6 +34,10 @@ export function connectRelaySettings(
   const needs = {
     ...{ relays, clock, room },
     canIdentify: () => account.current?.signer.capabilities.canSignEvents === true,
+    share: {
+      available: (scope: RelayScope) => scope === shownRoom?.scope && shareRelays() !== null,
+      run: async (urls: readonly string[]) => (await shareRelays()?.(urls)) ?? '',
+    },
     identify: createRelayAuthPrompt({ account, dialogs, grants: relays.grants, room }),
   };
   return () => openRelaySettings(window.document, needs, 'default');

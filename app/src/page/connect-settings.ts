@@ -5,6 +5,7 @@ import { connectNetwork } from './connect-network.ts';
 import { connectRelaySettings } from './connect-relay-settings.ts';
 import type { PageNeeds } from './create-page.ts';
 import { byId } from './page-elements.ts';
+import type { RoomCommands } from './room-parts.ts';
 
 /** Joins the settings to all that they are about. Gives what leads to one of their pages. */
 export function connectSettings(
@@ -13,6 +14,7 @@ export function connectSettings(
   parts: Pick<SettingsNeeds, 'lookups' | 'chime' | 'diagnose' | 'publicRelays' | 'showDestination'> & {
     readonly people: ActingPerson;
   },
+  shareRelays: () => RoomCommands['shareRelays'],
 ): ShowSettingsPage {
   const { stage, fileServers } = page;
   const { people } = parts;
@@ -25,7 +27,7 @@ export function connectSettings(
     version: import.meta.env.VERSION,
     connectedRelays: () => [...page.relays.connected()].sort(),
     openNetwork: connectNetwork(page),
-    openRelays: connectRelaySettings(page, people.account),
+    openRelays: connectRelaySettings(page, people.account, shareRelays),
     rename(name) {
       people.current.rename(name);
       for (const room of [stage.shown, stage.docked]) room?.joined?.session.setDisplayName(name);

@@ -11,21 +11,21 @@ export type MainPaneNeeds = {
   readonly roomArea: HTMLElement;
   /** Draws what stands between the click on a room and the room itself. */
   drawDoor(room: RoomContext | null): void;
-  /** Draws a room that is over. */
-  drawEnded(room: RoomContext | null): void;
+  /** Draws a room that can only be read. */
+  drawKept(room: RoomContext | null): void;
 };
 
 /** The main pane shows the start, the door of a room, or the room. Gives what redraws it when the account changes. */
-export function connectMainPane({ stage, shell, start, roomArea, drawDoor, drawEnded }: MainPaneNeeds): () => void {
+export function connectMainPane({ stage, shell, start, roomArea, drawDoor, drawKept }: MainPaneNeeds): () => void {
   let stopFollowing = () => {};
 
   function draw(): void {
     const { shown } = stage;
     shell.toggleAttribute('data-detail', shown !== null);
     start.hidden = shown !== null;
-    roomArea.hidden = shown?.phase.at !== 'joined' && shown?.phase.at !== 'over';
+    roomArea.hidden = !shown || !['joined', 'over', 'saved'].includes(shown.phase.at);
     drawDoor(shown);
-    drawEnded(shown);
+    drawKept(shown);
   }
 
   stage.onChange((room) => {

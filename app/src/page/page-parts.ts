@@ -22,12 +22,16 @@ import { connectDiagnostics } from './connect-diagnostics.ts';
 import { connectSettings } from './connect-settings.ts';
 import type { PageNeeds } from './create-page.ts';
 import { byId } from './page-elements.ts';
+import type { RoomCommands } from './room-parts.ts';
 import { part } from './start-problem.ts';
 
 export type PageParts = ReturnType<typeof pageParts>;
 
+/** What the window asks of the room on screen. */
+type ShownRoomNeeds = Pick<LogNeeds, 'invite' | 'joinRule'> & { shareRelays(): RoomCommands['shareRelays'] };
+
 /** Everything that the window has once, whoever acts in it. A new subject adds a line. */
-export function pageParts(page: Page, needs: PageNeeds, room: Pick<LogNeeds, 'invite' | 'joinRule'>) {
+export function pageParts(page: Page, needs: PageNeeds, { shareRelays, ...room }: ShownRoomNeeds) {
   const { window, clock, store } = page;
   const chime = createChime({ clock, createContext: () => new AudioContext() });
   const windowCall = createWindowCall(window.quendleDesktop);
@@ -41,7 +45,7 @@ export function pageParts(page: Page, needs: PageNeeds, room: Pick<LogNeeds, 'in
   const diagnose = connectDiagnostics(page, people, chime);
   const publicRelays = windowPublicRelays(page);
   const showPage = part('settings', () =>
-    connectSettings(page, needs, { people, lookups, chime, diagnose, publicRelays, showDestination }),
+    connectSettings(page, needs, { people, lookups, chime, diagnose, publicRelays, showDestination }, shareRelays),
   );
   const search = createSearchDialog(window.document, clock);
   const picker = createChatArtPicker({ store, clock, say: page.showStatus });

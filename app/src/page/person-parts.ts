@@ -1,6 +1,7 @@
 import type { Person } from '../account/person.ts';
 import { whoAsks } from '../account/who-goes-in.ts';
 import type { Composer } from '../conversation/composer/composer.ts';
+import { createUploadHolds, type UploadHolds } from '../files/group-storage/upload-holds.ts';
 import { createAskToJoin } from '../joining/asking/ask-to-join.ts';
 import { createWaysIn, type WaysIn } from '../joining/ways-in.ts';
 import type { Deliver } from '../notifications/deliver.ts';
@@ -8,6 +9,7 @@ import { createNotices, type Notices, type RoomNews } from '../notifications/not
 import { createPersonNotifications, type PersonNotifications } from '../notifications/room-notifications.ts';
 import type { Page } from '../open/page.ts';
 import { createParticipantPhotos, type ParticipantPhotos } from '../pictures/participant-photos.ts';
+import { addKeptRelays } from '../room/facts/room-relays.ts';
 import { isReadingLatest } from '../rooms/list/read-marks.ts';
 import { createRoomList, type RoomList } from '../rooms/list/room-list.ts';
 import { drawStart } from '../shell/start-view.tsx';
@@ -22,6 +24,8 @@ export type PersonParts = {
   readonly notices: Notices;
   /** What the person wants to hear of. */
   readonly notifications: PersonNotifications;
+  /** Files that wait until their group's computers take them. */
+  readonly holds: UploadHolds;
   /** That they set for others. */
   readonly photos: ParticipantPhotos;
 };
@@ -39,6 +43,9 @@ export type PersonPartsNeeds = {
 export function personParts(person: Person, page: Page, needs: PersonPartsNeeds): PersonParts {
   const { unreadChanged, showChats, deliver, composer } = needs;
   const { stage, clock, relays, attendance } = page;
+  addKeptRelays(person.records, relays.choices);
+  const holds = createUploadHolds();
+  person.onClose(() => holds.keepThoseOf(() => false));
   const askToJoin = createAskToJoin({
     ...{ document: page.window.document, clock, name: person.name, rename: person.rename },
     whoAsks: () => whoAsks({ account: person.account, store: person.records, clock }, person.reconnect),
@@ -81,5 +88,5 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
     }),
   );
   const photos = createParticipantPhotos(person.records);
-  return { person, ways, list, notices, notifications, photos };
+  return { person, ways, list, holds, notices, notifications, photos };
 }

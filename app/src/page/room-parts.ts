@@ -25,6 +25,7 @@ import { endingOf } from '../room/endings/countdown.ts';
 import { createEndRoom } from '../room/endings/end-room.tsx';
 import { scheduleRoomEnd } from '../room/endings/end-timer.ts';
 import { showRoomFuse } from '../room/endings/room-fuse.tsx';
+import { followRoomFacts, type RoomFacts } from '../room/facts/room-facts.ts';
 import { createRoomPhotos } from '../room/people/room-photos.ts';
 import { shareOwnProfile } from '../room/people/share-own-profile.ts';
 import { roomNews } from '../rooms/list/room-news.ts';
@@ -41,6 +42,8 @@ export type RoomCommands = {
   details(): void;
   leaveRoom(): void;
   readonly notifications: RoomNotifications;
+  /** Null for whoever does not keep the room. */
+  readonly shareRelays: RoomFacts['shareRelays'];
   pin(): void;
   readonly isPinned: boolean;
 };
@@ -49,7 +52,7 @@ export type RoomPartsNeeds = Pick<
   PageParts,
   'people' | 'composer' | 'conversation' | 'search' | 'files' | 'windowCall' | 'publicRelays'
 > &
-  Pick<PersonParts, 'list' | 'notices' | 'notifications' | 'photos'> &
+  Pick<PersonParts, 'list' | 'holds' | 'notices' | 'notifications' | 'photos'> &
   Pick<WaysIn, 'replaceKey'> & {
     openAccount(): void;
     /** Invites into the room on screen. */
@@ -71,16 +74,18 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const appearance = needs.list.entered(room);
   const photos = createRoomPhotos(room.session, needs.photos);
   shareOwnProfile(room, needs.people);
-  const conversations = roomConversations(room, { files: needs.files(room), composer, photos, news: roomNews(room) });
-  stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
   const links = createLinkChanges(room);
+  const renewLink = keepLinkWorking(room, links.retired);
+  const { storage, shareRelays } = followRoomFacts(room, renewLink);
+  const files = needs.files(room, storage, needs.holds);
+  const conversations = roomConversations(room, { files, composer, photos, news: roomNews(room) });
+  stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
   const approved = createApprovedRooms({ store: records, clock, lock });
   followLink(room);
   answerGuests(room, {
     ...{ element: byId('knocks'), approved, retired: links.retired },
     knocked: (name) => needs.notices.knocked({ roomId: session.roomId, title: room.title }, name),
   });
-  keepLinkWorking(room, links.retired);
 
   const call = createRoomCall(room, needs.windowCall, needs.publicRelays);
   showCall(room, call, byId('callPane'));
@@ -88,7 +93,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   showDock(room, call, byId('callDock'));
 
   const details = createRoomDetails(room, {
-    ...{ replaceKey: needs.replaceKey, openAccount: needs.openAccount, invite: needs.invite, photos },
+    ...{ replaceKey: needs.replaceKey, openAccount: needs.openAccount, invite: needs.invite, files, photos },
     endRoom: createEndRoom(room, () => linksToEnd(room)),
     appearance,
     asks: () => room.access !== null && letsInByHand(records, room.access),
@@ -96,6 +101,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   });
   const commands = {
     notifications: needs.notifications.in(session.roomId),
+    shareRelays,
     call: call.press,
     get callLabel() {
       return CALL_BUTTONS[call.action].text;

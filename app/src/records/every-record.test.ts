@@ -19,7 +19,7 @@ import { createDraftStore } from '../conversation/composer/draft-store.ts';
 import { createDeliveryReceipts } from '../conversation/delivery/delivery-receipts.ts';
 import { createReceiptSender } from '../conversation/delivery/receipt-sender.ts';
 import { createSavedMessages } from '../conversation/outbox/saved-messages.ts';
-import { saveRoomStorageNodes } from '../files/storage-node-list.ts';
+import { saveRoomStorageNodes } from '../files/group-storage/storage-node-list.ts';
 import { recordUpload } from '../files/upload-records.ts';
 import { setAsks } from '../joining/letting-in/knock-setting.ts';
 import { setMute } from '../notifications/mutes.ts';
@@ -102,6 +102,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   recordUpload(store, roomId, { url: 'https://files.example/1', sha256: 'f1'.repeat(32) });
   saveRoomStorageNodes(store, roomId, { nodes: [], version: 1 });
   store.set(`quendle.storage-grants.v1.${roomId}`, '{}');
+  store.set(`quendle.room-relays.v1.${roomId}`, '{}');
   const own = { store, roomId, participant: person, clock };
   const receipts = createDeliveryReceipts(own);
   receipts.own([{ id: 'm1', sentAt: NOW }]);

@@ -163,6 +163,12 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     why: 'what of its history need not be asked for again',
   },
   'quendle.uploads.v1.': { of: 'person', room: true, wasShared: true, why: 'files on servers, to delete them there' },
+  'quendle.room-relays.v1.': {
+    of: 'person',
+    room: true,
+    mayBeReplaced: true,
+    why: 'the relays that its owner added for everybody',
+  },
   'quendle.room-storage.v1.': { of: 'person', room: true, why: 'where the room keeps its files' },
   'quendle.storage-grants.v1.': { of: 'person', room: true, why: 'leave to keep files there' },
   'quendle.delivered.v1.': {

@@ -10,6 +10,8 @@ export type Status = {
   readonly lasts?: (typeof LASTING)[number];
   /** What the person can find out more about. */
   readonly finding?: CheckResult | undefined;
+  /** It can be left unsaid, and is while anything else stands there. */
+  readonly isByTheWay?: true;
 };
 
 /** What a lasting status may be about, the gravest first: only that is said. */
@@ -27,6 +29,7 @@ export function createStatusLine(element: HTMLElement, clock: Clock, showFinding
   const gravest = () => LASTING.map((each) => lasting.get(each)).find((status) => status?.text) ?? NOTHING;
 
   return function show(status: Status): void {
+    if (status.isByTheWay && element.textContent) return;
     stop();
     if (status.lasts) lasting.set(status.lasts, status);
     const { kind, text, finding } = status.text && !status.lasts ? status : gravest();

@@ -58,9 +58,11 @@ export function createComposer(form: HTMLFormElement, picker: Pick<ChatArtPicker
   }
 
   function turnTo(conversation: string, subject: DraftSubject | null): void {
-    const { subject: before } = drafts.of(conversation);
+    const { subject: before, files } = drafts.of(conversation);
     // a correction has files of its own, so these wait
     if ([subject, before].some((each) => each?.kind === 'edit') && conversation === shown) work.files?.pause();
+    // those of a correction that ends here were sent with it, or never will be
+    if (before?.kind === 'edit') for (const { source } of files.files) work.files?.remove(source);
     drafts.turnTo(conversation, subject);
     if (conversation !== shown) return;
     draw();

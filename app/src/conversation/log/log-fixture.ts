@@ -1,6 +1,7 @@
 import { type ConversationEntry, entriesSince } from '../../../../lib/chat/conversation-view.ts';
 import { type ChatMessage, compareMessages } from '../../../../lib/chat/message.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import type { ReadingPlace } from '../../records/saved-room.ts';
 import type { LogSubject } from './show-log.ts';
 
 export const MAX = 'a1'.repeat(32);
@@ -74,11 +75,19 @@ export function createSpokenConversation(messages: readonly ChatMessage[] = []) 
     const isUnread = ({ original }: ConversationEntry) => original.participant !== MAX && original.sentAt > until;
     return { hasRead: true, first: (all) => entriesSince(all, until).find(isUnread) ?? null };
   };
+  let kept: ReadingPlace | null = null;
+  const place: LogSubject['place'] = {
+    read: () => kept,
+    keep(now) {
+      kept = now;
+    },
+  };
   return {
     conversation,
     delivery,
     notes,
     news,
+    place,
     /** Max has read everything that was said up to this second, and nothing after it. */
     read(second: number) {
       readAt = second;

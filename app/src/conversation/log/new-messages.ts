@@ -31,7 +31,7 @@ export interface NewMessages {
 }
 
 /** So long it may take to bring back what this device has kept. Relays are often quicker. */
-const FILLING_MS = 5000;
+export const FILLING_MS = 5000;
 
 export function createNewMessages({ viewport, log, news, clock }: NewMessagesNeeds): NewMessages {
   const atOpening = news?.();

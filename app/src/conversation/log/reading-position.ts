@@ -6,13 +6,15 @@ export interface ReadingPosition {
   readonly isAtLatest: boolean;
   /** Whether the log goes along with the newest lines, as far as it may. */
   readonly isFollowing: boolean;
-  /** The first message or note in sight, unless the log follows. */
-  readonly line: Element | null;
+  /** The first message or note in sight and how far its words stand from the top, unless the log follows. */
+  readonly place: { readonly line: Element; readonly top: number } | null;
   /** Changes the log without moving what is being read. */
   keep(change: () => void): void;
   /** Changes what is being read itself. Its beginning stays where it is, also at the end of the log. */
   unfold(change: () => void): void;
   follow(): void;
+  /** Takes the person to a line, as far from the top. */
+  goTo(line: Element, top: number): void;
   close(): void;
 }
 
@@ -62,9 +64,8 @@ export function createReadingPosition({ viewport, log, held, onMove }: ReadingPo
     return lines[from];
   }
 
-  /** A message may lose the name and the space above its words when its group grows upwards. */
   function placeOf(line: Element | undefined): Place | undefined {
-    const element = line?.querySelector('.bubble') ?? line;
+    const element = line && wordsOf(line);
     return element && { element, top: topOf(element) };
   }
 
@@ -99,9 +100,10 @@ export function createReadingPosition({ viewport, log, held, onMove }: ReadingPo
       remember();
       return isFollowing;
     },
-    get line() {
+    get place() {
       remember();
-      return place?.element.closest('[data-at]') ?? null;
+      const line = place?.element.closest('[data-at]');
+      return place && line && !isFollowing ? { line, top: place.top } : null;
     },
     keep(change) {
       // the event that tells of scrolling comes later than the scrolling
@@ -120,9 +122,18 @@ export function createReadingPosition({ viewport, log, held, onMove }: ReadingPo
       isFollowing = true;
       restore();
     },
+    goTo(line, top) {
+      isFollowing = false;
+      place = { element: wordsOf(line), top };
+      restore();
+      if (isShown()) settle();
+    },
     close() {
       viewport.removeEventListener('scroll', onScroll);
       sizes.disconnect();
     },
   };
 }
+
+/** A message may lose the name and the space above its words when its group grows upwards. */
+const wordsOf = (line: Element): Element => line.querySelector('.bubble') ?? line;

@@ -161,6 +161,37 @@ const topOfLog = () => document.querySelector('.chat-viewport')?.getBoundingClie
 /** What stands below the line. */
 const firstNew = () => unreadLine()?.nextElementSibling?.querySelector('.words')?.textContent;
 
+test('whoever comes back goes on where they stopped reading, and nothing below counts as seen', async () => {
+  const log = await openLog(500);
+  log.viewport.scrollTop = 4000;
+  await nextFrame();
+  // the program may be killed
+  await log.clock.pass(1000);
+  const kept = log.place?.read();
+  expect(kept).not.toBeNull();
+  const text = log.texts().find((each) => log.topOf(each ?? '') >= 0) ?? '';
+  const top = log.topOf(text);
+  log.close();
+  expect(log.place?.read()).toEqual(kept);
+
+  // what this device has kept comes in bit by bit, and relays add to it
+  const [early, late] = [log.conversation.log.messages().slice(0, 20), log.conversation.log.messages().slice(20)];
+  const again = createSpokenConversation(late.slice(-50));
+  const { close } = log.show({ ...again, place: log.place }, NOTHING);
+  await log.clock.pass(100);
+  again.arrive(...early, ...late.slice(0, -50));
+  await log.clock.pass(100);
+  again.arrive(said(MAX, 'From my other device', log.start + 600));
+  await log.clock.pass(100);
+  expect(Math.abs(log.topOf(text) - top)).toBeLessThanOrEqual(1);
+  await expect.element(newMessages).toBeInTheDocument();
+
+  (newMessages.element() as HTMLElement).click();
+  await log.clock.pass(100);
+  close();
+  expect(log.place?.read()).toBeNull();
+});
+
 test('one line shows where the new messages begin, for as long as the conversation is open', async () => {
   const log = await openLog(5, NOTHING, 3);
   expect(firstNew()).toBe('Message 2');

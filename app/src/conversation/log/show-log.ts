@@ -1,7 +1,7 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import { buildConversation, type ConversationEntry } from '../../../../lib/chat/conversation-view.ts';
-import type { ChatMessage } from '../../../../lib/chat/message.ts';
-import { type Clock, every } from '../../../../lib/flow/clock.ts';
+import { type ChatMessage, messageKey, refOf } from '../../../../lib/chat/message.ts';
+import { type Clock, every, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Conversation } from '../conversation.ts';
 import type { ConversationDelivery } from '../delivery/follow-delivery.ts';
 import type { News } from '../news.ts';
@@ -9,6 +9,7 @@ import type { RoomNotes } from '../notes/room-notes.ts';
 import { createArrivals } from './arrivals.ts';
 import { canStay, moveStretch, NEWEST } from './drawn-stretch.ts';
 import { isInSight } from './in-sight.ts';
+import { createPlaceKeeper, type KeptPlace } from './kept-place.ts';
 import { createLogContent } from './log-content.ts';
 import type { RowActions } from './message-row.tsx';
 import { createNewMessages } from './new-messages.ts';
@@ -36,6 +37,8 @@ export type LogSubject = {
   readonly notes: Pick<RoomNotes, 'all' | 'onChange'>;
   /** Null where nobody notes how far people read. */
   readonly news: (() => News) | null;
+  /** Null where nobody keeps where people stopped reading. */
+  readonly place: KeptPlace | null;
 };
 
 /** What the person can do with a message there. */
@@ -62,7 +65,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRu
   const open = new Set<string>();
 
   return function showConversationLog(subject: LogSubject, messageActions: ConversationActions): ShownLog {
-    const { conversation, delivery, notes, news } = subject;
+    const { conversation, delivery, notes, news, place } = subject;
     const { log: chat, me, photoOf, connection } = conversation;
     endShown();
     const content = createLogContent(subject, clock);
@@ -81,11 +84,14 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRu
       ...{ viewport, log, held: fresh.heldElement },
       onMove() {
         fresh.checkPassed();
+        keeper.moved();
         const isUpToDate = hasUnseen && position.isAtLatest;
         if (isUpToDate) hasUnseen = false;
         if (isUpToDate || !canStay(stretch, readingAt())) paint();
       },
     });
+    const keeper = createPlaceKeeper({ kept: place, position, chat, clock });
+    const openedAt = nowSeconds(clock);
     const older = loadOlderOnDemand({ viewport, conversation: chat, clock });
     const announcer = createArrivals(arrivals, clock);
     const actions = {
@@ -131,7 +137,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRu
     const readingAt = () =>
       position.isFollowing
         ? (fresh.held?.original.sentAt ?? NEWEST)
-        : Number(position.line?.getAttribute('data-at') ?? stretch.middle);
+        : Number(position.place?.line.getAttribute('data-at') ?? stretch.middle);
     const drawStretch = () => {
       const isWaiting = !isAnswered || !connection.connected;
       const said = content.of(messages, stretch, reader);
@@ -159,8 +165,11 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRu
       fresh.look(messages, newest, isAnswered);
       const isOther = newest !== null && newest.key !== last?.key;
       // whoever writes wants to see it stand there
-      if (isOther && last && newest?.original.participant === me) toEnd();
+      const isWritten = newest !== null && newest.original.participant === me && newest.original.sentAt >= openedAt;
+      if (isOther && last && isWritten) toEnd();
       paint();
+      const back = keeper.next(messages, isAnswered);
+      if (back) returnTo(back.message, back.offset);
       // what came in is missed only if it cannot be seen now; a log that cannot follow has left some of it below
       const isLeftBelow = !position.isAtLatest && (hasUnseen || isOther || position.isFollowing);
       if (fresh.moveLine() || isLeftBelow !== hasUnseen) {
@@ -171,8 +180,16 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRu
       older.fill();
     }
 
+    function returnTo(message: ChatMessage, offset: number): void {
+      stretch = moveStretch(messages, message.sentAt, stretch.middle);
+      position.keep(drawStretch);
+      const line = elementOf(messageKey(refOf(message)));
+      if (line) position.goTo(line, offset);
+    }
+
     const drawSoon = atMostEvery(BURST_MS, clock, draw);
     const endings = [
+      keeper.close,
       chat.onChange(drawSoon.ask),
       conversation.onPeople(drawSoon.ask),
       delivery.onChange(() => {

@@ -1,4 +1,7 @@
 import { expect, test } from 'vitest';
+import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
+import type { LockNews } from '../../../../lib/session/lock-news.ts';
 import type { Participant } from '../../../../lib/session/people-view.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createArrivalTracker } from './arrival-tracker.ts';
@@ -42,7 +45,11 @@ function openRoom(startedHere: boolean) {
     },
   };
   const person = (name: string) => ({ participant: name.padEnd(64, '0'), name, agent: name === 'Bot' }) as Participant;
+  const lock = createListeners<[LockNews]>();
+  const chat = { messages: () => [{ participant: person('Cal').participant, name: 'Cal' }] };
   const session = {
+    onLockNews: lock.add,
+    chat: chat as unknown as ConversationLog,
     participant: person('Me').participant,
     participants: () => ['Me', ...names].map(person),
     onChange(listener: typeof hearPeople) {
@@ -50,9 +57,11 @@ function openRoom(startedHere: boolean) {
       return () => {};
     },
   };
-  const notes = createRoomNotes({ session, transport, clock, startedHere });
+  const arrivals: string[] = [];
+  const onArrival = (text: string) => void arrivals.push(text);
+  const notes = createRoomNotes({ session, transport, clock, startedHere, onArrival });
   return {
-    clock,
+    ...{ clock, arrivals, person, lock },
     told: () => notes.all().map(({ text }) => text),
     come(...now: readonly string[]) {
       names = now;
@@ -77,6 +86,7 @@ test('tells who comes and leaves once it is known who was there', async () => {
   const own = openRoom(true);
   own.come('Ann');
   expect(own.told()).toEqual(['Ann came in.']);
+  expect([room.arrivals, own.arrivals]).toEqual([['Bot (agent) came in.'], ['Ann came in.']]);
 });
 
 test('nobody leaves because this device has lost its connection', async () => {
@@ -90,4 +100,20 @@ test('nobody leaves because this device has lost its connection', async () => {
   room.come('Ann');
   await room.clock.pass(60_000);
   expect(room.told()).toEqual([]);
+});
+
+test('tells who was removed, and what cannot be read for that, at its time', async () => {
+  const room = openRoom(false);
+  const at = room.clock.nowMs() / 1000;
+  const [ann, cal] = ['Ann', 'Cal'].map((name) => room.person(name).participant) as [string, string];
+  room.come('Ann');
+  room.lock.tell({ is: 'moved', at: at + 9, epoch: 2, removed: [cal], by: ann });
+  room.lock.tell({ is: 'moved', at: at + 5, epoch: 1, removed: [] });
+  room.lock.tell({ is: 'gap', at });
+  expect(room.told()).toEqual([
+    'This device was away while the room lock changed, so messages sent in that time cannot be read here.',
+    'The room moved to epoch 1.',
+    'Cal was removed by Ann.',
+    'The room moved to epoch 2. Nothing from here on reaches who was removed; what they already read stays theirs.',
+  ]);
 });

@@ -1,10 +1,12 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
-import type { Participant } from '../../../../lib/session/people-view.ts';
+import type { LockNews } from '../../../../lib/session/lock-news.ts';
+import { everybodyIn, type Participant } from '../../../../lib/session/people-view.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import { labelPeople } from '../log/person-label.ts';
 import { createArrivalTracker, type PresenceChange } from './arrival-tracker.ts';
+import { lockLines } from './lock-lines.ts';
 
 /** Something that happened in the room, told between its messages. */
 export type RoomNote = {
@@ -14,7 +16,7 @@ export type RoomNote = {
   readonly text: string;
 };
 
-/** Who came and who left while the room was open here. */
+/** Who came and who left while the room was open here, and what became of its key. */
 export type RoomNotes = {
   /** In order of time. */
   all(): readonly RoomNote[];
@@ -23,17 +25,19 @@ export type RoomNotes = {
 };
 
 export type RoomNotesNeeds = {
-  readonly session: Pick<RoomSession, 'participant' | 'participants' | 'onChange'>;
+  readonly session: Pick<RoomSession, 'participant' | 'participants' | 'onChange' | 'onLockNews' | 'chat'>;
   readonly transport: Pick<PoolView, 'connected' | 'onConnection'>;
   readonly clock: Clock;
   readonly startedHere: boolean;
+  /** Somebody came in. */
+  onArrival?(text: string): void;
 };
 
 /** People say within this time that they are here. Nobody can tell before who was there all along. */
 const SETTLING_MS = 25_000;
 const MOST_NOTES = 200;
 
-export function createRoomNotes({ session, transport, clock, startedHere }: RoomNotesNeeds): RoomNotes {
+export function createRoomNotes({ session, transport, clock, startedHere, onArrival }: RoomNotesNeeds): RoomNotes {
   const tracker = createArrivalTracker<Participant>(startedHere);
   const listeners = createListeners();
   let settledAt = clock.nowMs() + (startedHere ? 0 : SETTLING_MS);
@@ -54,13 +58,26 @@ export function createRoomNotes({ session, transport, clock, startedHere }: Room
     const label = labelPeople(people);
     const inWords = ({ person: { participant, name, agent }, arrived }: PresenceChange<Participant>) =>
       `${label(participant, name ?? undefined)}${agent ? ' (agent)' : ''} ${arrived ? 'came in' : 'left'}.`;
-    const fresh = changes.map((change) => ({ id: count++, at: nowSeconds(clock), text: inWords(change) }));
-    notes = [...notes, ...fresh].slice(-MOST_NOTES);
+    tell(changes.map(inWords), nowSeconds(clock));
+    const arrival = changes.findLast(({ arrived }) => arrived);
+    if (arrival) onArrival?.(inWords(arrival));
+  }
+
+  function tell(texts: readonly string[], at: number): void {
+    const fresh = texts.map((text) => ({ id: count++, at, text }));
+    notes = [...notes, ...fresh].sort((one, other) => one.at - other.at).slice(-MOST_NOTES);
     listeners.tell();
+  }
+
+  function tellOfLock(news: LockNews): void {
+    // whoever was removed is not there any more, and has written
+    const everybody = everybodyIn(session.participants(), session.chat.messages());
+    tell(lockLines(news, labelPeople(everybody)), news.at);
   }
 
   const endings = [
     session.onChange(look),
+    session.onLockNews(tellOfLock),
     // without a connection everybody seems to leave
     transport.onConnection(() => {
       settledAt = clock.nowMs() + SETTLING_MS;

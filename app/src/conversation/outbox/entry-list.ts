@@ -25,6 +25,7 @@ export function createEntryList(saved: SavedMessages): EntryList {
 
   function drop(entry: Entry): void {
     entry.stopTimer();
+    entry.stopUpload();
     byId.delete(entry.id);
   }
 

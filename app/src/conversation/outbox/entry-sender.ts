@@ -2,7 +2,14 @@ import { ConversationClosedError } from '../../../../lib/chat/errors.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { EntryList } from './entry-list.ts';
 import { createEntry, type Entry, stateAfter, wasPaused } from './outbox-entry.ts';
-import { isTooOld, NotYetError, type PendingRecord, type PendingState, StorageStuckError } from './pending-message.ts';
+import {
+  type HeldFiles,
+  isTooOld,
+  NotYetError,
+  type PendingRecord,
+  type PendingState,
+  StorageStuckError,
+} from './pending-message.ts';
 
 /** How one message of the outbox gets to the relays. */
 export type EntrySender = {
@@ -64,16 +71,40 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
   }
 
   async function send(entry: Entry): Promise<void> {
+    if (entry.held) await bringFiles(entry, entry.held);
     if (await begin(entry)) await deliver(entry);
   }
 
   const isPast = (entry: Entry) => entry.isOver || isTooOld(entry, nowSeconds(clock));
 
+  function mayBegin(entry: Entry): boolean {
+    if (isClosed || !entry.publish || !holds(entry) || !SENDABLE.includes(entry.state)) return false;
+    return !entry.acknowledged && !entry.renewing && needs.connected();
+  }
+
+  /** Nobody has heard of the message by then, so it stays as it is until they are up. */
+  async function bringFiles(entry: Entry, files: HeldFiles): Promise<void> {
+    if (entry.uploading || !mayBegin(entry) || isPast(entry)) return;
+    entry.stopTimer();
+    const stop = new AbortController();
+    Object.assign(entry, { uploading: true, stopUpload: () => stop.abort(), retryAt: null, hasGivenUp: false });
+    changes.tell();
+    try {
+      await files.bring(stop.signal);
+      Object.assign(entry, { uploading: false, storage: undefined, held: undefined });
+    } catch (error) {
+      entry.uploading = false;
+      if (isClosed || !holds(entry)) return;
+      // it was to be taken back, and that could not be saved
+      if (stop.signal.aborted) sendAfter(entry, RETRY_SECONDS[0]);
+      else failed(entry, error);
+    }
+  }
+
   /** Gives whether it may leave now. From then on it may be out, and the next start has to know that. */
   async function begin(entry: Entry): Promise<boolean> {
     const { state } = entry;
-    if (isClosed || !entry.publish || !holds(entry) || !SENDABLE.includes(state)) return false;
-    if (entry.acknowledged || entry.renewing || !needs.connected()) return false;
+    if (entry.held || !mayBegin(entry)) return false;
     if (isPast(entry)) {
       if (entry.mayBeOut) void settleIfKept(entry);
       return false;

@@ -8,6 +8,7 @@ export type Entry = { -readonly [Key in keyof PendingRecord]: PendingRecord[Key]
   /** A restored message has none until it is resumed. */
   publish: PendingMessage['publish'] | null;
   isKept?: PendingMessage['isKept'];
+  held?: PendingMessage['held'];
   /** What the saved record has in its place: itself, the message that was made anew of it, or nothing as it leaves. */
   savedAs: Entry | null;
   /** A relay left it without an answer, or another window sends it. It stays `unknown`, whatever is said of it later. */
@@ -24,6 +25,8 @@ export type Entry = { -readonly [Key in keyof PendingRecord]: PendingRecord[Key]
   failures: number;
   waits: number;
   stopTimer: () => void;
+  /** Of its files. */
+  stopUpload: () => void;
 };
 
 type EntryStart = Omit<PendingMessage, 'publish' | 'isKept'> & Pick<Entry, 'publish' | 'isKept'>;
@@ -31,9 +34,9 @@ type EntryStart = Omit<PendingMessage, 'publish' | 'isKept'> & Pick<Entry, 'publ
 export function createEntry(message: EntryStart, state: PendingState, holdUntil = 0, isRestored = false): Entry {
   const entry: Entry = {
     ...message,
-    ...{ state, holdUntil, retryAt: null, reason: null, acknowledged: false, renewing: false },
+    ...{ state, holdUntil, retryAt: null, reason: null, acknowledged: false, renewing: false, uploading: false },
     ...{ savedAs: null, mayBeOut: state === 'unknown', isOver: false, isRestored, isShown: false, hasGivenUp: false },
-    ...{ failures: 0, waits: 0, stopTimer() {} },
+    ...{ failures: 0, waits: 0, stopTimer() {}, stopUpload() {} },
   };
   entry.savedAs = entry;
   return entry;
@@ -61,12 +64,13 @@ export const mayBeOwnCopy = ({ acknowledged, isRestored, isOver, publish }: Entr
 export const isListed = ({ savedAs, acknowledged, isShown, hasGivenUp }: Entry): boolean =>
   (savedAs !== null || acknowledged) && (!isShown || hasGivenUp);
 
-export function toSaved({ id, channel, text, files, event, state, editable, holdUntil }: Entry): SavedMessage {
+export function toSaved({ id, channel, text, files, event, state, editable, storage, holdUntil }: Entry): SavedMessage {
   const saved = state === 'holding' ? 'waiting' : state === 'sending' ? 'unknown' : state;
   const isTimed = holdUntil > 0 && (state === 'holding' || saved === 'unknown');
   return {
     ...{ id, channel, text, files, event, state: saved },
     ...(editable && { editable }),
+    ...(storage && { storage }),
     ...(isTimed && { holdUntil }),
   };
 }

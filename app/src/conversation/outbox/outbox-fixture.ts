@@ -1,6 +1,8 @@
 import type { Lock } from '../../../../lib/flow/lock.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
-import { createDeviceStore, createSharedStore } from '../../records/stores.ts';
+import { createUploadHolds } from '../../files/group-storage/upload-holds.ts';
+import { createWaitingFiles, type WaitingFilesNeeds } from '../../files/group-storage/waiting-files.ts';
+import { createDeviceStore, createSharedStore, type PersonStore } from '../../records/stores.ts';
 
 /** For tests: the storage that all windows of the program share, and their locks. */
 export function createStorage() {
@@ -19,3 +21,10 @@ export function createStorage() {
   };
   return { kept, storage, store: createSharedStore(storage), settings: createDeviceStore(storage), lock };
 }
+
+/** For tests: the files of a room that wait for the group's computers. Without any, as in most rooms, none ever does. */
+export const waitingFiles = (
+  roomId: string,
+  records: PersonStore,
+  { holds = createUploadHolds(), storage = null }: Partial<Pick<WaitingFilesNeeds, 'holds' | 'storage'>> = {},
+) => createWaitingFiles({ roomId, records, holds, storage });

@@ -6,7 +6,7 @@ import { authoritySk, createWorld, roomId } from '../../../../lib/session/sessio
 import { conversationIn } from '../conversation-fixture.ts';
 import { createMessageQueue } from '../send/queue-message.ts';
 import { createOutbox } from './outbox.ts';
-import { createStorage } from './outbox-fixture.ts';
+import { createStorage, waitingFiles } from './outbox-fixture.ts';
 import { createSavedMessages } from './saved-messages.ts';
 
 test('a message that went out unconfirmed while the key changed is read once, and leaves the outbox', async () => {
@@ -37,7 +37,8 @@ test('a message that went out unconfirmed while the key changed is read once, an
   log.onChange((messages) => {
     void outbox.arrived(messages.filter(({ participant }) => participant === me).map(({ id }) => id));
   });
-  const queue = createMessageQueue({ conversation, outbox, renew: async () => undefined });
+  const waiting = waitingFiles(roomId, store);
+  const queue = createMessageQueue({ conversation, outbox, renew: async () => undefined, waiting });
 
   isDeaf = true;
   await ann.here().rekey({ scheduled: true });

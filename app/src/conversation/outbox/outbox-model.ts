@@ -35,6 +35,8 @@ function standingOf(record: PendingRecord, nowMs: number): Standing {
   const { state, reason, retryAt } = record;
   if (record.acknowledged) return { status: 'Sent', actions: [] };
   if (state === 'sending' || record.renewing) return { status: 'Sending…', actions: [] };
+  // most attempts only find out that the storage still sleeps
+  if (record.uploading) return { status: reason ?? 'Uploading to the group’s storage…', actions: ['edit', 'delete'] };
   if (state === 'holding') {
     const seconds = Math.max(1, Math.ceil((record.holdUntil - nowMs) / 1000));
     return { status: `Sending in ${seconds} s`, actions: ['undo'] };

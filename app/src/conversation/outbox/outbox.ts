@@ -38,7 +38,7 @@ export interface Outbox {
 
   /** Brings back what was saved, before anything else is written. None of it is sent before `resume`. */
   restore(): Promise<readonly PendingRecord[]>;
-  resume(id: string, way: Pick<PendingMessage, 'publish' | 'isKept' | 'renew'>): void;
+  resume(id: string, way: Pick<PendingMessage, 'publish' | 'isKept' | 'renew' | 'held'>): void;
   /** A restored message that its conversation does not take any more. */
   strand(id: string, way: Pick<PendingMessage, 'renew'>): void;
 
@@ -76,6 +76,7 @@ export function createOutbox({ saved, ...needs }: OutboxNeeds): Outbox {
     if (!entry || entry.acknowledged || entry.renewing || !entries.holds(entry)) return null;
     if (!states.includes(entry.state)) return null;
     entry.stopTimer();
+    entry.stopUpload();
     entry.savedAs = null;
     changes.tell();
     try {
@@ -138,7 +139,11 @@ export function createOutbox({ saved, ...needs }: OutboxNeeds): Outbox {
     },
 
     take: (id) => remove(id, EDITABLE),
-    discard: async (id) => (await remove(id, [...EDITABLE, 'unknown'])) !== null,
+    async discard(id) {
+      const entry = await remove(id, [...EDITABLE, 'unknown']);
+      entry?.held?.drop();
+      return entry !== null;
+    },
 
     async retry(id) {
       const entry = byId.get(id);

@@ -19,8 +19,17 @@ export type PendingMessage = {
   readonly renew?: Renew | undefined;
   /** The person may take it back into the message box. */
   readonly editable?: boolean | undefined;
-  /** Its files wait for the room's own storage. */
+  /** Its files wait for the room's own storage. Until they are there, nobody hears of it. */
   readonly storage?: boolean | undefined;
+  /** What can be done about them here. */
+  readonly held?: HeldFiles | undefined;
+};
+
+export type HeldFiles = {
+  /** Brings them to the storage. Rejects with `NotYetError`. */
+  bring(signal: AbortSignal): Promise<void>;
+  /** Their message is given up. */
+  drop(): void;
 };
 
 export type Renew = (record: PendingRecord) => Promise<RenewedMessage | undefined>;
@@ -38,7 +47,7 @@ export type RenewedMessage = Pick<PendingMessage, 'id' | 'event' | 'text' | 'fil
 export type PendingState = 'holding' | 'waiting' | 'sending' | 'moved' | 'refused' | 'unknown';
 
 /** The same message as the outbox keeps it. The values change; ask again after each change. */
-export type PendingRecord = Omit<PendingMessage, 'publish' | 'isKept'> & {
+export type PendingRecord = Omit<PendingMessage, 'publish' | 'isKept' | 'held'> & {
   readonly state: PendingState;
   /** Milliseconds since 1970. */
   readonly holdUntil: number;
@@ -50,6 +59,8 @@ export type PendingRecord = Omit<PendingMessage, 'publish' | 'isKept'> & {
   readonly acknowledged: boolean;
   /** It is being made anew. */
   readonly renewing: boolean;
+  /** Its files are on their way. It can still be taken back. */
+  readonly uploading: boolean;
 };
 
 /** Thrown by `publish` when the room cannot take the message yet: it waits with this sentence and never gives up. */

@@ -13,6 +13,8 @@ export type SavedMessage = {
   readonly event: NostrEvent;
   readonly state: SavedState;
   readonly editable?: true;
+  /** Its files wait for the room's own storage, in the window that sent it. */
+  readonly storage?: true;
   /** Until then another window may still undo it. Of one that is `unknown`: when the last window began to send it. */
   readonly holdUntil?: number;
 };
@@ -101,13 +103,14 @@ const hasId = (entry: unknown): entry is { readonly id: string } => isRecord(ent
 
 function readSavedMessage(value: unknown): SavedMessage | null {
   if (!isRecord(value)) return null;
-  const { id, channel, text, files, state, editable, holdUntil } = value;
+  const { id, channel, text, files, state, editable, storage, holdUntil } = value;
   const event = readEvent(value.event);
   if (typeof id !== 'string' || typeof channel !== 'string' || typeof text !== 'string' || !event) return null;
   if (!Array.isArray(files) || !files.every((name) => typeof name === 'string') || !isSavedState(state)) return null;
   return {
     ...{ id, channel, text, files, event, state },
     ...(editable === true && { editable }),
+    ...(storage === true && { storage }),
     ...(typeof holdUntil === 'number' && { holdUntil }),
   };
 }

@@ -2,6 +2,7 @@ import { MAX_ATTACHMENTS } from '../../../../lib/chat/attachments.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import { withAttachments } from '../../files/attach/file-tray.ts';
+import type { WaitingFiles } from '../../files/group-storage/waiting-files.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { Conversation } from '../conversation.ts';
 import type { Outbox } from '../outbox/outbox.ts';
@@ -13,6 +14,7 @@ export type EditPendingNeeds = {
   readonly conversation: Conversation;
   readonly draft: MessageDraft;
   readonly outbox: Pick<Outbox, 'take'>;
+  readonly waiting: Pick<WaitingFiles, 'reason' | 'isLost'>;
   /** False also when the conversation has closed meanwhile. */
   confirm(question: Question): Promise<boolean>;
   say(status: Status): void;
@@ -31,7 +33,7 @@ const TOO_LATE = 'That message is already on its way, so it can no longer be edi
  * room for it; everything else that they have written stays below.
  */
 export const createEditPending =
-  ({ conversation, draft, outbox, confirm, say }: EditPendingNeeds) =>
+  ({ conversation, draft, outbox, waiting, confirm, say }: EditPendingNeeds) =>
   async (id: string): Promise<void> => {
     const isWriting = draft.text.trim() !== '' || draft.artwork.length > 0;
     if (isWriting && !(await confirm(REPLACE))) return;
@@ -47,8 +49,14 @@ export const createEditPending =
       if (isCorrecting) draft.turnTo(null);
       const below = !isCorrecting && draft.text === replaced ? '' : draft.text;
       const { attachments = [], artwork = [] } = readOwnMessage(conversation, record) ?? {};
-      draft.keepFiles(withAttachments(draft.files, attachments));
+      const lost = record.storage ? attachments.filter(({ sha256 }) => waiting.isLost(sha256)) : [];
+      const here = attachments.filter((file) => !lost.includes(file));
+      draft.keepFiles(withAttachments(draft.files, here, waiting.reason));
       draft.keepArtwork([...artwork, ...(isCorrecting ? draft.artwork : [])].slice(0, MAX_ATTACHMENTS));
+      if (lost.length > 0) {
+        const names = lost.map(({ name = 'a file' }) => name).join(', ');
+        say({ kind: 'problem', text: `No longer waiting on this device: ${names}. Add it again.` });
+      }
       const isSaidByFiles = record.text === wordsBeside({ attachments, artwork }, '');
       draft.write([isSaidByFiles ? '' : record.text, below].filter((text) => text !== '').join('\n'));
     } catch (error) {

@@ -1,12 +1,15 @@
 import type { PreparedMessage } from '../../../../lib/chat/conversation-log.ts';
+import type { WaitingFiles } from '../../files/group-storage/waiting-files.ts';
 import type { Conversation } from '../conversation.ts';
 import type { Outbox } from '../outbox/outbox.ts';
 import type { Renew } from '../outbox/pending-message.ts';
+import { heldFilesOf } from './held-files.ts';
 
 export type QueueNeeds = {
   readonly conversation: Pick<Conversation, 'name' | 'isKept'>;
   readonly outbox: Pick<Outbox, 'add'>;
   readonly renew: Renew;
+  readonly waiting: WaitingFiles;
 };
 
 export type QueueOptions = {
@@ -19,12 +22,17 @@ export type QueueMessage = (prepared: PreparedMessage, options?: QueueOptions) =
 
 /** Hands a message of the conversation to the outbox. Resolves once it is kept there. */
 export const createMessageQueue =
-  ({ conversation, outbox, renew }: QueueNeeds): QueueMessage =>
+  ({ conversation, outbox, renew, waiting }: QueueNeeds): QueueMessage =>
   async ({ message, event, publish }, { editable, holdSeconds = 0 } = {}) => {
     const { id, text, attachments = [] } = message;
     const files = attachments.map(({ name }) => name ?? 'Encrypted file');
     const { name: channel, isKept } = conversation;
-    const way = { publish: () => publish(), isKept, renew };
-    const queued = { id, channel, text, files, event, ...way, durable: true, editable };
+    const storage = attachments.some(({ sha256 }) => waiting.reason(sha256));
+    const way = { publish: () => publish(), isKept, renew, held: storage ? heldFilesOf(message, waiting) : undefined };
+    const queued = {
+      ...{ id, channel, text, files, event, ...way, durable: true, storage },
+      // nobody else has its files: whoever takes it back must get them
+      editable: editable || (storage && !message.replaces),
+    };
     await outbox.add(queued, holdSeconds * 1000);
   };

@@ -1,13 +1,16 @@
+import type { WaitingFiles } from '../../files/group-storage/waiting-files.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { Conversation } from '../conversation.ts';
 import type { Outbox } from '../outbox/outbox.ts';
 import type { Renew } from '../outbox/pending-message.ts';
+import { heldFilesOf } from './held-files.ts';
 import { readOwnMessage } from './own-message.ts';
 
 export type RestoreNeeds = {
   readonly outbox: Pick<Outbox, 'restore' | 'resume' | 'strand'>;
   /** By its name. Opens it when nobody has yet. */
   conversation(name: string): { readonly conversation: Conversation; readonly renew: Renew };
+  readonly waiting: WaitingFiles;
   say(status: Status): void;
 };
 
@@ -19,7 +22,9 @@ export async function restoreOutbox({ outbox, say, ...needs }: RestoreNeeds): Pr
     for (const record of await outbox.restore()) {
       const { conversation, renew } = needs.conversation(record.channel);
       const { publish, isKept } = conversation;
-      if (readOwnMessage(conversation, record)) outbox.resume(record.id, { publish, isKept, renew });
+      const message = readOwnMessage(conversation, record);
+      const held = record.storage && message ? heldFilesOf(message, needs.waiting) : undefined;
+      if (message) outbox.resume(record.id, { publish, isKept, renew, held });
       else outbox.strand(record.id, { renew });
     }
   } catch (error) {

@@ -13,7 +13,7 @@ import { EMPTY_TRAY, type FileTray, withAttachments } from '../../files/attach/f
 import type { Status } from '../../shell/status-line.ts';
 import { conversationIn } from '../conversation-fixture.ts';
 import { createOutbox } from '../outbox/outbox.ts';
-import { createStorage } from '../outbox/outbox-fixture.ts';
+import { createStorage, waitingFiles } from '../outbox/outbox-fixture.ts';
 import { createSavedMessages } from '../outbox/saved-messages.ts';
 import { createEditPending } from './edit-pending.ts';
 import { createMessageActions } from './message-actions.ts';
@@ -82,14 +82,15 @@ async function start(world: ReturnType<typeof createWorld>) {
     },
   };
   const renew = messageRenewer({ conversation, say });
-  const queueMessage = createMessageQueue({ conversation, outbox, renew });
+  const waiting = waitingFiles(roomId, store);
+  const queueMessage = createMessageQueue({ conversation, outbox, renew, waiting });
   const files = { addText: () => false, finish: async () => true };
   const writing = { conversation, draft, queueMessage, say };
   const submit = createSendFlow({ ...writing, files, sendDelay: () => readSendDelay(world.settings) });
   const confirm = vi.fn(async () => true);
-  const edit = createEditPending({ conversation, draft, outbox, confirm, say });
+  const edit = createEditPending({ conversation, draft, outbox, waiting, confirm, say });
   const actions = createMessageActions({ ...writing, confirm });
-  await restoreOutbox({ outbox, say, conversation: () => ({ conversation, renew }) });
+  await restoreOutbox({ outbox, say, waiting, conversation: () => ({ conversation, renew }) });
 
   return {
     ...{ session, outbox, network, draft, files, submit, edit, actions, confirm, statuses },

@@ -2,10 +2,11 @@ import { expect, test } from 'vitest';
 import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
 import { FileServerError } from '../../../../lib/files/file-server-error.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import type { HoldReason } from '../group-storage/group-storage-error.ts';
 import type { FileDestination } from '../storage-plan.ts';
-import { createAttachFlow } from './attach-files.ts';
+import { createAttachFlow, type UploadFile } from './attach-files.ts';
 import { EMPTY_TRAY, readyAttachments, withAttachments } from './file-tray.ts';
-import type { UploadFile } from './upload-file.ts';
+import { fileNotice, fileStateText } from './tray-model.ts';
 
 const SERVER = { kind: 'server', origin: 'https://files.example', via: 'typed' } as const;
 const OFFERED = { kind: 'default', origin: 'https://files.example' } as const;
@@ -26,15 +27,25 @@ function writeMessage({ destination = SERVER }: { destination?: FileDestination 
     },
   };
   const room = new AbortController();
-  const uploads: { readonly name: string; readonly signal: AbortSignal; end(error?: unknown): void }[] = [];
-  const upload: UploadFile = ({ name }, { signal, onProgress }) =>
+  const uploads: {
+    readonly name: string;
+    readonly signal: AbortSignal;
+    end(error?: unknown, waits?: HoldReason): void;
+  }[] = [];
+  const upload: UploadFile = ({ name }, _, { signal, onProgress }) =>
     new Promise((resolve, reject) => {
       onProgress({ step: 'Encrypting', done: 0 });
-      uploads.push({ name, signal, end: (error) => (error ? reject(error) : resolve(refTo(name))) });
+      uploads.push({
+        name,
+        signal,
+        end: (error, waits) => (error ? reject(error) : resolve({ attachment: refTo(name), ...(waits && { waits }) })),
+      });
     });
-  const world = { destination, online: true };
+  const world = { destination, online: true, lost: new Set<string>() };
+  const dropped: string[] = [];
   const flow = createAttachFlow({
     ...{ draft, upload, clock: createFakeClock(), signal: room.signal },
+    waiting: { isLost: (sha256) => world.lost.has(sha256), drop: (hashes) => void dropped.push(...hashes) },
     destination: () => world.destination,
     chooseDefault(origin) {
       world.destination = { kind: 'server', origin, via: 'default' };
@@ -47,7 +58,7 @@ function writeMessage({ destination = SERVER }: { destination?: FileDestination 
     },
   });
   return {
-    ...{ draft, room, uploads, world, flow },
+    ...{ draft, room, uploads, world, flow, dropped },
     states: () => draft.files.files.map(({ name, state }) => `${name} ${state}`),
     problem: () => draft.files.problem,
   };
@@ -139,4 +150,31 @@ test('a text too long for a message goes as one file, which follows what is writ
   flow.remove(draft.files.files.at(-1)?.source as File);
   flow.add([text('d')]);
   expect(flow.addText('fourth')).toBe(false);
+});
+
+test('a file that the group’s storage does not take yet can go with its message, as long as this device has it', async () => {
+  const { flow, uploads, world, states, dropped, problem, draft } = writeMessage({
+    destination: { kind: 'group', nodes: ['https://node.example'] },
+  });
+  flow.add([text('a.txt')]);
+  uploads[0]?.end(undefined, 'unreachable');
+  await settle();
+  expect(draft.files.files.map(fileStateText)).toEqual(['Waiting']);
+  expect(fileNotice(draft.files, flow)?.title).toMatch(/^Waiting for the group’s storage\. The message will go/);
+  expect(await flow.finish()).toBe(true);
+
+  // it went with another persona, and is still on the disk from which it was chosen
+  world.lost.add('a.txt');
+  const again = flow.finish();
+  expect(states()).toEqual(['a.txt uploading']);
+  uploads[1]?.end(undefined, 'no-grant');
+  await settle();
+  expect(await again).toBe(true);
+  flow.remove(draft.files.files[0]?.source as File);
+  expect(dropped).toEqual(['a.txt']);
+
+  draft.files = withAttachments(draft.files, [refTo('old.txt')], () => 'unreachable');
+  world.lost.add('old.txt');
+  expect(await flow.finish()).toBe(false);
+  expect(problem()?.text).toMatch(/^old.txt is no longer waiting on this device/);
 });

@@ -4,6 +4,7 @@ import type { Clock } from '../../../../lib/flow/clock.ts';
 import { untilAborted } from '../../../../lib/flow/until-aborted.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import { formatFileSize } from '../file-size.ts';
+import type { WaitingFiles } from '../group-storage/waiting-files.ts';
 import type { FileDestination } from '../storage-plan.ts';
 import { type UploadFailure, uploadFailureText } from '../upload-failure.ts';
 import {
@@ -18,7 +19,13 @@ import {
   withoutFile,
   withTooMany,
 } from './file-tray.ts';
-import type { UploadFile, UploadProgress } from './upload-file.ts';
+import type { UploadOrder, UploadProgress } from './upload-file.ts';
+import type { UploadedFile } from './upload-to-group.ts';
+
+/** Where files can go. */
+export type FilePlace = Extract<FileDestination, { readonly kind: 'default' | 'server' | 'group' }>;
+
+export type UploadFile = (file: File, place: FilePlace, order: UploadOrder) => Promise<UploadedFile>;
 
 export type AttachNeeds = {
   /** The files of the message that is being written. It outlives the room on screen. */
@@ -28,6 +35,8 @@ export type AttachNeeds = {
   /** The person sends a file, and has seen where it goes. */
   chooseDefault(origin: string): void;
   readonly upload: UploadFile;
+  /** Those that wait for the group's storage. */
+  readonly waiting: Pick<WaitingFiles, 'isLost' | 'drop'>;
   readonly lostServer: boolean;
   /** Lets the person choose where files go. Resolves when they are done. */
   chooseServer(): Promise<void>;
@@ -55,30 +64,44 @@ export interface AttachFlow {
   /** For a text too long for a message. `finish` uploads it with the other files. False when it has no place there. */
   addText(text: string): boolean;
   /**
-   * Uploads what is not up yet. True when all files of the message are on their server; otherwise the tray says what is
-   * wrong, and the message has to wait.
+   * Uploads what is not up yet. True when the message can go: its files are on their server, or wait for the group's. Otherwise
+   * the tray says what is wrong.
    */
   finish(): Promise<boolean>;
 }
 
 const STOPPED: UploadFailure = { text: 'Stopped. Files already added stay in this message.' };
 
-type Server = Extract<FileDestination, { readonly origin: string }>;
-
 /** What a person does with the files of one message, until it is sent. Files go up one after the other. */
 export function createAttachFlow(needs: AttachNeeds): AttachFlow {
-  const { draft, upload, isOnline } = needs;
+  const { draft, upload, waiting, isOnline } = needs;
   let job: Promise<boolean> | null = null;
   let stop = new AbortController();
 
   const change = (source: TrayFile['source'], next: Parameters<typeof changeFile>[2]) =>
     draft.keepFiles(changeFile(draft.files, source, next));
   const say = (problem: UploadFailure | null) => draft.keepFiles({ ...draft.files, problem });
-  const waiting = () => draft.files.files.find(({ state }) => state === 'chosen');
+  const nextChosen = () => draft.files.files.find(({ state }) => state === 'chosen');
 
-  function serverNow(): Server | null {
+  function placeNow(): FilePlace | null {
     const destination = needs.destination();
-    return destination.kind === 'default' || destination.kind === 'server' ? destination : null;
+    return 'origin' in destination || destination.kind === 'group' ? destination : null;
+  }
+
+  /** What waited here may have gone with another persona, or with its room. False when the person has to choose a file anew. */
+  function findLost(): boolean {
+    for (const file of draft.files.files) {
+      if (file.state !== 'ready' || !file.waits || !waiting.isLost(file.attachment.sha256)) continue;
+      const { source, name } = file;
+      if ('sha256' in source) {
+        say({
+          text: `${name} is no longer waiting on this device, so the message was not sent. Remove it and add the file again.`,
+        });
+        return false;
+      }
+      change(source, { state: 'chosen' });
+    }
+    return true;
   }
 
   async function uploadAll(): Promise<boolean> {
@@ -88,50 +111,52 @@ export function createAttachFlow(needs: AttachNeeds): AttachFlow {
       draft.keepFiles(withTooMany(draft.files));
       return false;
     }
-    for (let next = waiting(); next; next = waiting()) {
-      const server = serverNow();
-      if (!server) return false;
+    if (!findLost()) return false;
+    for (let next = nextChosen(); next; next = nextChosen()) {
+      const place = placeNow();
+      if (!place) return false;
       if (!isOnline()) {
-        say(failureOf(null, next, server));
+        say(failureOf(null, next, place));
         return false;
       }
       // what goes there by the person's own press is their choice from then on
-      if (server.kind === 'default') needs.chooseDefault(server.origin);
-      if (!(await uploadOne(next, server))) return false;
+      if (place.kind === 'default') needs.chooseDefault(place.origin);
+      if (!(await uploadOne(next, place))) return false;
     }
     return draft.files.files.every(({ state }) => state === 'ready');
   }
 
-  async function uploadOne(file: TrayFile, server: Server): Promise<boolean> {
+  async function uploadOne(file: TrayFile, place: FilePlace): Promise<boolean> {
     const { source } = file;
     stop = new AbortController();
     const signal = AbortSignal.any([needs.signal, stop.signal]);
     const order = {
-      ...{ origin: server.origin, signal },
+      signal,
       onProgress: (progress: UploadProgress) => signal.aborted || change(source, { state: 'uploading', progress }),
     };
     const putBack = () => change(source, { state: 'chosen' });
     // at once: by the time that the upload has ended, the draft may be somebody else's
     signal.addEventListener('abort', putBack);
     try {
-      const attachment = await untilAborted(() => upload(source as File, order), signal);
+      const uploaded = await untilAborted(() => upload(source as File, place, order), signal);
       signal.throwIfAborted();
-      change(source, { state: 'ready', attachment });
+      change(source, { state: 'ready', ...uploaded });
       return true;
     } catch (error) {
       if (signal.aborted) return false;
       putBack();
-      say(failureOf(error, file, server));
+      say(failureOf(error, file, place));
       return false;
     } finally {
       signal.removeEventListener('abort', putBack);
     }
   }
 
-  function failureOf(error: unknown, { name, size }: TrayFile, server: Server): UploadFailure {
+  function failureOf(error: unknown, { name, size }: TrayFile, place: FilePlace): UploadFailure {
+    const host = 'origin' in place ? serverHost(place.origin) : 'The group’s storage';
     const known = uploadFailureText(error, {
-      ...{ online: isOnline(), name, host: serverHost(server.origin), sizeText: formatFileSize(size ?? 0) },
-      own: server.kind === 'server' && server.via !== 'default',
+      ...{ online: isOnline(), name, host, sizeText: formatFileSize(size ?? 0) },
+      own: place.kind === 'server' && place.via !== 'default',
     });
     if (known) return known;
     const text = messageOf(error);
@@ -157,7 +182,7 @@ export function createAttachFlow(needs: AttachNeeds): AttachFlow {
       draft.keepFiles(tray);
       if (tray.problem) return;
       // to a server that they have not chosen, files go only when the person presses Send
-      if (destination.kind === 'server') void finish();
+      if (destination.kind === 'server' || destination.kind === 'group') void finish();
     },
     async chooseServer() {
       await needs.chooseServer();
@@ -176,9 +201,10 @@ export function createAttachFlow(needs: AttachNeeds): AttachFlow {
     remove(source) {
       const file = draft.files.files.find((each) => each.source === source);
       draft.keepFiles(withoutFile(draft.files, source));
+      if (file?.state === 'ready' && file.waits) waiting.drop([file.attachment.sha256]);
       if (file?.state !== 'uploading') return;
       stop.abort();
-      if (draft.files.files.length > 0) say(waiting() ? { ...STOPPED, retry: true } : STOPPED);
+      if (draft.files.files.length > 0) say(nextChosen() ? { ...STOPPED, retry: true } : STOPPED);
     },
     pause: () => stop.abort(),
     retry: () => void finish(),

@@ -6,12 +6,16 @@ import { signEvent } from '../../../../lib/nostr/event.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { roomDeviceKey } from '../../records/device-records.ts';
 import type { DeviceStore } from '../../records/stores.ts';
+import type { RoomStorage } from '../group-storage/room-storage.ts';
+import type { UploadHolds } from '../group-storage/upload-holds.ts';
+import type { WaitingFiles } from '../group-storage/waiting-files.ts';
 import { chooseFileServer, type FileDestination, fileStoragePlan } from '../storage-plan.ts';
 import { recordUpload } from '../upload-records.ts';
-import { type AttachFlow, type AttachNeeds, createAttachFlow } from './attach-files.ts';
+import { type AttachFlow, type AttachNeeds, createAttachFlow, type UploadFile } from './attach-files.ts';
 import { askForExistingFile } from './existing-file-sheet.tsx';
 import { findExistingFile } from './file-event.ts';
-import { createUpload } from './upload-file.ts';
+import { createUpload, type UploadNeeds } from './upload-file.ts';
+import { createGroupUpload } from './upload-to-group.ts';
 
 export type AttachToRoomNeeds = {
   /** Holds the choice of a file server. */
@@ -25,23 +29,42 @@ export type AttachToRoomNeeds = {
   readonly window: Window;
 };
 
-export type AttachToRoom = (room: OpenRoom, draft: AttachNeeds['draft']) => AttachFlow;
+/** Of a room whose group may have computers of its own. */
+export type GroupFiles = {
+  /** Null in a room in which nobody could name any. */
+  readonly storage: RoomStorage | null;
+  readonly holds: UploadHolds;
+  readonly waiting: WaitingFiles;
+};
+
+export type AttachToRoom = {
+  /** Where files of the room go now. */
+  destination(storage: RoomStorage | null): FileDestination;
+  attach(room: OpenRoom, group: GroupFiles, draft: AttachNeeds['draft']): AttachFlow;
+};
 
 /** Joins up what the files of a room's messages need of the page. */
 export function createAttachToRoom({ store, clock, defaultServer, window, ...needs }: AttachToRoomNeeds): AttachToRoom {
-  const destination = (): FileDestination =>
-    fileStoragePlan({ store, roomUsesYarnel: false, deployerDefault: defaultServer });
+  const destination = (storage: RoomStorage | null): FileDestination =>
+    fileStoragePlan({
+      ...{ store, roomUsesYarnel: false, deployerDefault: defaultServer },
+      roomStorage: storage?.nodes ? { nodes: storage.nodes } : null,
+    });
 
-  return (room, draft) => {
+  function createUploads(room: OpenRoom, { storage, holds }: GroupFiles): UploadFile {
     const { session, transport } = room;
     const { roomId } = session;
     const { records } = room.person;
-    const upload = createUpload({
-      clock,
+    const needsOfBoth = {
       // what cleans files is large, and most messages have none
-      clean: async (file, signal) => (await import('../clean.ts')).cleanMetadataOnce(file, signal),
+      clean: async (file: File, signal: AbortSignal) => (await import('../clean.ts')).cleanMetadataOnce(file, signal),
       createSpool: spoolOnDisk,
       fetchWithProgress,
+      remember: (uploaded: Parameters<UploadNeeds['remember']>[0]) => recordUpload(records, roomId, uploaded),
+    };
+    const toServer = createUpload({
+      ...needsOfBoth,
+      clock,
       sign(event) {
         const deviceSk = roomDeviceKey(records, roomId, nowSeconds(clock));
         try {
@@ -53,21 +76,38 @@ export function createAttachToRoom({ store, clock, defaultServer, window, ...nee
       publish: (event) => transport.publish(event),
       endsAt: room.access?.endsAt ?? null,
       allows(origin) {
-        const now = destination();
+        const now = destination(storage);
         return now.kind === 'server' && now.origin === origin;
       },
-      remember: (uploaded) => recordUpload(records, roomId, uploaded),
     });
-    return createAttachFlow({
-      ...{ draft, destination, upload, clock, signal: room.signal },
-      lostServer: needs.lostServer,
-      chooseServer: needs.chooseServer,
-      askForExisting: () =>
-        askForExistingFile(window.document, room, (query, signal) =>
-          findExistingFile(query, { transport, clock }, signal),
-        ),
-      chooseDefault: (origin) => void chooseFileServer(store, origin, 'default'),
-      isOnline: () => window.navigator.onLine,
-    });
+    const toGroup = storage && createGroupUpload({ ...needsOfBoth, roomId, storage, holds });
+    return async (file, place, order) => {
+      if ('origin' in place) return { attachment: await toServer(file, { ...order, origin: place.origin }) };
+      if (!toGroup) throw new Error('This room does not name storage of its own.');
+      return toGroup(file, order);
+    };
+  }
+
+  return {
+    destination,
+    attach(room, group, draft) {
+      const { transport } = room;
+      const { storage, waiting } = group;
+      // what is written there says where its files go
+      if (storage) room.onClose(storage.onChange(() => draft.keepFiles(draft.files)));
+      return createAttachFlow({
+        ...{ draft, waiting, clock, signal: room.signal },
+        destination: () => destination(storage),
+        upload: createUploads(room, group),
+        lostServer: needs.lostServer,
+        chooseServer: needs.chooseServer,
+        askForExisting: () =>
+          askForExistingFile(window.document, room, (query, signal) =>
+            findExistingFile(query, { transport, clock }, signal),
+          ),
+        chooseDefault: (origin) => void chooseFileServer(store, origin, 'default'),
+        isOnline: () => window.navigator.onLine,
+      });
+    },
   };
 }

@@ -5,6 +5,7 @@ import { ENVELOPE_MAX_FILE_BYTES } from '../../../../lib/files/envelope-metadata
 import { sanitiseFileName } from '../../../../lib/files/file-names.ts';
 import { METADATA_CLEANING_MAX_BYTES, REFUSALS } from '../cleaning/refusals.ts';
 import { formatFileSize, formatMegabytes } from '../file-size.ts';
+import type { HoldReason } from '../group-storage/group-storage-error.ts';
 import { type FileDestination, fileServerLimit } from '../storage-plan.ts';
 import type { UploadFailure } from '../upload-failure.ts';
 import type { UploadProgress } from './upload-file.ts';
@@ -25,7 +26,8 @@ export type TrayFileState =
   /** It cannot go where the room's files go. */
   | { readonly state: 'refused'; readonly reason: string }
   | { readonly state: 'uploading'; readonly progress: UploadProgress }
-  | { readonly state: 'ready'; readonly attachment: AttachmentRef };
+  /** `waits`: the group's storage does not take it yet. It goes there from this device, ahead of its message. */
+  | { readonly state: 'ready'; readonly attachment: AttachmentRef; readonly waits?: HoldReason | null };
 
 export type FileTray = {
   readonly files: readonly TrayFile[];
@@ -82,11 +84,15 @@ function refusalOf({ name, size, type }: File, destination: FileDestination): st
   return `${serverHost(destination.origin)} takes files up to ${formatMegabytes(limit)}. ${name} is ${formatFileSize(size)}.`;
 }
 
-/** Files that lie on a server already: those of a message that is corrected, or was taken back. */
-export function withAttachments(tray: FileTray, attachments: readonly AttachmentRef[] = []): FileTray {
+/** Files of a message that is corrected, or was taken back: on a server already, unless `waits` says why not. */
+export function withAttachments(
+  tray: FileTray,
+  attachments: readonly AttachmentRef[] = [],
+  waits: (sha256: string) => HoldReason | null = () => null,
+): FileTray {
   const files = attachments.map((attachment): TrayFile => {
-    const { name = 'Encrypted file', size = null } = attachment;
-    return { source: attachment, name, size, state: 'ready', attachment };
+    const { sha256, name = 'Encrypted file', size = null } = attachment;
+    return { source: attachment, name, size, state: 'ready', attachment, waits: waits(sha256) };
   });
   return trayWith([...files, ...tray.files]);
 }

@@ -2,6 +2,7 @@ import { serverHost } from '../../../../lib/files/blossom-address.ts';
 import { type FileLabel, fileFamilyLabel } from '../../../../lib/files/file-labels.ts';
 import { fileExtension } from '../../../../lib/files/file-names.ts';
 import { formatFileSize } from '../file-size.ts';
+import { GROUP_STORAGE_NOTICES } from '../group-storage/group-storage-error.ts';
 import { RETIRED_STORAGE_TEXT } from '../storage-plan.ts';
 import { type DestinationNotice, fileDestinationNotice, publicServerNotice } from '../where-files-go.ts';
 import type { AttachFlow } from './attach-files.ts';
@@ -12,6 +13,8 @@ export type FileNotice = DestinationNotice & { readonly body?: string };
 /** The Send button is described by it. */
 export const FILE_NOTICE_ID = 'fileNotice';
 
+const WAITS = 'Waiting for the group’s storage. The message will go once one of the group’s computers takes the file.';
+
 /** Where the files go. A server that the person has not agreed to yet is explained to them. */
 export function fileNotice(
   { files }: FileTray,
@@ -20,6 +23,12 @@ export function fileNotice(
   if (files.length === 0) return null;
   const where = attach.destination;
   switch (where.kind) {
+    case 'group': {
+      const waits = files.flatMap((file) => (file.state === 'ready' && file.waits) || []);
+      return waits[0]
+        ? { title: waits[0] === 'no-grant' ? GROUP_STORAGE_NOTICES[waits[0]] : WAITS }
+        : fileDestinationNotice(where);
+    }
     case 'default': {
       const warning = attach.lostServer ? `${RETIRED_STORAGE_TEXT} ` : '';
       const title = `${warning}Files you send are stored on ${serverHost(where.origin)}`;
@@ -47,6 +56,7 @@ export function fileStateText(file: TrayFile): string {
     case 'uploading':
       return `${file.progress.step}…`;
     case 'ready':
+      if (file.waits) return 'Waiting';
       return size === null ? 'Ready' : formatFileSize(size);
   }
 }

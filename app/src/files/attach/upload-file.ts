@@ -15,13 +15,16 @@ export type UploadProgress = {
   readonly done: number | null;
 };
 
-export type UploadNeeds = {
-  readonly clock: Clock;
+export type SealNeeds = {
   /** Takes from a file what it tells about its sender. */
   clean(file: File, signal: AbortSignal): Promise<File>;
   createSpool(): Promise<UploadSpool | null>;
   /** Gives a `fetch` that tells how many bytes are out. */
   fetchWithProgress(onSent: (bytes: number) => void): typeof fetch;
+};
+
+export type UploadNeeds = SealNeeds & {
+  readonly clock: Clock;
   /** With this device's key for the room. */
   sign(event: UnsignedEvent): NostrEvent;
   /** On the relays of the room. */
@@ -35,28 +38,33 @@ export type UploadNeeds = {
 };
 
 export type UploadOrder = {
-  readonly origin: string;
   readonly signal: AbortSignal;
   onProgress(progress: UploadProgress): void;
 };
 
-export type UploadFile = (file: File, order: UploadOrder) => Promise<AttachmentRef>;
+type SendToServer = (file: File, order: UploadOrder & { readonly origin: string }) => Promise<AttachmentRef>;
+
+export const progressOf =
+  ({ onProgress }: Pick<UploadOrder, 'onProgress'>, step: string, size: number) =>
+  (bytes: number): void =>
+    onProgress({ step, done: Math.min(1, bytes / size) });
+
+/** What every file goes through before it leaves this device. The caller disposes of the envelope. */
+export async function sealFile(needs: SealNeeds, file: File, order: UploadOrder): Promise<SpooledFile> {
+  const { signal } = order;
+  order.onProgress({ step: 'Removing file metadata on this device', done: null });
+  const clean = await needs.clean(file, signal);
+  const onProgress = progressOf(order, 'Encrypting', clean.size);
+  return sealEnvelopeStream(clean, clean, { signal, createSpool: needs.createSpool, onProgress });
+}
 
 /** Brings one file to its server: cleaned, sealed, uploaded, announced. What is given back opens it. */
-export function createUpload(needs: UploadNeeds): UploadFile {
+export function createUpload(needs: UploadNeeds): SendToServer {
   const { clock, endsAt, sign } = needs;
 
-  return async function uploadFile(file, { origin, signal, onProgress }) {
-    const progressOf = (step: string, size: number) => (bytes: number) =>
-      onProgress({ step, done: Math.min(1, bytes / size) });
-
-    onProgress({ step: 'Removing file metadata on this device', done: null });
-    const clean = await needs.clean(file, signal);
-    const sealed = await sealEnvelopeStream(clean, clean, {
-      signal,
-      createSpool: needs.createSpool,
-      onProgress: progressOf('Encrypting', clean.size),
-    });
+  return async function uploadFile(file, { origin, ...order }) {
+    const { signal, onProgress } = order;
+    const sealed = await sealFile(needs, file, order);
     try {
       const upload = await send(sealed);
       needs.remember(upload);
@@ -74,7 +82,7 @@ export function createUpload(needs: UploadNeeds): UploadFile {
       const step = `Uploading to ${serverHost(origin)}`;
       onProgress({ step, done: null });
       return uploadEnvelopeBlob(origin, envelope, sha256, {
-        fetch: needs.fetchWithProgress(progressOf(step, envelope.size)),
+        fetch: needs.fetchWithProgress(progressOf(order, step, envelope.size)),
         sign: async (event) => sign(event),
         now: nowSeconds(clock),
         expiresAt: endsAt ?? undefined,

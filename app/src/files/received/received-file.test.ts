@@ -31,6 +31,7 @@ function receive(file: Given, answer?: () => Response, host = 'files.example') {
         ownServer: () => ({ origin: 'https://own.example', host: 'own.example', keep }),
         viewer: createDesktopViewer(bridge),
       },
+      fetchFromGroup: () => null,
       fetch: async () => answer?.() ?? new Response(body),
     },
     { attachment: { url: `https://${host}/${sha256}`, sha256, key, name, type }, sender: 'Ann' },

@@ -1,4 +1,5 @@
 import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
+import { openEnvelopeBlob } from '../../../../lib/files/envelope-blob.ts';
 import { fetchAttachment } from '../../../../lib/files/fetch-attachment.ts';
 import { judgeIncomingFile } from '../../../../lib/files/judge-file.ts';
 import { SNIFFED_BYTES } from '../../../../lib/files/sniff.ts';
@@ -10,6 +11,8 @@ import type { AttachmentViewer, OpenedAttachment } from './viewer.ts';
 
 export type ReceivedFileNeeds = {
   readonly fetch: typeof fetch;
+  /** For a file on one of the group's own computers; null for any other. */
+  fetchFromGroup(attachment: AttachmentRef, signal: AbortSignal): Promise<Blob> | null;
   readonly viewer: AttachmentViewer;
   /** False also when the room has closed meanwhile. */
   confirm(question: Question): Promise<boolean>;
@@ -71,7 +74,7 @@ const SHOWN_TEXT_BYTES = 65_536;
 const MOST_COPIED_BYTES = 4 * 1_048_576;
 
 export function createReceivedFile(
-  { fetch, viewer, confirm, save, copy, ownServer }: ReceivedFileNeeds,
+  { fetch, fetchFromGroup, viewer, confirm, save, copy, ownServer }: ReceivedFileNeeds,
   { attachment, sender }: { readonly attachment: AttachmentRef; readonly sender: string },
   onChange: () => void,
 ): ReceivedFile {
@@ -85,12 +88,18 @@ export function createReceivedFile(
     if (!isClosed) onChange();
   }
 
-  async function load(signal: AbortSignal): Promise<OpenedAttachment> {
-    const { name, type, source, envelope } = await fetchAttachment(attachment, {
+  async function fetchIt(signal: AbortSignal) {
+    const inGroup = fetchFromGroup(attachment, signal);
+    if (inGroup) return openEnvelopeBlob(await inGroup, attachment.key, { signal });
+    return fetchAttachment(attachment, {
       fetch,
       signal,
       onProgress: (bytes, length) => signal.aborted || show({ at: 'opening', done: length && bytes / length }),
     });
+  }
+
+  async function load(signal: AbortSignal): Promise<OpenedAttachment> {
+    const { name, type, source, envelope } = await fetchIt(signal);
     const decision = judgeIncomingFile({
       bytes: new Uint8Array(await source.slice(0, SNIFFED_BYTES).arrayBuffer()),
       envelopeName: name,

@@ -2,7 +2,7 @@ import type { RoomPhase } from '../../open/room-context.ts';
 import type { WayIn } from './way-in.ts';
 
 export type DoorState = {
-  readonly phase: Exclude<RoomPhase, { at: 'joined' | 'over' }>;
+  readonly phase: Exclude<RoomPhase, { at: 'joined' | 'over' | 'saved' }>;
   readonly title: string;
   readonly startedHere: boolean;
   readonly way: WayIn;

@@ -76,7 +76,7 @@ function visitRoom(needs: DoorNeeds, room: RoomContext): Visit {
     const waiting = phase.at === 'opening' || phase.at === 'joining';
     if (waiting) endWait ??= clock.later(offerToStop, PATIENCE_MS);
     else end();
-    if (phase.at === 'joined' || phase.at === 'over') {
+    if (phase.at === 'joined' || phase.at === 'over' || phase.at === 'saved') {
       hideDoor(element);
       return;
     }

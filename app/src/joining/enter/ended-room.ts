@@ -1,23 +1,17 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
-import { offlineTransport } from '../../../../lib/nostr/offline-transport.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
-import { followRoom } from '../../../../lib/session/follow-room.ts';
-import type { RoomArchives } from '../../archive/archive-streams.ts';
 import type { RoomContext, RoomPhase } from '../../open/room-context.ts';
 import { readRoomEpochRecord } from '../../records/epoch-records.ts';
 import { keptAdmission } from '../../records/kept-admissions.ts';
 import { isRoomOver, listRoomRecords, type SavedRoom } from '../../records/saved-room.ts';
-import type { PersonStore } from '../../records/stores.ts';
 import { whyOver } from '../../room/endings/end-texts.ts';
 import type { Admission, createKnownAdmissions } from '../link/known-admission.ts';
+import { type KeptChatNeeds, openKeptChat } from './kept-chat.ts';
 
-export type EndedRoomNeeds = {
-  readonly store: PersonStore;
-  readonly clock: Clock;
-  readonly archives: Pick<RoomArchives, 'of'>;
+export type EndedRoomNeeds = KeptChatNeeds & {
   readonly known: ReturnType<typeof createKnownAdmissions>;
 };
 
@@ -34,28 +28,13 @@ export function createEndedRooms({ store, clock, archives, known }: EndedRoomNee
       : { roomSecret: secret };
     // people were told that one which destroys itself can be read nowhere any more
     if (!admission || saved.destruct) return { at: 'failed', problem: note, isFinal: true };
-    const { roomId } = deriveRoom(admission.roomSecret);
+    const { roomSecret } = admission;
+    const epoch = admission.approved?.epoch ?? readRoomEpochRecord(store, deriveRoom(roomSecret).roomId);
     const participant = saved.joinedAs ?? '';
-    const followed = followRoom(
-      { roomId, clock, signal: room.signal },
-      {
-        room: {
-          secret: admission.roomSecret,
-          policy: policy ?? undefined,
-          epoch: admission.approved?.epoch ?? readRoomEpochRecord(store, roomId) ?? undefined,
-        },
-        ...{ participant, device: null, transport: offlineTransport, archive: archives.of(roomId, store) },
-        presence: { onChange() {} },
-        on: {},
-        onMoved() {},
-        onStanding() {},
-      },
-    );
     room.onClose(() => {
-      followed.close();
-      for (const key of [admission.roomSecret, admission.inviterSk, admission.delegate?.delegateSk]) wipe(key);
+      for (const key of [roomSecret, admission.inviterSk, admission.delegate?.delegateSk]) wipe(key);
     });
-    const chat = followed.openLogs({ transport: offlineTransport }).open(undefined, { since: 0 });
+    const chat = openKeptChat({ store, clock, archives }, room, { secret: roomSecret, policy, epoch, participant });
     return { at: 'over', note, chat, participant };
   }
 

@@ -30,6 +30,8 @@ export type OpenNeeds = {
   wayBackIn(roomId: string, joinedAs: string): JoinHow | null;
   /** How it stands with a room that is over, or null for any other. */
   endedRoom(room: RoomContext): RoomPhase | null;
+  /** How it stands for somebody who was there before and cannot go straight back in, or null for anybody else. */
+  savedCopy(room: RoomContext, access: RoomAccess): Promise<RoomPhase | null>;
   /** Its link says that the room was ended. */
   linkEnded(link: string, how: InvitationRetirement): void;
 };
@@ -79,7 +81,7 @@ export function createOpenFlow(needs: OpenNeeds) {
     const wayBack = joinedAs === undefined ? null : wayBackIn(access.roomId, joinedAs);
     const how = wayBack ?? (access.asked ? { byNameAlone: false } : null);
     if (how) await join(room, how);
-    else room.show({ at: 'door', problem: null });
+    else room.show((await needs.savedCopy(room, access)) ?? { at: 'door', problem: null });
   }
 
   return {
@@ -100,5 +102,11 @@ export function createOpenFlow(needs: OpenNeeds) {
       await join(room, { byNameAlone: false });
     },
     retry: load,
+    /** For somebody who reads a saved copy, once going back in takes no choice of theirs. */
+    async comeBack(room: RoomContext): Promise<void> {
+      if (room.phase.at !== 'saved' || !room.access) return;
+      const how = wayBackIn(room.access.roomId, room.phase.participant);
+      if (how) await join(room, how);
+    },
   };
 }

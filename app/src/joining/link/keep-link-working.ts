@@ -4,6 +4,7 @@ import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-
 import { findRetirement } from '../../../../lib/room/invitations/retirement.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { retiredLinks } from '../../records/retired-links.ts';
+import { listsForLink } from '../../room/facts/lists-for-link.ts';
 import { takeListedLink } from './follow-link.ts';
 import type { LinkChanges } from './link-changes.ts';
 import { linkKey } from './link-rights.ts';
@@ -13,9 +14,9 @@ const AGAIN_MS = 6 * 60 * 60 * 1000;
 
 /**
  * A group link should open its room for years, and relays forget. Whoever keeps the room brings it back to them while they are
- * in it, on each of their devices. So it is with the word that an earlier link has ended.
+ * in it, on each of their devices. So it is with the word that an earlier link has ended. Gives what does so at once.
  */
-export function keepLinkWorking(room: OpenRoom, retired: LinkChanges['retired']): void {
+export function keepLinkWorking(room: OpenRoom, retired: LinkChanges['retired']): () => void {
   const { session, transport, person, page } = room;
   const { clock } = page;
   /** Relays forget that, too. */
@@ -37,7 +38,8 @@ export function keepLinkWorking(room: OpenRoom, retired: LinkChanges['retired'])
         retired(invitation, retirement);
       } else if (room.current()) {
         // later, the room's secret would be wiped
-        const parts = { invitation, inviterSk, secret, relays, endsAt, destruct };
+        const lists = listsForLink(person.records, session.roomId, relays);
+        const parts = { invitation, inviterSk, secret, endsAt, destruct, ...lists };
         await publishGroupInvitation(parts, { transport, clock });
       }
     } finally {
@@ -57,4 +59,5 @@ export function keepLinkWorking(room: OpenRoom, retired: LinkChanges['retired'])
   };
   renewAndTell();
   room.onClose(every(clock, AGAIN_MS, renewAndTell));
+  return renewAndTell;
 }

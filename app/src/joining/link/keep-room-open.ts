@@ -1,4 +1,5 @@
 import type { OpenRoom } from '../../open/open-room.ts';
+import { listsForLink } from '../../room/facts/lists-for-link.ts';
 import { keeperKey } from './keeper-key.ts';
 import { createLink } from './new-link.ts';
 import { publishGroupInvitation } from './publish-group-invitation.ts';
@@ -12,7 +13,10 @@ export async function makeRoomPersistent(room: OpenRoom): Promise<string> {
   const link = createLink(room, access, { persistent: true, inviterSk: key });
   try {
     const { invitation, inviterSk } = link;
-    await publishGroupInvitation({ invitation, inviterSk, secret, relays }, { transport, clock: page.clock });
+    await publishGroupInvitation(
+      { invitation, inviterSk, secret, ...listsForLink(person.records, session.roomId, relays) },
+      { transport, clock: page.clock },
+    );
   } catch (error) {
     link.drop();
     throw error;

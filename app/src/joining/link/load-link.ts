@@ -5,6 +5,13 @@ import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { requestDelegatedAdmission } from '../../../../lib/room/invitations/admission-asker.ts';
 import { parseRoomLink, type RoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
+import {
+  mergeStorageNodeList,
+  readRoomStorageNodes,
+  type StorageNodeList,
+  saveRoomStorageNodes,
+  storageNodeListFromInvitation,
+} from '../../files/group-storage/storage-node-list.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import { KEY_REPLACED } from '../../records/approved-rooms.ts';
 import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
@@ -46,7 +53,11 @@ export class UselessLinkError extends Error {
 const FALSE_KEEPER = 'This link names another keeper for a room that you know. Open the room from Chats.';
 const QUIET = 'This is a quiet room. This version of Quendle cannot open it yet.';
 
-type Loaded = Admission & { readonly asked?: boolean; readonly relays?: readonly string[] };
+type Loaded = Admission & {
+  readonly asked?: boolean;
+  readonly relays?: readonly string[];
+  readonly storage?: StorageNodeList | null;
+};
 
 /**
  * Gives the room that a link leads to, and remembers it on this device. Whoever was in the room before needs no answer from
@@ -77,7 +88,8 @@ export function createLoadLink(needs: LoadLinkNeeds) {
       const { secret, endsAt, destruct, relays: signed } = found.admission;
       const admission = { roomSecret: secret, ends: endsAt ?? undefined, destruct: destruct || undefined };
       // the room is where its link and its invitation were found, unless that says otherwise
-      return { ...admission, relays: signed ?? [...relays, ...found.furtherRelays] };
+      const storage = storageNodeListFromInvitation(found.admission);
+      return { ...admission, storage, relays: signed ?? [...relays, ...found.furtherRelays] };
     } finally {
       transport.close();
     }
@@ -103,6 +115,8 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     const kept = link.invitation && !approval && !relays ? loadSavedRoom(store, roomId)?.link : undefined;
     const opened = { roomId, link: kept ?? address, openedAt: now, endsAt, destruct: destruct ?? false };
     const saved = rememberRoom(store, opened);
+    const storage = admission.storage && mergeStorageNodeList(readRoomStorageNodes(store, roomId), admission.storage);
+    if (storage) saveRoomStorageNodes(store, roomId, storage);
     if (endsAt !== null && endsAt <= now) {
       needs.ended({ roomId, how: 'time', at: endsAt, destruct: destruct ?? false });
       throw new UselessLinkError(roomEndedText(endsAt));

@@ -4,6 +4,7 @@ import type { OpenRoom } from '../../open/open-room.ts';
 import { dropInvitationOwner } from '../../records/kept-admissions.ts';
 import { keepRetiredLinks } from '../../records/retired-links.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
+import { listsForLink } from '../../room/facts/lists-for-link.ts';
 import { linksToEnd } from './link-rights.ts';
 import { createLink } from './new-link.ts';
 import { publishGroupInvitation } from './publish-group-invitation.ts';
@@ -32,7 +33,8 @@ export async function rotateRoomLink(room: OpenRoom): Promise<string> {
   try {
     const { invitation, inviterSk } = link;
     if (current.persistent) {
-      await publishGroupInvitation({ invitation, inviterSk, secret, relays, endsAt, destruct }, needs);
+      const lists = listsForLink(records, session.roomId, relays);
+      await publishGroupInvitation({ invitation, inviterSk, secret, endsAt, destruct, ...lists }, needs);
     }
     await Promise.all(retirements.map((event) => publishInTime(event, NOT_ENDED, needs)));
   } catch (error) {

@@ -16,7 +16,8 @@ import { restoreOutbox } from '../../conversation/send/restore-outbox.ts';
 import { readSendDelay } from '../../conversation/send/send-delay.ts';
 import type { RoomFiles } from '../../files/page-files.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
-import { loadSavedRoom } from '../../records/saved-room.ts';
+import { loadSavedRoom, type ReadingPlace } from '../../records/saved-room.ts';
+import { setReadingPlace } from '../../records/saved-rooms.ts';
 import { openParticipantCard } from '../people/participant-card.tsx';
 import type { RoomPhotos } from '../people/room-photos.ts';
 
@@ -52,6 +53,7 @@ export function roomConversations(
   const { roomId, participant } = session;
   const { records } = person;
   const { clock, random, store, window } = page;
+  const { waiting } = files;
   const opened = new Map<string, OpenConversation>();
 
   const checks = createDeliveryChecks({ clock, relays: transport, publish: session.publish });
@@ -59,7 +61,10 @@ export function roomConversations(
   const saved = loadSavedRoom(records, roomId);
   // whoever comes back to a room of their own does not know who was there meanwhile
   const startedHere = access?.startedHere === true && saved?.openedAt === saved?.startsAt;
-  const notes = createRoomNotes({ session, transport, clock, startedHere });
+  const notes = createRoomNotes({
+    ...{ session, transport, clock, startedHere },
+    onArrival: (text) => say({ kind: 'done', text, isByTheWay: true }),
+  });
   // what relays have leaves it once it is in the archive: the program may end before that
   const outbox = createOutbox({
     clock,
@@ -82,7 +87,13 @@ export function roomConversations(
   // the room hears what is still on its way before it hears the goodbye
   room.onClose(() => left);
   for (const end of [transport.onConnection(outbox.wake), transport.onWritable(outbox.wake)]) room.onClose(end);
+  room.onClose(waiting.onChange(outbox.wakeStorage));
   window.addEventListener('online', outbox.wake, { signal: room.signal });
+
+  const place = {
+    read: () => loadSavedRoom(records, roomId)?.readingPlace ?? null,
+    keep: (now: ReadingPlace | null) => setReadingPlace(records, roomId, participant, now ?? undefined),
+  };
 
   function open(name: string): OpenConversation {
     const known = opened.get(name);
@@ -92,6 +103,7 @@ export function roomConversations(
     const made = openConversation({
       ...{ conversation, outbox, notes, draft, say },
       news: name === MAIN_CONVERSATION ? news : null,
+      place: name === MAIN_CONVERSATION ? place : null,
       delivery: followDelivery({
         ...{ conversation, roomId, checks, receipts, records, clock, random, settings: store },
         policy: access?.policy ?? null,
@@ -99,6 +111,7 @@ export function roomConversations(
       }),
       draftStore: openRoomDraft({ records, clock }, session, name === MAIN_CONVERSATION ? undefined : name),
       files: files.attach(draft),
+      waiting,
       receive: files.receive,
       showPerson: (person) => openParticipantCard(room, photos, person),
       confirm: (question) => page.dialogs.confirmInRoom(room, question),
@@ -127,7 +140,7 @@ export function roomConversations(
   }
 
   const main = open(MAIN_CONVERSATION);
-  void restoreOutbox({ outbox, conversation: open, say }).then(() =>
+  void restoreOutbox({ outbox, conversation: open, waiting, say }).then(() =>
     Promise.all(Array.from(opened.values(), ({ conversation }) => settleArrived(conversation))),
   );
   return { main, beside: open };

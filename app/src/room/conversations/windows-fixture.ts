@@ -13,9 +13,11 @@ import { createBadLine } from '../../../../testing/bad-line.ts';
 import { createMemoryArchive } from '../../../../testing/memory-archive.ts';
 import type { Person } from '../../account/person.ts';
 import { createComposerDrafts } from '../../conversation/composer/composer-drafts.ts';
-import { createStorage } from '../../conversation/outbox/outbox-fixture.ts';
+import { createStorage, waitingFiles } from '../../conversation/outbox/outbox-fixture.ts';
 import { outboxRows } from '../../conversation/outbox/outbox-model.ts';
 import type { MessageDraft } from '../../conversation/send/message-draft.ts';
+import type { RoomStorage } from '../../files/group-storage/room-storage.ts';
+import { createUploadHolds } from '../../files/group-storage/upload-holds.ts';
 import type { RoomFiles } from '../../files/page-files.ts';
 import { openRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
@@ -32,9 +34,7 @@ import { roomConversations } from './room-conversations.ts';
 /** What the line between a window and the relay does with an event. */
 export type Fate = 'arrives' | 'refused' | 'lost' | 'answer lost' | 'not kept' | 'passed on, not kept';
 
-const NO_FILES = {
-  attach: () => ({ finish: async () => true, addText: () => false, pause() {} }),
-} as unknown as RoomFiles;
+const attach = () => ({ finish: async () => true, addText: () => false, pause() {} });
 
 /** What nobody is there to hear of. */
 const never = new Promise<never>(() => {});
@@ -61,7 +61,7 @@ export function createAnnsDevice(world: World) {
     ...device,
     disk,
     /** A window of the program, with the room on screen. */
-    async openWindow(fate: (event: NostrEvent) => Fate = () => 'arrives') {
+    async openWindow(fate: (event: NostrEvent) => Fate = () => 'arrives', storage: RoomStorage | null = null) {
       let isAlive = true;
       /** What a killed window still does reaches nobody. */
       const whileAlive = (work: () => void) => void (isAlive && work());
@@ -82,6 +82,7 @@ export function createAnnsDevice(world: World) {
       };
       const line = createLine(world, fate, () => isAlive);
       const said: Status[] = [];
+      const holds = createUploadHolds();
       const drafts = createComposerDrafts();
       const records = createSharedStore(store);
       const stage = createRoomStage();
@@ -118,7 +119,7 @@ export function createAnnsDevice(world: World) {
         const joined = { session, transport: line.transport };
         room.enter(joined);
         const conversations = roomConversations(openRoom(room, joined, person, page), {
-          files: NO_FILES,
+          files: { attach, waiting: waitingFiles(roomId, records, { holds, storage }) } as unknown as RoomFiles,
           composer: { draft: (key) => draftOf(drafts, key) },
           photos: createRoomPhotos(session, createParticipantPhotos(records)),
           news: () => ({ hasRead: true, first: () => null }),
@@ -130,7 +131,7 @@ export function createAnnsDevice(world: World) {
 
       let here = await enter();
       return {
-        ...{ line, said, drafts },
+        ...{ line, said, drafts, holds },
         get room() {
           return here;
         },

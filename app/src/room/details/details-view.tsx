@@ -30,6 +30,10 @@ export type RoomDetailsProps = {
   readonly canReplaceKey: boolean;
   /** Who has not come along since the shared key was replaced. */
   readonly leftBehind: readonly string[];
+  /** Where its files go, in a sentence. */
+  readonly files: string | null;
+  /** How often its key has changed, the same way. */
+  readonly lock: string | null;
   remove(person: PersonRow): void;
   replaceKey(): void;
   invite(): void;
@@ -55,6 +59,8 @@ export const RoomDetails = ({
   places,
   keep,
   leave,
+  files,
+  lock,
   endRoom,
   ...about
 }: RoomDetailsProps) => (
@@ -66,6 +72,16 @@ export const RoomDetails = ({
           {title}
         </h3>
         <p class="hint">{line}</p>
+        {files && (
+          <p id="roomFilesLine" class="hint">
+            {files}
+          </p>
+        )}
+        {lock && (
+          <p id="roomLockState" class="hint">
+            {lock}
+          </p>
+        )}
       </div>
     </div>
     <div class="rows">
@@ -110,7 +126,7 @@ const PlaceRow = ({ id, icon, title, line, open }: RoomPlace) => (
 
 type PeopleProps = Omit<
   RoomDetailsProps,
-  'roomId' | 'title' | 'logo' | 'line' | 'places' | 'keep' | 'leave' | 'endRoom'
+  'roomId' | 'title' | 'logo' | 'line' | 'places' | 'keep' | 'leave' | 'endRoom' | 'files' | 'lock'
 >;
 
 const People = ({

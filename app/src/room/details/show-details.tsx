@@ -2,6 +2,8 @@ import { messageOf } from '../../../../lib/message-of.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
+import { lockStateLine } from '../../conversation/notes/lock-lines.ts';
+import type { RoomFiles } from '../../files/page-files.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomContext } from '../../open/room-context.ts';
 import { peopleAndAgents } from '../bar/who-line.ts';
@@ -19,6 +21,7 @@ export type RoomDetailsNeeds = {
   /** Gives whether the room is open again, under another key. */
   replaceKey(room: RoomContext): Promise<boolean>;
   invite(): void;
+  readonly files: Pick<RoomFiles, 'whereTheyGo'>;
   /** Whether somebody in the room lets each newcomer in. */
   asks(): boolean;
   /** Null where it is no question whether this device keeps the way into the room. */
@@ -176,6 +179,8 @@ function detailsIn(
       photoOf={needs.photos.of}
       removing={removing}
       status={status}
+      files={needs.files.whereTheyGo()}
+      lock={lockStateLine(session.epoch)}
       canReplaceKey={session.keepsRoom && session.epoch === 0}
       leftBehind={leftBehind(session, room.access?.approved?.before ?? [])}
       remove={remove}

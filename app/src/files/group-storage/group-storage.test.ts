@@ -1,16 +1,16 @@
 import { describe, expect, test } from 'vitest';
-import { toHex, utf8 } from '../../../lib/crypto/bytes.ts';
-import { sha256 } from '../../../lib/crypto/hash.ts';
-import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
-import { deleteAuthorisation } from '../../../lib/files/blossom-delete.ts';
-import { nowSeconds } from '../../../lib/flow/clock.ts';
-import { createGrantLedger } from '../../../lib/node-grants/grant-ledger.ts';
-import { createNodeGrant, type GrantTerms } from '../../../lib/node-grants/sign-access.ts';
-import { signEvent } from '../../../lib/nostr/event.ts';
-import { createFakeClock } from '../../../testing/fake-clock.ts';
-import { createStorageNode, type StorageNodeOptions } from '../../../testing/storage-node.ts';
-import { personInMemory } from '../records/records-fixture.ts';
-import { deleteStoredBlob } from './delete-stored-blob.ts';
+import { toHex, utf8 } from '../../../../lib/crypto/bytes.ts';
+import { sha256 } from '../../../../lib/crypto/hash.ts';
+import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
+import { deleteAuthorisation } from '../../../../lib/files/blossom-delete.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { createGrantLedger } from '../../../../lib/node-grants/grant-ledger.ts';
+import { createNodeGrant, type GrantTerms } from '../../../../lib/node-grants/sign-access.ts';
+import { signEvent } from '../../../../lib/nostr/event.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createStorageNode, type StorageNodeOptions } from '../../../../testing/storage-node.ts';
+import { personInMemory } from '../../records/records-fixture.ts';
+import { deleteStoredBlob } from '../delete-stored-blob.ts';
 import { createGroupStorage } from './group-storage.ts';
 import { openStorageGrants, saveStorageGrants } from './group-storage-grants.ts';
 

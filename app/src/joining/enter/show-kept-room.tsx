@@ -1,3 +1,4 @@
+import { render } from 'preact';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { loadOlderOnDemand } from '../../conversation/log/older-messages.ts';
 import { createReadingPosition } from '../../conversation/log/reading-position.ts';
@@ -6,7 +7,7 @@ import type { RoomContext, RoomPhase } from '../../open/room-context.ts';
 import { drawRoomBar } from '../../room/bar/bar-view.tsx';
 import { renderSavedMessages } from './saved-messages-view.tsx';
 
-export type EndedRoomScreenNeeds = {
+export type KeptRoomScreenNeeds = {
   readonly bar: HTMLElement;
   /** What scrolls, and the log in it. */
   readonly viewport: HTMLElement;
@@ -19,22 +20,23 @@ export type EndedRoomScreenNeeds = {
   leave(): void;
 };
 
-type Over = Extract<RoomPhase, { at: 'over' }>;
+/** It is over, or the person cannot go back in just now. */
+type Kept = Extract<RoomPhase, { at: 'over' | 'saved' }>;
 
-/** Gives what draws the room on screen if it is over. To be called whenever that room or its phase changes. */
-export function createEndedRoomScreen(needs: EndedRoomScreenNeeds): (room: RoomContext | null) => void {
-  let shown: Over | null = null;
+/** Gives what draws the room on screen if it can only be read. To be called whenever that room or its phase changes. */
+export function createKeptRoomScreen(needs: KeptRoomScreenNeeds): (room: RoomContext | null) => void {
+  let shown: Kept | null = null;
   let end = () => {};
   return (room) => {
-    const next = room?.phase.at === 'over' ? room.phase : null;
+    const next = room?.phase.at === 'over' || room?.phase.at === 'saved' ? room.phase : null;
     if (next === shown) return;
     end();
     shown = next;
-    end = room && next ? show(needs, room.title, next) : () => {};
+    end = room && next ? show(needs, room, next) : () => {};
   };
 }
 
-function show(needs: EndedRoomScreenNeeds, title: string, { note, chat, participant }: Over): () => void {
+function show(needs: KeptRoomScreenNeeds, room: RoomContext, { at, note, chat, participant }: Kept): () => void {
   const { bar, viewport, log, messageBox, clock, leave } = needs;
   const position = createReadingPosition({ viewport, log, held: () => undefined, onMove() {} });
   const older = loadOlderOnDemand({ viewport, conversation: chat, clock });
@@ -44,13 +46,24 @@ function show(needs: EndedRoomScreenNeeds, title: string, { note, chat, particip
     older.fill();
   }
 
-  function setNote(text: string): void {
-    needs.note.textContent = text;
-    messageBox.hidden = text !== '';
-  }
-
-  drawRoomBar(bar, { title, who: 'Ended', ends: null }, { leave, inRoom: null });
-  setNote(note);
+  const toDoor = () => room.show({ at: 'door', problem: null });
+  drawRoomBar(
+    bar,
+    { title: room.title, who: at === 'over' ? 'Ended' : 'Offline copy', ends: null },
+    { leave, inRoom: null },
+  );
+  messageBox.hidden = true;
+  render(
+    <>
+      {note}{' '}
+      {at === 'saved' && (
+        <button class="link-button" type="button" onClick={toDoor}>
+          Reconnect
+        </button>
+      )}
+    </>,
+    needs.note,
+  );
   const stopDrawing = chat.onChange(draw);
   draw();
   return () => {
@@ -58,6 +71,7 @@ function show(needs: EndedRoomScreenNeeds, title: string, { note, chat, particip
     older.close();
     position.close();
     clearLog(log);
-    setNote('');
+    render(null, needs.note);
+    messageBox.hidden = false;
   };
 }

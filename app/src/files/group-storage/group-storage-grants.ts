@@ -1,7 +1,11 @@
-import { createGrantLedger, type LedgerIdentity, type NodeGrantLedger } from '../../../lib/node-grants/grant-ledger.ts';
-import { parseJson } from '../../../lib/parse-json.ts';
-import { writeRecord } from '../records/records.ts';
-import type { PersonStore } from '../records/stores.ts';
+import {
+  createGrantLedger,
+  type LedgerIdentity,
+  type NodeGrantLedger,
+} from '../../../../lib/node-grants/grant-ledger.ts';
+import { parseJson } from '../../../../lib/parse-json.ts';
+import { writeRecord } from '../../records/records.ts';
+import type { PersonStore } from '../../records/stores.ts';
 
 const keyOf = (roomId: string) => `quendle.storage-grants.v1.${roomId}`;
 

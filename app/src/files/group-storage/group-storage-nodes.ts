@@ -1,8 +1,8 @@
-import { discard } from '../../../lib/files/blossom-request.ts';
-import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
-import type { NodeScope } from '../../../lib/node-grants/access-event.ts';
-import type { NodeGrantLedger } from '../../../lib/node-grants/grant-ledger.ts';
-import { nodeHostOf } from '../../../lib/room/invitations/relay-and-storage-lists.ts';
+import { discard } from '../../../../lib/files/blossom-request.ts';
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { NodeScope } from '../../../../lib/node-grants/access-event.ts';
+import type { NodeGrantLedger } from '../../../../lib/node-grants/grant-ledger.ts';
+import { nodeHostOf } from '../../../../lib/room/invitations/relay-and-storage-lists.ts';
 import type { HoldReason } from './group-storage-error.ts';
 import { isTrouble, type StorageNode, type StorageRequests } from './group-storage-requests.ts';
 import { isUsableStorageNode } from './storage-node-list.ts';

@@ -1,11 +1,10 @@
 import { expect, test } from 'vitest';
-import { signStatement } from '../../../lib/chat/signed-statements.ts';
-import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
-import { personInMemory } from '../records/records-fixture.ts';
+import { signStatement } from '../../../../lib/chat/signed-statements.ts';
+import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
+import { personInMemory } from '../../records/records-fixture.ts';
 import {
   isUsableStorageNode,
   mergeStorageNodeList,
-  newerStorageNodeList,
   readRoomStorageNodes,
   type StorageNodeList,
   saveRoomStorageNodes,
@@ -38,24 +37,27 @@ test('a device keeps where the room stores its files', () => {
   }
 });
 
-test('a list replaces an older one, and a signature joins the list that it is for', () => {
+test('a list replaces an older one, and a signed one any that is not', () => {
   const plain: StorageNodeList = { nodes: [one, two], version: 2 };
   const signed = { ...plain, sig };
   const cases: [string, StorageNodeList | null, StorageNodeList, StorageNodeList | null][] = [
     ['first', null, plain, plain],
-    ['newer', signed, { nodes: [], version: 3 }, { nodes: [], version: 3 }],
-    ['older', plain, { ...signed, version: 1 }, null],
-    ['now signed', plain, signed, signed],
-    ['signed for other nodes', plain, { ...signed, nodes: [two, one] }, null],
-    ['signed before', signed, { ...signed, sig: 'cd'.repeat(64) }, null],
+    ['newer', plain, { ...plain, nodes: [], version: 3 }, { ...plain, nodes: [], version: 3 }],
+    ['newer and signed', signed, { ...signed, version: 3 }, { ...signed, version: 3 }],
+    ['older', signed, { ...signed, version: 1 }, null],
     ['the same', plain, plain, null],
+    ['now signed', plain, signed, signed],
+    [
+      'signed before its link was renewed',
+      plain,
+      { ...signed, nodes: [two], version: 1 },
+      { ...signed, nodes: [two], version: 1 },
+    ],
+    ['of a link that was renewed later', signed, { nodes: [one], version: 3 }, null],
   ];
   for (const [name, current, incoming, merged] of cases) {
     expect(mergeStorageNodeList(current, incoming), name).toEqual(merged);
   }
-  expect(newerStorageNodeList(signed, plain)).toBe(signed);
-  expect(newerStorageNodeList(signed, { nodes: [], version: 3 })?.nodes).toEqual([]);
-  expect(newerStorageNodeList(null, plain)).toBe(plain);
 });
 
 test('a list comes with an invitation, or from the authority of the room', () => {

@@ -1,4 +1,4 @@
-import type { Clock } from '../../../lib/flow/clock.ts';
+import type { Clock } from '../../../../lib/flow/clock.ts';
 
 /** Notices that this device's clock is wrong: then every signature it makes is refused. */
 export type ClockGuard = {

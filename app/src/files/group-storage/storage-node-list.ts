@@ -1,10 +1,10 @@
-import type { OperationOf } from '../../../lib/chat/control-message.ts';
-import { isSignedBy } from '../../../lib/chat/signed-statements.ts';
-import { hasOnly, isRecord } from '../../../lib/check.ts';
-import type { GroupAdmission } from '../../../lib/room/invitations/group-admission.ts';
-import { isStorageNodeList, nodeHostOf } from '../../../lib/room/invitations/relay-and-storage-lists.ts';
-import { readRecord, writeRecord } from '../records/records.ts';
-import type { PersonStore } from '../records/stores.ts';
+import type { OperationOf } from '../../../../lib/chat/control-message.ts';
+import { isSignedBy } from '../../../../lib/chat/signed-statements.ts';
+import { hasOnly, isRecord } from '../../../../lib/check.ts';
+import type { GroupAdmission } from '../../../../lib/room/invitations/group-admission.ts';
+import { isStorageNodeList, nodeHostOf } from '../../../../lib/room/invitations/relay-and-storage-lists.ts';
+import { readRecord, writeRecord } from '../../records/records.ts';
+import type { PersonStore } from '../../records/stores.ts';
 
 /** Where a room keeps its files. No nodes: the group has taken its storage back. */
 export type StorageNodeList = {
@@ -26,23 +26,17 @@ export const saveRoomStorageNodes = (
   { nodes, version, sig }: StorageNodeList,
 ): void => writeRecord(store, keyOf(roomId), { nodes, version, sig });
 
-/** The list to save when another one has come; null when that tells nothing new. */
+/**
+ * The list to save when another one has come; null when that tells nothing new. Whoever brings an invitation back to the relays
+ * may not have heard of the newest list: what nobody has signed never takes the place of what the authority did.
+ */
 export function mergeStorageNodeList(
   current: StorageNodeList | null,
   incoming: StorageNodeList,
 ): StorageNodeList | null {
-  if (!current || incoming.version > current.version) return incoming;
-  const isSameList =
-    incoming.version === current.version && JSON.stringify(incoming.nodes) === JSON.stringify(current.nodes);
-  return isSameList && incoming.sig && !current.sig ? incoming : null;
-}
-
-export function newerStorageNodeList(
-  one: StorageNodeList | null,
-  other: StorageNodeList | null,
-): StorageNodeList | null {
-  if (!one || !other) return one ?? other;
-  return other.version > one.version ? other : one;
+  if (!current || (!current.sig && incoming.sig)) return incoming;
+  if (current.sig && !incoming.sig) return null;
+  return incoming.version > current.version ? incoming : null;
 }
 
 export const storageNodeListFromInvitation = ({

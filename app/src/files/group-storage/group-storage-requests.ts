@@ -1,14 +1,14 @@
-import { uploadAuthorisation, uploadAuthorisationLifetime } from '../../../lib/files/blossom.ts';
+import { uploadAuthorisation, uploadAuthorisationLifetime } from '../../../../lib/files/blossom.ts';
 import {
   BLOSSOM_AUTH_KIND,
   blossomAuthorizationHeader,
   discard,
   serverRequest,
-} from '../../../lib/files/blossom-request.ts';
-import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
-import { inTime } from '../../../lib/flow/until-aborted.ts';
-import { type NodeGrantLedger, newestGrant } from '../../../lib/node-grants/grant-ledger.ts';
-import { type NostrEvent, signEvent, type UnsignedEvent } from '../../../lib/nostr/event.ts';
+} from '../../../../lib/files/blossom-request.ts';
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { inTime } from '../../../../lib/flow/until-aborted.ts';
+import { type NodeGrantLedger, newestGrant } from '../../../../lib/node-grants/grant-ledger.ts';
+import { type NostrEvent, signEvent, type UnsignedEvent } from '../../../../lib/nostr/event.ts';
 import type { ClockGuard } from './group-storage-clock.ts';
 
 /** One of the group's computers: its address, and its name in grants and tokens. */

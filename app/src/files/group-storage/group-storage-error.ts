@@ -8,6 +8,8 @@ export const GROUP_STORAGE_NOTICES = {
   absent: "This file is on the group's computers, and none of them can be reached right now.",
   'node-open':
     "One of the group's computers is giving files to anyone who asks, so this app has stopped using it. Tell the person who runs it.",
+  elsewhere:
+    'The files of this message are not in this window. It goes out from the window in which it was written; once that is closed, add them again.',
 } as const;
 
 export type HoldReason = keyof typeof GROUP_STORAGE_NOTICES;
