@@ -23,6 +23,8 @@ export type ConversationScreenNeeds = {
   /** Between the log and the message box. */
   readonly unsent: HTMLElement;
   readonly clock: Clock;
+  /** Opens the checks of what may not work. */
+  diagnose(): void;
 };
 
 /** Where one conversation at a time is read, searched and written in. It holds nothing of it. */
@@ -58,7 +60,7 @@ export function createConversationScreen(needs: ConversationScreenNeeds): Conver
         },
       };
       shown.onClose(search.follow(searched));
-      showUnsent({ element: unsent, clock, open }, shown);
+      showUnsent({ element: unsent, clock, open, diagnose: needs.diagnose }, shown);
       composer.show(conversation.key, {
         ...{ submit, files, store: draftStore },
         editLatest: () => actions?.editLatest() || log.focusLatest(),

@@ -52,6 +52,7 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, ...room }
   const composer = part('message box', () => createComposer(byId('chatForm'), picker));
   const conversation = createConversationScreen({
     ...{ composer, search, picker, store, clock },
+    diagnose: () => diagnose(),
     unsent: byId('outbox'),
     showLog: createLogScreen({
       viewport: byId('chatViewport'),

@@ -1,6 +1,6 @@
 import { isTooOld, type PendingRecord } from './pending-message.ts';
 
-export type OutboxAction = 'undo' | 'edit' | 'retry' | 'delete';
+export type OutboxAction = 'undo' | 'edit' | 'retry' | 'delete' | 'diagnose';
 
 export type OutboxRow = {
   readonly id: string;
@@ -18,6 +18,7 @@ export const ACTION_LABELS: Readonly<Record<OutboxAction, string>> = {
   edit: 'Edit',
   retry: 'Retry',
   delete: 'Delete',
+  diagnose: 'Run diagnostics',
 };
 
 type Standing = Pick<OutboxRow, 'status' | 'actions'> & { readonly tone?: OutboxRow['tone'] };
@@ -61,5 +62,5 @@ function standingOf(record: PendingRecord, nowMs: number): Standing {
     return { status, actions: byHand };
   }
   const status = state === 'refused' ? 'Not sent: no relay accepted it.' : 'No answer. It may not have been sent.';
-  return { status, tone: 'problem', actions: byHand };
+  return { status, tone: 'problem', actions: [...byHand, 'diagnose'] };
 }

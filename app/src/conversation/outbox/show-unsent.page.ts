@@ -45,7 +45,8 @@ test('Unsent messages say how they stand and offer what can be done', async () =
     editPending,
     say,
   };
-  showUnsent({ element, clock, open }, shown);
+  const diagnose = vi.fn();
+  showUnsent({ element, clock, open, diagnose }, shown);
   const rows = () =>
     [...element.querySelectorAll('li')].map((row) => [
       row.querySelector('.unsent-status')?.textContent,
@@ -56,8 +57,8 @@ test('Unsent messages say how they stand and offer what can be done', async () =
     ['Sending…', ''],
     ['Waiting for a connection', 'Edit Delete'],
     ['No answer yet. Trying again soon.', 'Retry Delete'],
-    ['No answer. It may not have been sent.', 'Retry Delete'],
-    ['Not sent: no relay accepted it.', 'Retry Delete'],
+    ['No answer. It may not have been sent.', 'Retry Delete Run diagnostics'],
+    ['Not sent: no relay accepted it.', 'Retry Delete Run diagnostics'],
     ['Not sent for more than a day. Send it now?', 'Retry Edit Delete'],
     ['Not sent: this conversation has moved on. Copy the text to send it again.', 'Edit Delete'],
   ]);
@@ -69,6 +70,8 @@ test('Unsent messages say how they stand and offer what can be done', async () =
   expect(editPending).toHaveBeenCalledWith('held');
   await press('Retry');
   expect(outbox.retry).toHaveBeenCalledWith('maybe out');
+  await press('Run diagnostics');
+  expect(diagnose).toHaveBeenCalledOnce();
   await press('Delete');
   await expect.poll(() => say.mock.lastCall).toEqual([{ kind: 'problem', text: 'The storage is full.' }]);
 

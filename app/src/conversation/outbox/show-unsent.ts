@@ -8,12 +8,14 @@ export type ShowUnsentNeeds = {
   readonly element: HTMLElement;
   readonly clock: Clock;
   readonly open: Pick<OpenConversation, 'conversation' | 'outbox' | 'editPending' | 'say'>;
+  /** Opens the checks of what may not work. */
+  diagnose(): void;
 };
 
 const TOO_LATE = 'Another window was quicker. That message may have been sent.';
 
 /** Shows the unsent messages of a conversation until it leaves the screen. While a hold runs, they count down by themselves. */
-export function showUnsent({ element, clock, open }: ShowUnsentNeeds, shown: Life): void {
+export function showUnsent({ element, clock, open, diagnose }: ShowUnsentNeeds, shown: Life): void {
   const { conversation, outbox, editPending, say } = open;
   let stopCountdown = () => {};
 
@@ -26,6 +28,7 @@ export function showUnsent({ element, clock, open }: ShowUnsentNeeds, shown: Lif
     edit: editPending,
     retry: outbox.retry,
     delete: giveUp,
+    diagnose: async () => diagnose(),
   };
 
   function act(action: OutboxAction, id: string): void {

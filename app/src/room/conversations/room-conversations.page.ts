@@ -63,6 +63,7 @@ function openWindow() {
   const screen = createConversationScreen({
     ...{ composer, picker, store, unsent, clock },
     search: { follow: () => () => {}, open() {} },
+    diagnose() {},
     showLog: createLogScreen({ viewport, log, clock, arrivals: put('p'), invite() {}, joinRule: () => '' }),
   });
 

@@ -117,7 +117,7 @@ test('what a relay left without an answer may be out, whatever is said of it lat
   await during(ben.session.rekey({}));
   await clock.pass(60_000);
   const [row] = window.rows();
-  expect(row?.actions).toEqual(['retry', 'delete']);
+  expect(row?.actions).toEqual(['retry', 'delete', 'diagnose']);
   await during(expect(window.room.outbox.retry(row?.id ?? '')).rejects.toThrow('your relays do not say'));
   window.line.ear.isDeaf = false;
   window.line.cut();
