@@ -1,5 +1,5 @@
 import { wipe } from '../crypto/bytes.ts';
-import { nowSeconds } from '../flow/clock.ts';
+import { nowSeconds, pause } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { encodeRekeyEvent, generateEpochSecret, type RekeyRecipient } from '../room/epochs/rekey-writer.ts';
 import type { CredentialDirectory } from './credential-directory.ts';
@@ -40,7 +40,10 @@ export type AuthorityRekeyNeeds = {
 };
 
 export type AuthorityRekey = {
-  /** Resolves when the room has moved, and rejects when nobody may have heard of it. It may then be tried again. */
+  /**
+   * Resolves when the room has moved, and rejects when nobody may have heard of it. It may then be tried again. Whoever has just
+   * opened the room waits until relays have said whether this device has the present key.
+   */
   rekey(order: RekeyOrder): Promise<void>;
   /** To be told after each move of the room. */
   moved(): void;
@@ -53,13 +56,11 @@ type NextKey = { readonly current: HeldEpoch; readonly secret: Uint8Array; reado
 const TRY_AGAIN_MS = 5000;
 /** All devices of the authority notice it at once, and one is enough: the one that made it goes first, if it is there. */
 const OTHERS_WAIT_MS = [1000, 3000] as const;
+/** As long as somebody who has pressed a button goes on waiting. */
+const KEY_WAIT_MS = 15_000;
+const LOOK_AGAIN_MS = 250;
 
-/** The room is changing its key just now, or relays have not said yet whether this device has the present one. */
-export class RekeyUnavailableError extends Error {
-  override readonly name = 'RekeyUnavailableError';
-}
-
-const unavailable = () => new RekeyUnavailableError('room authority is unavailable or changing epoch');
+const unavailable = () => new Error('room authority is unavailable or changing epoch');
 
 /** Moves the room to its next key, as only its authority can. */
 export function createAuthorityRekey(context: SessionContext, needs: AuthorityRekeyNeeds): AuthorityRekey {
@@ -67,6 +68,8 @@ export function createAuthorityRekey(context: SessionContext, needs: AuthorityRe
   const { authoritySk, endsAt, state, membership, rivals, directory, sync } = needs;
   /** Its rekey was not confirmed. Some relay may have it all the same. */
   let unconfirmed: NextKey | null = null;
+  /** By a person. What the device repeats by itself only keeps them waiting. */
+  let isOrdered = false;
   let isRunning = false;
   let stopRepeating: (() => void) | null = null;
 
@@ -130,7 +133,17 @@ export function createAuthorityRekey(context: SessionContext, needs: AuthorityRe
 
   /** A session that has left no longer has the room's key, and whoever is behind has an old one. */
   function mustHoldKey(): void {
-    if (!context.live() || sync.standing !== 'current') throw unavailable();
+    if (!context.live() || !holdsKey()) throw unavailable();
+  }
+
+  const holdsKey = () => sync.standing === 'current' || sync.standing === 'exposed';
+
+  async function untilPossible(): Promise<void> {
+    const latest = clock.steadyMs() + KEY_WAIT_MS;
+    while (isRunning || !holdsKey()) {
+      if (!context.live() || sync.standing === 'out' || clock.steadyMs() >= latest) throw unavailable();
+      await pause(clock, LOOK_AGAIN_MS);
+    }
   }
 
   /** What has to come before any other change. */
@@ -143,6 +156,17 @@ export function createAuthorityRekey(context: SessionContext, needs: AuthorityRe
   }
 
   async function rekey(order: RekeyOrder): Promise<void> {
+    if (isOrdered) throw unavailable();
+    isOrdered = true;
+    try {
+      await untilPossible();
+      await change(order);
+    } finally {
+      isOrdered = false;
+    }
+  }
+
+  async function change(order: RekeyOrder): Promise<void> {
     if (isRunning) throw unavailable();
     mustHoldKey();
     isRunning = true;
@@ -167,7 +191,7 @@ export function createAuthorityRekey(context: SessionContext, needs: AuthorityRe
   function repeatRemoval(): void {
     stopRepeating = null;
     if (!context.live() || !rivals.lostRemoval()) return;
-    rekey({}).catch((error) => {
+    change({}).catch((error) => {
       console.warn('room authority: a removal has to be repeated:', error);
       stopRepeating ??= clock.later(repeatRemoval, TRY_AGAIN_MS);
     });

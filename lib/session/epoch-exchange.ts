@@ -14,6 +14,7 @@ import type { EpochState, HeldEpoch } from './epoch-state.ts';
 import type { EpochStanding } from './epoch-sync.ts';
 import type { Membership } from './membership.ts';
 import type { RekeyLedger } from './rekey-ledger.ts';
+import type { RivalRekeys } from './rival-rekeys.ts';
 import type { SessionContext } from './session-context.ts';
 
 export type EpochExchangeNeeds = {
@@ -34,6 +35,7 @@ export type EpochExchangeNeeds = {
   readonly state: EpochState;
   readonly ledger: RekeyLedger;
   readonly membership: Membership;
+  readonly rivals: Pick<RivalRekeys, 'lostRemoval'>;
   readonly directory: CredentialDirectory;
   /** Somebody asks whom nobody has let in yet. */
   onUnknownAsking(asking: AskingDevice): void;
@@ -41,8 +43,8 @@ export type EpochExchangeNeeds = {
 
 /** How this device gets epochs from others, and hands them on. */
 export type EpochExchange = {
-  /** From the authority or from any member, whoever answers first. */
-  ask(signal: AbortSignal, onUnknown: () => void): Promise<EpochGrant>;
+  /** From the authority or from any member, until one of their answers is enough. */
+  ask(signal: AbortSignal, onUnknown: () => void, isEnough: (grant: EpochGrant) => boolean): Promise<EpochGrant>;
   /** From the authority alone, and no older than `expected`. */
   askFresh(signal: AbortSignal, expected: number): Promise<EpochGrant>;
   /** Answers others, as far as a device that stands there can. */
@@ -60,7 +62,7 @@ export const NO_EXCHANGE: EpochExchange = { ask: refuse, askFresh: refuse, serve
 export function createEpochExchange(context: SessionContext, needs: EpochExchangeNeeds): EpochExchange {
   const { clock, roomId } = context;
   const { transport, authority, authoritySk, roomKey, deviceSk, policy, endsAt, random } = needs;
-  const { state, ledger, membership, directory } = needs;
+  const { state, ledger, membership, rivals, directory } = needs;
   let memberHost: { close(): void } | null = null;
   let authorityHost: { close(): void } | null = null;
   let standing: EpochStanding = 'unknown';
@@ -73,12 +75,14 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
   });
   /** For everybody, and not only for this person. */
   const isClosed = () => standing === 'out' && !membership.removed.has(needs.participant);
+  /** Also while the removed have it: the one who can change it may be the one who asks. */
+  const holdsKey = () => standing === 'current' || standing === 'exposed';
   const newestSeen = () => ledger.ahead(state.current).at(-1)?.epoch ?? 0;
 
-  /** Members hand on whole steps, so the question starts below the first rekey that this device could not follow. */
+  /** Members hand on whole steps, so the question starts below the first that this device lacks. */
   function lastSafe(): HeldEpoch {
-    const [first] = [...ledger.unread(state.current), ...ledger.ahead(state.current)];
-    return (first && state.at(first.epoch - 1)[0]) ?? state.current;
+    const first = ledger.firstMissing(state.current) ?? rivals.lostRemoval()?.epoch;
+    return (first && state.at(first - 1)[0]) || state.current;
   }
 
   const door = {
@@ -91,7 +95,7 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
   };
 
   return {
-    async ask(signal, onUnknown) {
+    async ask(signal, onUnknown, isEnough) {
       const options = asker();
       const members = requestMemberEpochs({
         ...options,
@@ -99,7 +103,7 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
         expected: newestSeen,
         removed: () => membership.removed,
       });
-      return requestRoomEpoch({ ...options, members, onUnknown, signal, timeoutMs: ANSWER_MS });
+      return requestRoomEpoch({ ...options, members, onUnknown, isEnough, signal, timeoutMs: ANSWER_MS });
     },
     askFresh: (signal, expected) =>
       requestFreshEpoch({
@@ -110,11 +114,11 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
       }),
     serve(next) {
       standing = next;
-      if (next === 'current') {
+      if (holdsKey()) {
         memberHost ??= hostMemberEpochs({
           ...door,
           ...{ authority, deviceSk },
-          current: () => (standing === 'current' && state.current.epoch > 0 ? state.current : null),
+          current: () => (holdsKey() && state.current.epoch > 0 ? state.current : null),
           secretAt: (epoch) => state.at(epoch)[0]?.secret,
           rekeyAt: (epoch) => state.at(epoch)[0]?.rekey,
         });

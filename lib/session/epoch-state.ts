@@ -35,7 +35,7 @@ export type EpochState = {
   readonly current: HeldEpoch;
   /** All that are held under one number, the one that counts first. There are others only after rival rekeys. */
   at(epoch: number): readonly HeldEpoch[];
-  hold(next: NewEpoch): void;
+  hold(next: NewEpoch): HeldEpoch;
   /** Relays have shown which rekey opened an epoch, and which it ended. `now` in whole seconds. */
   recognise(held: HeldEpoch, rekey: NostrEvent, after: HeldEpoch, now: number): void;
   /** When the change was made that ended the epoch of that number. Null for the current one, and for one that is not held. */
@@ -131,6 +131,7 @@ export function createEpochState(start: GivenEpoch, ledger: Pick<RekeyLedger, 'd
       const held = put(given, (after as Held | undefined) ?? null, now);
       if (rekey) held.rekey = rekey;
       move(now);
+      return held;
     },
     recognise(known, rekey, after, now) {
       const held = known as Held;

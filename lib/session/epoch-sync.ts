@@ -14,6 +14,7 @@ import {
 import { EpochRefusedError } from '../room/errors.ts';
 import { constantTimeHexEquals } from '../room/hex.ts';
 import { epochCommitment } from '../room/room-keys.ts';
+import type { EpochExchange } from './epoch-exchange.ts';
 import type { EpochState, HeldEpoch } from './epoch-state.ts';
 import type { Membership } from './membership.ts';
 import type { RekeyLedger, SeenRekey } from './rekey-ledger.ts';
@@ -24,9 +25,10 @@ import type { EpochGap, EpochWaiting, RoomExit } from './session-options.ts';
 
 /**
  * Where this device stands with the room's keys. `unknown`: relays have not told yet. `behind`: the room has moved, and the
- * device cannot follow by itself. What it said then could be read by people who were removed, so it says nothing.
+ * device cannot follow by itself. `exposed`: people who were removed have the present key as well, until the authority changes
+ * it. What the device said then could be read by them, so it says nothing.
  */
-export type EpochStanding = 'unknown' | 'current' | 'behind' | 'out';
+export type EpochStanding = 'unknown' | 'current' | 'exposed' | 'behind' | 'out';
 
 export type EpochSyncNeeds = {
   readonly transport: Pick<Transport, 'subscribe' | 'connected' | 'onConnection'>;
@@ -42,7 +44,7 @@ export type EpochSyncNeeds = {
   /** An epoch that the room is known to have reached. */
   readonly expected: number;
   /** Asks everybody who may have the current epoch. Without it, this device goes only as far as it can by itself. */
-  readonly ask?: ((signal: AbortSignal, onUnknown: () => void) => Promise<EpochGrant>) | undefined;
+  readonly ask?: EpochExchange['ask'] | undefined;
   /** The room has a new key, or other people were removed. */
   onMoved(): void;
   onStanding(standing: EpochStanding): void;
@@ -117,7 +119,7 @@ export function createEpochSync(
     if (advance()) void catchUp();
   }
 
-  /** Opens what can be opened. Gives whether the room is further than that. */
+  /** Opens what can be opened. Gives whether others have to help. */
   function advance(): boolean {
     if (!isFollowing || standing === 'out' || signal.aborted) return false;
     for (const rekey of ledger.sealed()) {
@@ -141,13 +143,20 @@ export function createEpochSync(
       stand('behind');
       return true;
     }
-    endAsking();
     wait(null);
+    if (rivals.lostRemoval()) {
+      stand('exposed');
+      return true;
+    }
+    if (!isInDoubt()) endAsking();
     stand('current');
     return false;
   }
 
   const isBehind = () => needs.expected > state.current.epoch || ledger.ahead(state.current).length > 0;
+
+  /** Others may be at another key, which counts before this one. */
+  const isInDoubt = () => ledger.unread(state.current).length > 0;
 
   function open(rekey: SeenRekey): RoomExit | null {
     const { epoch, event } = rekey;
@@ -171,7 +180,7 @@ export function createEpochSync(
     const held = state.at(epoch).find(({ secret }) => isPromised(secret));
     if (held) {
       state.recognise(held, event, after, nowSeconds(clock));
-      ledger.open({ epoch, event, notice, after: after.id }, false);
+      ledger.open({ epoch, event, notice }, false);
       return null;
     }
     // only now: looking for the own copy may take a try with each of 128 keys
@@ -179,7 +188,7 @@ export function createEpochSync(
     const isSound = secret !== undefined && (commit === undefined || isPromised(secret));
     if (isSound) state.hold({ epoch, secret, rekey: event, after, now: nowSeconds(clock) });
     wipe(secret);
-    ledger.open({ epoch, event, notice, after: after.id }, !isSound);
+    ledger.open({ epoch, event, notice }, !isSound);
     return null;
   }
 
@@ -191,8 +200,7 @@ export function createEpochSync(
     asking = question;
     let why: EpochWaiting = 'unanswered';
     try {
-      const grant = await needs.ask(question.signal, () => isBehind() && wait('unknown'));
-      if (asking === question) hold(grant);
+      await needs.ask(question.signal, () => isBehind() && wait('unknown'), helps);
     } catch (error) {
       const refused = error instanceof EpochRefusedError ? error.refused : 'unanswered';
       if (refused === 'closed' || refused === 'removed') {
@@ -206,20 +214,27 @@ export function createEpochSync(
     asking = null;
     if (!advance()) return;
     if (state.current !== before) return catchUp();
-    wait(why);
+    if (isBehind()) wait(why);
     stopRetry = clock.later(follow, ASK_AGAIN_MS);
   }
 
-  function hold({ epoch, secret, removed, members, passed, rekeys = [] }: EpochGrant): void {
+  /** Gives whether the device needs no other answer. */
+  function helps(grant: EpochGrant): boolean {
+    hold(grant);
+    return !advance() && !isInDoubt();
+  }
+
+  function hold({ epoch, secret, removed, members, passed, rekeys }: EpochGrant): void {
     const from = state.current.epoch;
     // whoever gave it may not have heard yet who was removed
     if (epoch < Math.max(from, needs.expected, ledger.newest)) return;
     membership.remove(removed);
-    membership.remember(members ?? []);
-    for (const event of rekeys) if (note(event)) needs.archive.keep(event);
-    if (!secret) return;
+    for (const event of rekeys ?? []) if (note(event)) needs.archive.keep(event);
     const now = nowSeconds(clock);
-    state.hold({ epoch, secret, past: passed, now });
+    const held = secret ? state.hold({ epoch, secret, past: passed, now }) : state.current;
+    // what a member gives is told by its rekeys
+    if (!rekeys) rivals.given({ key: held, removed, members });
+    if (!secret) return;
     if (lacksBetween(from, epoch)) needs.onGap({ from, to: epoch, at: now });
     // the new keys tell which of the known rekeys they belong to
     ledger.seal();
@@ -283,9 +298,9 @@ export function createEpochSync(
     follow: begin,
     take,
     askAgain() {
-      if (standing !== 'current') return;
+      if (standing === 'unknown' || standing === 'out') return;
       void line.askAgain();
-      if (ledger.unread(state.current).length > 0) void catchUp();
+      if (isInDoubt()) void catchUp();
     },
     close() {
       isFollowing = false;

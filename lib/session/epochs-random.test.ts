@@ -59,6 +59,8 @@ async function createMallory(world: World, random: () => number) {
   };
 }
 
+const withoutWhom = (text: string) => text.split('secret without ')[1]?.split(' ') ?? [];
+
 const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
 
 async function succeeds(work: Promise<unknown>): Promise<boolean> {
@@ -110,12 +112,25 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       const [remover, other] = isSharedByTwo && random() < 0.3 ? [second, keeper] : [keeper, second];
       await remover.comes();
       if (random() < 0.5) rotate(other); // which has heard of nothing
-      for (let tries = 1; !(await succeeds(remover.here().rekey({ removed: [pubkey] }))); tries++) {
+      for (let tries = 1; !(await settles(remover.here().rekey({ removed: [pubkey] }))); tries++) {
         expect(tries).toBeLessThan(MOST_TRIES);
         remover.line.mend();
         await clock.pass(3000);
       }
-      await succeeds(remover.says(`secret of those who are left after ${removed.size}`));
+      // another device of the keeper may have removed somebody of whom this one cannot know yet
+      const known = [...removed].filter((person) => remover.here().isRemoved(person.pubkey));
+      void succeeds(remover.here().chat.send(`secret without ${known.map(({ name }) => name).join(' ')}`));
+      await clock.pass(1000);
+    }
+
+    /** Gives whether it succeeded. */
+    async function settles(work: Promise<unknown>): Promise<boolean> {
+      let outcome: boolean | null = null;
+      void succeeds(work).then((success) => {
+        outcome = success;
+      });
+      for (await settle(); outcome === null; ) await clock.pass(250);
+      return outcome;
     }
 
     function rotate(...keepers: readonly Guest[]): void {
@@ -159,7 +174,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
     const streams = belonging.map((person) => person.here().chat.stream);
     expect(new Set(streams).size).toBe(1);
     expect(mallory.keys.map(({ id }) => id)).not.toContain(streams[0]);
-    for (const person of belonging) await succeeds(person.says('last secret'));
+    for (const person of belonging) void succeeds(person.here().chat.send('last secret'));
     await clock.pass(5000);
 
     // what was said under a key that did not count in the end reaches only those who were there
@@ -168,10 +183,9 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
     const heard = belonging.map((person) => person.reads().filter(ofMembers).filter(isShared));
     for (const texts of heard) expect(texts).toEqual(heard[0]);
     for (const { name } of belonging) expect(heard[0]).toContain(`${name}: last secret`);
-    for (const [index, person] of [...removed].entries()) {
-      const secrets = person.reads().filter((text) => text.includes('secret'));
-      const earlier = Array.from({ length: index + 1 }, (_, before) => `left after ${before}`);
-      expect(secrets.filter((text) => !earlier.some((end) => text.endsWith(end)))).toEqual([]);
+    for (const person of removed) {
+      const isKeptFrom = (text: string) => text.endsWith('last secret') || withoutWhom(text).includes(person.name);
+      expect(person.reads().filter(isKeptFrom)).toEqual([]);
     }
     for (const person of strangers) expect(person.reads().filter((text) => text.includes('secret'))).toEqual([]);
     for (const person of [...people, ...strangers]) await person.goes();

@@ -12,7 +12,7 @@ export function resumeEpochs(
 ): EpochState {
   const state = createEpochState(kept && kept.epoch > 0 ? kept : { epoch: 0, secret }, ledger);
   membership.remove(kept?.removed ?? []);
-  membership.remember(kept?.members ?? []);
+  membership.list(kept?.members ?? []);
   return state;
 }
 

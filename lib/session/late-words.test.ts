@@ -1,8 +1,12 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Transport } from '../nostr/transport.ts';
 import { KINDS } from '../room/kinds.ts';
 import { createPerson } from './person-fixture.ts';
 import { authoritySk, createWorld } from './session-fixture.ts';
+
+// hours of people who say that they are here
+vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
+vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
 
 const HOUR_MS = 3_600_000;
 

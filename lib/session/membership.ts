@@ -5,10 +5,8 @@ export type Membership = {
   remove(people: Iterable<string>): void;
   /** This person let them in. */
   letIn(participant: string): void;
-  /** The authority's lists name them. */
-  remember(people: Iterable<string>): void;
-  /** The list that named them counts for nothing. */
-  forget(people: Iterable<string>): void;
+  /** All whom the authority's lists name. */
+  list(people: readonly string[]): void;
   /** They speak under the room's present key. That makes nobody a member, but they belong on the list for the next key. */
   saw(participant: string): void;
   /** The room has another key. Those who were only seen under the one before may be nobody's guests. */
@@ -22,7 +20,7 @@ export type Membership = {
 
 export function createMembership(ownParticipant: string): Membership {
   const letIn = new Set([ownParticipant]);
-  const listed = new Set<string>();
+  let listed: ReadonlySet<string> = new Set();
   const seen = new Set<string>();
   const removed = new Set<string>();
   const staying = (...groups: readonly Iterable<string>[]) =>
@@ -34,11 +32,8 @@ export function createMembership(ownParticipant: string): Membership {
       for (const participant of people) removed.add(participant);
     },
     letIn: (participant) => void letIn.add(participant),
-    remember(people) {
-      for (const participant of people) listed.add(participant);
-    },
-    forget(people) {
-      for (const participant of people) listed.delete(participant);
+    list(people) {
+      listed = new Set(people);
     },
     saw: (participant) => void seen.add(participant),
     forgetSeen: () => seen.clear(),

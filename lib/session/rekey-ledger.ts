@@ -5,11 +5,10 @@ import type { RekeyNotice } from '../room/epochs/rekey-reader.ts';
 export type SeenRekey = { readonly epoch: number; readonly event: NostrEvent };
 
 /** One that could be read. */
-export type ReadRekey = SeenRekey & {
-  readonly notice: RekeyNotice;
-  /** The id of the key that it ended. */
-  readonly after: string;
-};
+export type ReadRekey = SeenRekey & { readonly notice: RekeyNotice };
+
+/** The epoch at which a device is, and the rekey that opened it. */
+type Place = { readonly epoch: number; readonly rekey: NostrEvent | null };
 
 /** Two different rekeys for one epoch, by their ids. */
 export type EpochConflict = { readonly epoch: number; readonly kept: string; readonly other: string };
@@ -25,12 +24,14 @@ export type RekeyLedger = {
   /** New keys have come in, and may tell more about all of them. */
   seal(): void;
   /** The rekeys that lead on from where the device is, and that it cannot follow by itself. */
-  ahead(current: { readonly epoch: number; readonly rekey: NostrEvent | null }): readonly SeenRekey[];
+  ahead(current: Place): readonly SeenRekey[];
   /**
    * Those that count before the one that opened where the device is, and that it cannot read: they ended a key that it never had.
    * It goes on speaking meanwhile, since whoever has that key may be away.
    */
-  unread(current: { readonly epoch: number; readonly rekey: NostrEvent | null }): readonly SeenRekey[];
+  unread(current: Place): readonly SeenRekey[];
+  /** The first epoch that this device lacks on the way to any of these. It may be one of which it has another key. */
+  firstMissing(current: Place): number | null;
   /** All that could be read, in order. */
   read(): readonly ReadRekey[];
   /** The highest epoch that any of them opens, or 0. */
@@ -50,6 +51,20 @@ export function createRekeyLedger(onConflict: (conflict: EpochConflict) => void 
     rekeys.toSorted((a, b) => a.epoch - b.epoch || (precedes(a.event, b.event) ? -1 : 1));
   const newest = () => Math.max(0, ...Array.from(seen.values(), ({ epoch }) => epoch));
 
+  const closed = () => inOrder([...seen.values()].filter(({ state }) => state !== 'open'));
+  const before = ({ epoch, rekey }: Place, state: Entry['state']) =>
+    closed().filter((each) => each.epoch === epoch && each.state === state && precedes(each.event, rekey));
+  const ahead = (place: Place) => [...before(place, 'missed'), ...closed().filter(({ epoch }) => epoch > place.epoch)];
+  const unread = (place: Place) => before(place, 'sealed');
+
+  function firstOnWayTo({ epoch, state }: Entry): number {
+    if (state !== 'sealed') return epoch;
+    // it ended a key that this device lacks, so that epoch is missing as well
+    const before = closed().filter((rekey) => rekey.epoch === epoch - 1);
+    const next = before.find((rekey) => rekey.state === 'missed') ?? before[0];
+    return next ? firstOnWayTo(next) : epoch - 1;
+  }
+
   return {
     add({ epoch, event }) {
       if (seen.has(event.id)) return false;
@@ -67,19 +82,12 @@ export function createRekeyLedger(onConflict: (conflict: EpochConflict) => void 
     seal() {
       for (const rekey of seen.values()) seen.set(rekey.event.id, { ...rekey, state: 'sealed' });
     },
-    ahead: ({ epoch, rekey }) =>
-      inOrder(
-        [...seen.values()].filter((each) => {
-          if (each.epoch !== epoch) return each.epoch > epoch && each.state !== 'open';
-          return each.state === 'missed' && precedes(each.event, rekey);
-        }),
-      ),
-    unread: ({ epoch, rekey }) =>
-      inOrder(
-        [...seen.values()].filter(
-          (each) => each.state === 'sealed' && each.epoch === epoch && precedes(each.event, rekey),
-        ),
-      ),
+    ahead,
+    unread,
+    firstMissing(current) {
+      const [next] = [...unread(current), ...ahead(current)];
+      return next ? firstOnWayTo(next) : null;
+    },
     read: () => inOrder([...seen.values()].filter((rekey): rekey is Entry & ReadRekey => rekey.notice !== undefined)),
     get newest() {
       return newest();

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { createLateLine, type LateLine } from '../../testing/late-line.ts';
 import { type Clock, nowSeconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
-import { KINDS } from '../room/kinds.ts';
+import { ROOM_EVENT_KINDS as KINDS } from '../room/kinds.ts';
 import { createIntruder, firstKeys, type Intruder } from './intruder-fixture.ts';
 import { createPerson, type Person } from './person-fixture.ts';
 import { authoritySk, createWorld, type World } from './session-fixture.ts';
@@ -162,4 +162,90 @@ test('what a keeper gives who has not heard of the newest change counts for noth
   await phone.goes();
   expect(bob.epoch).toBe(1);
   expect(await getsKey(world, intruder)).toBe(false);
+});
+
+test('a device that asked for the key, and never saw who was removed by it, gives it to none of them', async () => {
+  const { world, laptop, phone, bob } = await createRoom();
+  const intruder = await createIntruder(world);
+  phone.line.keepBack(isRekey);
+  await laptop.here().rekey({ removed: [mallory] });
+  await bob.goes();
+  await intruder.appears();
+  await world.clock.pass(1000);
+  // she stands on the list of this change, which comes too late to count
+  await phone.here().rekey({ removed: ['cc'.repeat(32)] });
+  phone.line.forget();
+  await laptop.here().rekey({ scheduled: true });
+  await world.clock.pass(30_000);
+  expect(phone.here().chat.stream).toBe(laptop.here().chat.stream);
+  await laptop.goes();
+  expect(phone.here().nextMembers()).not.toContain(intruder.pubkey);
+  expect(await getsKey(world, intruder)).toBe(false);
+});
+
+/** The laptop changes the key twice, and then the phone, which has heard of nothing. Relays have lost the laptop's first change. */
+async function partPhone(...misled: readonly ('phone' | 'bob')[]) {
+  const room = await createRoom();
+  const { world, laptop, phone } = room;
+  for (const name of misled) room[name].line.keepBack(isRekey);
+  const rekeyTwice = async (keeper: Device) => {
+    for (const _ of [1, 2]) await keeper.here().rekey({ scheduled: true });
+    await world.clock.pass(5000);
+  };
+  await rekeyTwice(laptop);
+  for (const name of misled) room[name].line.forget();
+  world.relay.lose(world.relay.events.find(isRekey)?.id ?? '');
+  await rekeyTwice(phone);
+  return room;
+}
+
+test('those who follow a change that does not count find the others, and are not kept by each other', async () => {
+  const { world, laptop, phone, bob } = await partPhone('phone', 'bob');
+  // whoever was there before answers first, the phone itself too
+  await laptop.goes();
+  await laptop.comes();
+  await world.clock.pass(180_000);
+  for (const person of [phone, bob]) expect(person.here().chat.stream).toBe(laptop.here().chat.stream);
+});
+
+test('any member shows the way back to a device that went astray some keys ago', async () => {
+  const { world, laptop, phone, bob } = await partPhone('phone');
+  await laptop.goes();
+  await world.clock.pass(180_000);
+  expect(phone.here().chat.stream).toBe(bob.here().chat.stream);
+});
+
+test('while the removed still have the room’s key, nobody says a word under it', async () => {
+  const { world, laptop, phone, bob, intruder } = await changeAtOnce(true);
+  await laptop.goes();
+  await phone.goes();
+  bob.line.deliver();
+  await world.clock.pass(1000);
+  const said = world.relay.events.length;
+  const message = bob.here().chat.send('The door code is 4711');
+  const outcome = expect(message).rejects.toThrow('changed its key');
+  expect(await getsKey(world, intruder)).toBe(false);
+  const isSpoken = ({ kind }: NostrEvent) => kind === KINDS.CHAT || kind === KINDS.ROSTER;
+  expect(world.relay.events.slice(said).filter(isSpoken)).toEqual([]);
+  // this device has the room's key: nobody has to let it in again
+  expect(bob.told.waiting).not.toHaveBeenCalled();
+  phone.line.forget();
+  await phone.comes();
+  await world.clock.pass(10_000);
+  await outcome;
+  await bob.says('The door code is 4711');
+  expect(phone.reads()).toEqual(['Bob: The door code is 4711']);
+});
+
+test('somebody can be removed by whoever has just opened the room', async () => {
+  const { world, laptop, phone, bob } = await createRoom();
+  await phone.here().rekey({ scheduled: true });
+  await laptop.goes();
+  const opening = laptop.comes();
+  await vi.waitUntil(() => laptop.isHere);
+  const removal = laptop.here().rekey({ removed: [bob.pubkey] });
+  await opening;
+  await world.clock.pass(5000);
+  await removal;
+  expect(bob.told.removed).toHaveBeenCalledOnce();
 });

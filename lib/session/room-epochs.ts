@@ -53,7 +53,7 @@ export function createRoomEpochs(context: SessionContext, needs: RoomEpochsNeeds
       ? NO_EXCHANGE
       : createEpochExchange(context, {
           ...{ transport, participant, authority, authoritySk, deviceSk, endsAt, directory },
-          ...{ state, ledger, membership },
+          ...{ state, ledger, membership, rivals },
           roomKey: needs.roomKey,
           sealSks: needs.sealSks,
           credential: needs.credential,

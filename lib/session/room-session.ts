@@ -135,7 +135,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
       onNewcomer: () => people.greet(),
       onChange: () => people.changed(),
     },
-    ask: (signal, onUnknown) => epochs.ask(signal, onUnknown),
+    ask: (...question) => epochs.ask(...question),
     onKeyLeft() {
       giveKey();
       gate.drop(new ConversationClosedError());
@@ -197,7 +197,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
         onConnection: (listener) => transport.onConnection?.(listener) ?? (() => {}),
       },
       writer: { credential, deviceSk, name: people.here()[0]?.name ?? undefined, renewCredential: ensureCredential },
-      canSend: () => followed.standing === 'current' || followed.standing === 'unknown',
+      canSend: () => followed.standing !== 'behind' && followed.standing !== 'out',
     });
     logs.open(); // its messages are what everybody waits for
     people.listen();
@@ -211,7 +211,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     if (standing !== 'unknown') lock.begin(nowSeconds(clock));
     epochs.serve(standing);
     if (!followed.logs) return;
-    if (standing === 'unknown') gate.wait();
+    if (standing === 'unknown' || standing === 'exposed') gate.wait();
     else if (standing !== 'current') gate.close(new ConversationClosedError());
     else {
       gate.open();

@@ -31,12 +31,14 @@ export async function requestRoomEpoch(
     /** The authority is there, but nobody has let this person in yet. Told once; the wait goes on. */
     readonly onUnknown?: (() => void) | undefined;
     readonly members?: OtherWay | undefined;
+    /** Whoever answers first may know no more than this device: then the wait for the others goes on. */
+    readonly isEnough?: ((grant: EpochGrant) => boolean) | undefined;
     readonly timeoutMs?: number | undefined;
     /** Calls the question off. */
     readonly signal?: AbortSignal | undefined;
   },
 ): Promise<EpochGrant> {
-  const { transport, clock, roomId, authority, deviceSk, sealSks, onUnknown, members, signal } = options;
+  const { transport, clock, roomId, authority, deviceSk, sealSks, onUnknown, members, isEnough, signal } = options;
   const filter = {
     kinds: [KINDS.EPOCH_GRANT],
     authors: [authority],
@@ -54,7 +56,11 @@ export async function requestRoomEpoch(
         : new Error('the room has moved to a newer epoch and its keeper is not answering'),
     cancel: signal && { signal, error: () => new Error('epoch request cancelled') },
   };
-  return ask<EpochGrant>(patience, (wait) => {
+  return ask<EpochGrant>(patience, (first) => {
+    const answer = (grant: EpochGrant) => {
+      if (!isEnough || isEnough(grant)) first.answer(grant);
+    };
+    const wait = { ...first, answer };
     wait.subscribe(transport, [filter], (event) => {
       const expected = { roomId, authority, deviceSk, sealSks: sealSks(), requests, now: nowSeconds(clock) };
       const answer = decodeEpochGrant(event, expected);

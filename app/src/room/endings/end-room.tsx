@@ -2,8 +2,6 @@ import { type Clock, nowSeconds, pause } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { encodeInvitationRetirement } from '../../../../lib/room/invitations/retirement.ts';
-import { type RekeyOrder, RekeyUnavailableError } from '../../../../lib/session/authority-rekey.ts';
-import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import type { OpenRoom } from '../../open/open-room.ts';
@@ -56,8 +54,6 @@ const Ending = ({ title }: { readonly title: string }) => (
 
 /** Devices that were away for longer have forgotten the way into the room. */
 const NOTICE_SECONDS = 30 * 24 * 60 * 60;
-const CLOSING_TRIES = 30;
-const CLOSING_PAUSE_MS = 500;
 const NOTICE_TRIES = 5;
 const NOTICE_PAUSE_MS = 30_000;
 
@@ -79,24 +75,12 @@ export async function endRoomForEveryone(
   );
   const transport = page.relays.pool(`room:${roomId}`, relays);
   try {
-    await closePatiently(session, { closed: true, by: session.participant, destruct }, page.clock);
+    await session.rekey({ closed: true, by: session.participant, destruct });
   } catch (error) {
     transport.close();
     throw error;
   }
   void Promise.all(notices.map((notice) => publishNotice(notice, transport, page.clock))).then(transport.close);
-}
-
-/** Whoever has just opened the room may want to end it before relays have said whether it has moved meanwhile. */
-async function closePatiently(session: RoomSession, order: RekeyOrder, clock: Clock): Promise<void> {
-  for (let tries = 1; ; tries++) {
-    try {
-      return await session.rekey(order);
-    } catch (error) {
-      if (!(error instanceof RekeyUnavailableError) || tries === CLOSING_TRIES) throw error;
-      await pause(clock, CLOSING_PAUSE_MS);
-    }
-  }
 }
 
 /** Relays that have just taken a lot may ask for a pause. Until one has it, whoever opens the link learns of the end inside. */
