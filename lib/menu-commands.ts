@@ -33,35 +33,8 @@ export const MENU_COMMANDS = [
 
 export type MenuCommand = (typeof MENU_COMMANDS)[number];
 
-const BUILT: readonly MenuCommand[] = [
-  'new-room',
-  'open-link',
-  'call',
-  'settings',
-  'show-chats',
-  'find',
-  'search',
-  'invite',
-  'room-info',
-  'leave',
-  'notify-all',
-  'notify-mentions',
-  'notify-off',
-  'notify-inherit',
-  'mute-1h',
-  'mute-8h',
-  'mute-1d',
-  'mute-1w',
-  'unmute',
-  'pin',
-  'shortcuts',
-  'text-size-standard',
-  'text-size-large',
-  'text-size-huge',
-];
-
-/** Commands with nothing behind them yet. The menu leaves them out; whoever builds one adds it above. */
-export const NOT_BUILT_YET = MENU_COMMANDS.filter((command) => !BUILT.includes(command));
+/** Commands with nothing behind them yet. The menu leaves them out. */
+export const NOT_BUILT_YET: readonly MenuCommand[] = ['join-code', 'show-people', 'show-boards', 'agent', 'call-relay'];
 
 /** Pressed together with the command key, or Control, they send a command. */
 export const MENU_KEYS = {
@@ -85,12 +58,13 @@ export const NOTIFY_LABELS = {
   off: 'Nothing',
   inherit: 'Use my default',
 } as const satisfies Record<(typeof NOTIFY_MODES)[number], string>;
+export const MUTE_LENGTHS = ['1h', '8h', '1d', '1w'] as const;
 export const MUTE_LABELS = {
   '1h': 'Mute for 1 hour',
   '8h': 'Mute for 8 hours',
   '1d': 'Mute for 1 day',
   '1w': 'Mute for 1 week',
-} as const;
+} as const satisfies Record<(typeof MUTE_LENGTHS)[number], string>;
 export const CALL_LABELS = ['Start call', 'Join call', 'Leave call'] as const;
 export const LEAVE_LABELS = ['Leave room…', 'Leave private chat…'] as const;
 

@@ -8,6 +8,7 @@ import {
   MENU_KEYS,
   type MenuCommand,
   MUTE_LABELS,
+  MUTE_LENGTHS,
   NOT_BUILT_YET,
   NOTIFY_LABELS,
   NOTIFY_MODES,
@@ -143,7 +144,7 @@ export function buildAppMenuTemplate(parts: AppMenuParts): readonly MenuItem[] {
   }
   const mute = state.muted
     ? [inRoom('Unmute', 'unmute')]
-    : (['1h', '8h', '1d', '1w'] as const).map((length) => inRoom(MUTE_LABELS[length], `mute-${length}`));
+    : MUTE_LENGTHS.map((length) => inRoom(MUTE_LABELS[length], `mute-${length}`));
 
   const application: MenuItem = {
     label: appName,

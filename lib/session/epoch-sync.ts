@@ -143,11 +143,12 @@ export function createEpochSync(
       stand('behind');
       return true;
     }
-    wait(null);
     if (rivals.lostRemoval()) {
+      if (waiting !== 'exposed') wait(null);
       stand('exposed');
       return true;
     }
+    wait(null);
     if (!isInDoubt()) endAsking();
     stand('current');
     return false;
@@ -214,7 +215,7 @@ export function createEpochSync(
     asking = null;
     if (!advance()) return;
     if (state.current !== before) return catchUp();
-    if (isBehind()) wait(why);
+    wait(isBehind() ? why : 'exposed');
     stopRetry = clock.later(follow, ASK_AGAIN_MS);
   }
 

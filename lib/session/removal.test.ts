@@ -227,12 +227,13 @@ test('while the removed still have the room’s key, nobody says a word under it
   expect(await getsKey(world, intruder)).toBe(false);
   const isSpoken = ({ kind }: NostrEvent) => kind === KINDS.CHAT || kind === KINDS.ROSTER;
   expect(world.relay.events.slice(said).filter(isSpoken)).toEqual([]);
-  // this device has the room's key: nobody has to let it in again
-  expect(bob.told.waiting).not.toHaveBeenCalled();
+  await world.clock.pass(20_000);
+  expect(bob.told.waiting.mock.calls).toEqual([[true, 'exposed']]);
   phone.line.forget();
   await phone.comes();
   await world.clock.pass(10_000);
   await outcome;
+  expect(bob.told.waiting.mock.lastCall?.[0]).toBe(false);
   await bob.says('The door code is 4711');
   expect(phone.reads()).toEqual(['Bob: The door code is 4711']);
 });

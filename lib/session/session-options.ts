@@ -85,7 +85,7 @@ export type SessionEvents = {
   /** It is over for everybody. */
   readonly closed?: ((exit: RoomExit) => void) | undefined;
   /**
-   * The room has moved to a key that this device does not hold, and nobody has brought it up to date yet: it still reads what
+   * The room has moved to a key that this device does not hold, or must not use, and nobody has helped yet: it still reads what
    * came before, and sends nothing. Called during `join` or at any time after it.
    */
   readonly waiting?: ((waiting: boolean, state: EpochWaiting) => void) | undefined;
@@ -107,8 +107,11 @@ export type KeptEpoch = {
   readonly members: readonly string[];
 };
 
-/** `unknown`: the room's authority is there, but nobody has let this person in. */
-export type EpochWaiting = 'unanswered' | 'unknown';
+/**
+ * `unknown`: the room's authority is there, but nobody has let this person in. `exposed`: somebody who was removed has the key as
+ * well.
+ */
+export type EpochWaiting = 'unanswered' | 'unknown' | 'exposed';
 
 /** Between these two epochs, this device has no keys: what was said there stays closed to it. */
 export type EpochGap = { readonly from: number; readonly to: number; readonly at: number };

@@ -1,3 +1,4 @@
+import type { MUTE_LENGTHS } from '../../../lib/menu-commands.ts';
 import type { PersonStore } from '../records/stores.ts';
 
 /** Whoever is not signed in. */
@@ -7,7 +8,10 @@ const PREFIX = 'quendle.mute-until.v1.';
 const SECONDS = /^[1-9]\d{0,15}$/;
 
 /** By the names that the desktop menu has for them. */
-export const MUTE_SECONDS = { '1h': 3600, '8h': 28_800, '1d': 86_400, '1w': 604_800 } as const;
+export const MUTE_SECONDS = { '1h': 3600, '8h': 28_800, '1d': 86_400, '1w': 604_800 } as const satisfies Record<
+  (typeof MUTE_LENGTHS)[number],
+  number
+>;
 
 /** Choices follow the account, also where everybody here shares a list of rooms. */
 export const accountName = (account: string | null): string => account ?? VISITOR;

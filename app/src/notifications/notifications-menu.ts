@@ -1,9 +1,7 @@
-import { MUTE_LABELS, NOTIFY_LABELS, NOTIFY_MODES } from '../../../lib/menu-commands.ts';
+import { MUTE_LABELS, MUTE_LENGTHS, NOTIFY_LABELS, NOTIFY_MODES } from '../../../lib/menu-commands.ts';
 import type { MenuItem, MenuSections } from '../../../lib/ui/menu.tsx';
 import { MUTE_SECONDS } from './mutes.ts';
 import type { RoomNotifications } from './room-notifications.ts';
-
-const LENGTHS = Object.keys(MUTE_SECONDS) as (keyof typeof MUTE_SECONDS)[];
 
 /** The item that leads to what the person wants to hear of a room. Its id has to be the only one on the page. */
 export const notificationsItem = (id: string, notifications: RoomNotifications): MenuItem => ({
@@ -18,6 +16,9 @@ function sectionsFor({ level, mute, choose, muteFor }: RoomNotifications): MenuS
     run: () => choose(mode),
   }));
   if (mute === 'always') return [levels];
-  const mutes = LENGTHS.map((length) => ({ label: MUTE_LABELS[length], run: () => muteFor(MUTE_SECONDS[length]) }));
+  const mutes = MUTE_LENGTHS.map((length) => ({
+    label: MUTE_LABELS[length],
+    run: () => muteFor(MUTE_SECONDS[length]),
+  }));
   return [levels, mute ? [{ label: 'Unmute', run: () => muteFor(null) }] : mutes];
 }

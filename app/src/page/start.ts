@@ -1,7 +1,7 @@
 import { type Endpoints, PUBLIC_WEB_HOST } from '../../../lib/config/endpoints.ts';
 import type { QuendleDesktop } from '../../../lib/desktop-bridge.ts';
 import { systemClock } from '../../../lib/flow/clock.ts';
-import { EMPTY_STATE, type MenuCommand, NOTIFY_MODES, TEXT_SIZES } from '../../../lib/menu-commands.ts';
+import { EMPTY_STATE, type MenuCommand, MUTE_LENGTHS, NOTIFY_MODES, TEXT_SIZES } from '../../../lib/menu-commands.ts';
 import type { PageStores } from '../../../lib/storage/page-stores.ts';
 import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
 import type { CheckResult } from '../diagnostics/check-result.ts';
@@ -94,7 +94,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
     commands.set('room-info', () => room?.details());
     commands.set('leave', () => room?.leaveRoom());
     for (const level of NOTIFY_MODES) commands.set(`notify-${level}`, () => room?.notifications.choose(level));
-    for (const length of ['1h', '8h', '1d', '1w'] as const) {
+    for (const length of MUTE_LENGTHS) {
       commands.set(`mute-${length}`, () => room?.notifications.muteFor(MUTE_SECONDS[length]));
     }
     commands.set('unmute', () => room?.notifications.muteFor(null));

@@ -23,6 +23,8 @@ type KeyOptions = Pick<SessionRoom, 'keysByHand' | 'epoch'> & { readonly on: Ses
 const WAITING: Readonly<Record<EpochWaiting, string>> = {
   unanswered: 'This room has moved to a new key. Waiting for a member to bring this device up to date.',
   unknown: 'Waiting for somebody in this room to let you in.',
+  exposed:
+    'Somebody who was removed still has this room’s key. What you write goes out once its keeper has changed it again.',
 };
 const UNSAVED =
   'This device could not save the room’s new key. Check its storage: without the key, somebody has to bring it up to date next time.';
@@ -60,12 +62,12 @@ export const createKeyFollower =
       on: {
         epoch: (kept) => orSay(keys.moved(kept)),
         waiting(isWaiting, why) {
-          if (approval && isWaiting) {
+          if (approval && isWaiting && why !== 'exposed') {
             orSay(needs.approved.missed(roomId, approval.participant));
             end(ASK_HOST_AGAIN);
           } else {
-            const waiting = { kind: 'problem', text: WAITING[why], finding: DEVICE_ACCESS_PENDING } as const;
-            say(isWaiting ? waiting : { kind: 'done', text: '' });
+            const finding = why === 'exposed' ? undefined : DEVICE_ACCESS_PENDING;
+            say(isWaiting ? { kind: 'problem', text: WAITING[why], finding } : { kind: 'done', text: '' });
             if (isWaiting) awaitEnd();
           }
         },
