@@ -23,7 +23,7 @@ const SAID_EVERYWHERE: Readonly<Record<string, string>> = {
 /** What they read in the room whose record is damaged. Every other record is made or told anew. */
 const SAID: Readonly<Record<string, string>> = {
   'quendle.invitation-owner.v1.': CANNOT_OPEN,
-  'quendle.own-credential.': 'Continue with your Nostr account',
+  'quendle.own-credential.': 'Showing saved messages',
   'quendle.device.': CANNOT_OPEN,
   'quendle.own-seal.': CANNOT_OPEN,
   'quendle.credential.': CANNOT_OPEN,
