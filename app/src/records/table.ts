@@ -169,8 +169,13 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     mayBeReplaced: true,
     why: 'the relays that its owner added for everybody',
   },
-  'quendle.room-storage.v1.': { of: 'person', room: true, why: 'where the room keeps its files' },
-  'quendle.storage-grants.v1.': { of: 'person', room: true, why: 'leave to keep files there' },
+  'quendle.room-storage.v1.': {
+    of: 'person',
+    room: true,
+    mayBeReplaced: true,
+    why: 'where the room keeps its files',
+  },
+  'quendle.storage-grants.v1.': { of: 'person', room: true, mayBeReplaced: true, why: 'leave to keep files there' },
   'quendle.delivered.v1.': {
     of: 'person',
     room: true,
