@@ -21,7 +21,7 @@ export function MetadataPage({ window, people, connectedRelays }: SettingsPagePr
         <div class="rows-head">
           <h2 id="connectedRelaysTitle">Connected relays</h2>
         </div>
-        <p class="setting hint">
+        <p class="rows-text">
           {relays.length === 0 ? 'None now.' : 'Each of them sees your internet address, and when you are here.'}
         </p>
         <ul>
