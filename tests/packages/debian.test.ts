@@ -28,14 +28,14 @@ test.runIf(canHaveOwnRoot())(
     // as the menu does, and with an invitation that nobody else may read
     await asAnn("setsid quendle 'quendle://join?x=1#abcdef' > /dev/null 2>&1 &");
     const ann = await personAtWindow(profile);
-    await ann.sees('This room did not open');
+    await ann.sees('Untitled room did not open');
     expect(await root.run('cat /proc/[0-9]*/cmdline')).not.toContain('#abcdef');
     await ann.clicks('Go back to your rooms');
 
     // a click on a link anywhere
     expect(await asAnn('xdg-mime query default x-scheme-handler/quendle')).toBe('invalid.quendle.quendle.desktop');
     await asAnn("xdg-open 'quendle://join?x=1#abcdef'");
-    await ann.sees('This room did not open');
+    await ann.sees('Untitled room did not open');
     await ann.clicks('Go back to your rooms');
 
     await install(newer);

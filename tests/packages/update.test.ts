@@ -6,7 +6,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, inject, test, vi } from 'vitest';
 import {
   endProgram,
   executableAt,
@@ -46,9 +46,10 @@ const open: string[] = [];
 afterEach(async () => {
   for (const profile of open.splice(0)) await endProgram(profile);
 });
-afterAll(() => {
+afterAll(async () => {
   server.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  // the engine still writes for a moment once its window has gone
+  await vi.waitFor(() => rmSync(folder, { recursive: true, force: true }), 10_000);
 });
 
 const offer = (packages: string) => makeRelease(join(folder, packages), join(folder, 'site'));
