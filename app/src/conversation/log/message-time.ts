@@ -1,10 +1,5 @@
-/** Below it, a time reads "just now". Times ahead, from a clock that runs fast, do too. */
-const JUST_NOW_SECONDS = 45;
-const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
-
 const FORMS = {
   clock: { hour: '2-digit', minute: '2-digit' },
-  weekday: { weekday: 'short' },
   month: { month: 'short' },
   wholeWeekday: { weekday: 'long' },
   wholeMonth: { month: 'long' },
@@ -18,22 +13,6 @@ function inWords(form: keyof typeof FORMS, date: Date): string {
   const format = formats.get(form) ?? new Intl.DateTimeFormat(undefined, FORMS[form]);
   formats.set(form, format);
   return format.format(date);
-}
-
-/** How long ago it was, as people say it. The time in whole seconds. */
-export function formatMessageTime(seconds: number, nowMs: number): string {
-  const then = new Date(seconds * 1000);
-  const age = Math.round(nowMs / 1000 - seconds);
-  if (age < JUST_NOW_SECONDS) return 'just now';
-  if (age < 3600) {
-    const minutes = Math.max(1, Math.round(age / 60));
-    return minutes === 1 ? '1 minute ago' : `${minutes} minutes ago`;
-  }
-  const now = new Date(nowMs);
-  if (isSameDay(then, now)) return inWords('clock', then);
-  if (isDayBefore(then, now)) return `yesterday ${inWords('clock', then)}`;
-  if (nowMs - then.getTime() < WEEK_MS) return `${inWords('weekday', then)} ${inWords('clock', then)}`;
-  return dayOf(then, now);
 }
 
 /** When it was: the time of day, with the day unless it is today. */
