@@ -1,5 +1,6 @@
-import { type DBSchema, type IDBPDatabase, type IDBPTransaction, openDB } from 'idb';
-import { ArchiveStorageError, type ArchiveStream } from '../../../lib/chat/archive-port.ts';
+import type { DBSchema, IDBPDatabase, IDBPTransaction } from 'idb';
+import type { ArchiveStream } from '../../../lib/chat/archive-port.ts';
+import { databaseConnection } from '../../../lib/storage/database-connection.ts';
 
 /** Made once for each browser profile. The engine never gives their bytes to a script. */
 export type ArchiveKeys = {
@@ -49,43 +50,12 @@ export type StoredStream = {
 export const ARCHIVE_DATABASE = 'quendle-room-archive-v1';
 const VERSION = 2;
 
-/**
- * Gives the window's one connection, and opens another when it broke. Once somebody erased the archive it stays closed:
- * nothing may be written into a browser that was told to forget.
- */
-export function archiveConnection(name: string): () => Promise<ArchiveDatabase> {
-  let opening: Promise<ArchiveDatabase> | null = null;
-  let isErased = false;
-  const reopenLater = () => {
-    opening = null;
-  };
-
-  async function open(): Promise<ArchiveDatabase> {
-    const database = await openDB<ArchiveSchema>(name, VERSION, {
-      upgrade(fresh, from, _to, turn) {
-        if (from < 1) {
-          fresh.createObjectStore('keys');
-          fresh.createObjectStore('events', { keyPath: 'key' }).createIndex('stream', 'stream');
-        }
-        turn.objectStore('events').createIndex('streamKey', ['stream', 'key']);
-        fresh.createObjectStore('pages', { keyPath: 'key' }).createIndex('stream', 'stream');
-      },
-      blocking(_version, next) {
-        isErased = next === null;
-        reopenLater();
-        database.close();
-      },
-      terminated: reopenLater,
-    });
-    return database;
-  }
-
-  return async () => {
-    if (isErased) throw new ArchiveStorageError('Saved history was erased. Load this page again to keep any.');
-    opening ??= open().catch((error) => {
-      reopenLater();
-      throw error;
-    });
-    return opening;
-  };
-}
+export const archiveConnection = (name: string): (() => Promise<ArchiveDatabase>) =>
+  databaseConnection<ArchiveSchema>(name, VERSION, (fresh, from, _to, turn) => {
+    if (from < 1) {
+      fresh.createObjectStore('keys');
+      fresh.createObjectStore('events', { keyPath: 'key' }).createIndex('stream', 'stream');
+    }
+    turn.objectStore('events').createIndex('streamKey', ['stream', 'key']);
+    fresh.createObjectStore('pages', { keyPath: 'key' }).createIndex('stream', 'stream');
+  });

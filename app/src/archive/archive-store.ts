@@ -4,6 +4,7 @@ import {
   type ArchiveStream,
   type KeptEvent,
 } from '../../../lib/chat/archive-port.ts';
+import { DatabaseErasedError } from '../../../lib/storage/database-connection.ts';
 import {
   ARCHIVE_DATABASE,
   type ArchiveDatabase,
@@ -23,6 +24,7 @@ export type StoredStreamsOptions = {
   readonly perStream?: number;
 };
 
+const ERASED = 'Saved history was erased. Load this page again to keep any.';
 const PER_STREAM = 50_000;
 const READ_AT_ONCE = 500;
 /** Other rooms wait no longer than this takes. */
@@ -106,6 +108,9 @@ async function plainly<T>(work: () => Promise<T>): Promise<T> {
     return await work();
   } catch (error) {
     if (error instanceof ArchiveChangedError || error instanceof ArchiveStorageError) throw error;
-    throw new ArchiveStorageError('This device cannot read or write its saved history.', { cause: error });
+    const isErased = error instanceof DatabaseErasedError;
+    throw new ArchiveStorageError(isErased ? ERASED : 'This device cannot read or write its saved history.', {
+      cause: error,
+    });
   }
 }

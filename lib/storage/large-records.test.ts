@@ -1,0 +1,71 @@
+import { deleteDB, openDB } from 'idb';
+import { expect, test } from 'vitest';
+import { createLargeRecordStore, LARGE_RECORDS_DATABASE } from './large-records.ts';
+
+const ANN = '1'.repeat(64);
+const BEN = '2'.repeat(64);
+
+test('keeps texts by account and kind, and shows nothing of them', async () => {
+  const store = createLargeRecordStore('kept');
+  const messages = store.of(ANN, 'messages');
+  await messages.write(
+    new Map([
+      ['first', 'Are you there?'],
+      ['second', 'Yes'],
+    ]),
+  );
+  await store.of(BEN, 'messages').write(new Map([['first', 'Of somebody else']]));
+  await store.of(ANN, 'people').write(new Map([[BEN, '{}']]));
+
+  const again = createLargeRecordStore('kept').of(ANN, 'messages');
+  expect(await again.get('first')).toBe('Are you there?');
+  expect(await again.get('third')).toBeNull();
+  expect(await again.all()).toEqual(
+    new Map([
+      ['first', 'Are you there?'],
+      ['second', 'Yes'],
+    ]),
+  );
+  await again.write(
+    new Map([
+      ['first', null],
+      ['second', 'No'],
+    ]),
+  );
+  expect(await messages.all()).toEqual(new Map([['second', 'No']]));
+
+  const database = await openDB('kept');
+  const lying = JSON.stringify([await database.getAllKeys('records'), await database.getAll('records')]);
+  database.close();
+  for (const told of [ANN, BEN, 'messages', 'No']) expect(lying).not.toContain(told);
+
+  await store.forgetAccount(ANN);
+  expect([...(await messages.all()), ...(await store.of(ANN, 'people').all())]).toEqual([]);
+  expect(await store.of(BEN, 'messages').get('first')).toBe('Of somebody else');
+});
+
+test('a record that was damaged or moved does not open, and the others do', async () => {
+  const records = createLargeRecordStore('damaged').of(ANN, 'messages');
+  await records.write(
+    new Map([
+      ['a', 'A'],
+      ['b', 'B'],
+      ['c', 'C'],
+    ]),
+  );
+  const database = await openDB('damaged');
+  const [one, two] = await database.getAllKeys('records');
+  await database.put('records', await database.get('records', one as IDBValidKey), two);
+  database.close();
+  expect((await records.all()).size).toBe(2);
+  const answers = await Promise.allSettled(['a', 'b', 'c'].map((name) => records.get(name)));
+  expect(answers.filter(({ status }) => status === 'rejected')).toHaveLength(1);
+});
+
+test('whoever forgot this browser finds nothing written there afterwards', async () => {
+  const records = createLargeRecordStore().of(ANN, 'messages');
+  await records.write(new Map([['a', 'A']]));
+  await deleteDB(LARGE_RECORDS_DATABASE);
+  await expect(records.write(new Map([['a', 'A']]))).rejects.toThrow('was erased');
+  expect((await indexedDB.databases()).map(({ name }) => name)).not.toContain(LARGE_RECORDS_DATABASE);
+});
