@@ -58,6 +58,8 @@ export const RECEIPT_LIFE_SECONDS = 7 * 24 * 60 * 60;
 /** Clocks differ by as much. */
 const AHEAD_SECONDS = 60;
 const MOST_TAGS = 4;
+/** A device confirms thousands of messages in one second at most. */
+const MOST_IN_SECOND = 64;
 const LONGEST_EVENT = 16_384;
 
 const LABEL = 'quendle/v1/delivery-receipt';
@@ -86,7 +88,7 @@ export function buildDeliveryReceipt(messageIds: readonly string[], sealing: Rec
   const end = ['expiration', String(createdAt + RECEIPT_LIFE_SECONDS)];
   const tags = capExpirationTag([['d', stream.id], end], expiresAt);
   const key = hkdfSha256(stream.key, KEY_LABEL);
-  const outerSk = hkdfSha256(deviceSk, `${OUTER_LABEL}:${stream.id}:${createdAt}:${index}`);
+  const outerSk = oneTimeKey(deviceSk, stream.id, createdAt, index);
   try {
     const outer = { tags, created_at: createdAt, pubkey: publicKeyOf(outerSk) };
     const sig = signDigest(statementDigest(outer, LABEL, roomId, body), deviceSk);
@@ -98,6 +100,21 @@ export function buildDeliveryReceipt(messageIds: readonly string[], sealing: Rec
     wipe(key);
     wipe(outerSk);
   }
+}
+
+const oneTimeKey = (deviceSk: Uint8Array, stream: string, createdAt: number, index: number): Uint8Array =>
+  hkdfSha256(deviceSk, `${OUTER_LABEL}:${stream}:${createdAt}:${index}`);
+
+/** The key that signed the receipt, and alone can delete it, if this device has sent it. */
+export function ownReceiptKey(event: NostrEvent, stream: ScopeKey, deviceSk: Uint8Array): Uint8Array | null {
+  const sealed = openEnvelope(event.content, stream.key);
+  if (!sealed || readBody(sealed.body)?.device !== publicKeyOf(deviceSk)) return null;
+  for (let index = 0; index < MOST_IN_SECOND; index++) {
+    const key = oneTimeKey(deviceSk, stream.id, event.created_at, index);
+    if (publicKeyOf(key) === event.pubkey) return key;
+    wipe(key);
+  }
+  return null;
 }
 
 /** The receipt, if a device that may be in the room has written it. */

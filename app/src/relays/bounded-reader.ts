@@ -1,0 +1,78 @@
+import { type Clock, pause } from '../../../lib/flow/clock.ts';
+import type { Filter, NostrEvent } from '../../../lib/nostr/event.ts';
+import { matchesAny } from '../../../lib/nostr/filter.ts';
+import type { PoolView } from './pool-view.ts';
+
+export type RelayRead = {
+  /** Each once, the oldest first. Their ids and signatures are right, and they are what was asked for. */
+  readonly events: readonly NostrEvent[];
+  /** The relay holds no others. */
+  readonly isComplete: boolean;
+};
+
+/** Reads what one relay holds, to the end, or as far as it answers in good time. Never fails. */
+export interface BoundedHistoryReader {
+  read(url: string, filter: Filter): Promise<RelayRead>;
+}
+
+export type BoundedReaderNeeds = {
+  readonly pool: Pick<PoolView, 'query'>;
+  readonly clock: Clock;
+  /** Nothing more is asked once it aborts. */
+  readonly signal: AbortSignal;
+};
+
+/** Relays answer with fewer as they like. */
+const PAGE_EVENTS = 500;
+/** Whoever knows a room's keys can write into it without end, and some relays send everything, however little was asked for. */
+const MOST_EVENTS = 50_000;
+/** No relay is known to answer with fewer when there are more. */
+const SMALLEST_FULL_PAGE = 20;
+const ANSWER_MS = 15_000;
+/** Between the tries of a relay that asked for a pause, hung up or said nothing. */
+const PAUSES_MS = [5000, 15_000, 60_000];
+
+export function createBoundedReader({ pool, clock, signal }: BoundedReaderNeeds): BoundedHistoryReader {
+  /** Null when the relay does not answer in full. */
+  async function ask(url: string, filter: Filter): Promise<readonly NostrEvent[] | null> {
+    for (const wait of [0, ...PAUSES_MS]) {
+      if (wait > 0) await pause(clock, wait);
+      if (signal.aborted) return null;
+      const answer = await pool.query(url, [filter], ANSWER_MS, MOST_EVENTS).catch(() => null);
+      // a relay must not choose what is deleted because it was found
+      if (answer?.complete) return answer.events.filter((event) => matchesAny([filter], event));
+    }
+    return null;
+  }
+
+  return {
+    async read(url, wanted) {
+      const found = new Map<string, NostrEvent>();
+      let isComplete = true;
+      let longestPage = SMALLEST_FULL_PAGE;
+      let until = wanted.until;
+      const end = (isWhole: boolean): RelayRead => ({
+        events: [...found.values()].sort((a, b) => a.created_at - b.created_at || (a.id < b.id ? -1 : 1)),
+        isComplete: isWhole,
+      });
+
+      while (found.size < MOST_EVENTS) {
+        const page = await ask(url, { ...wanted, limit: PAGE_EVENTS, ...(until !== undefined && { until }) });
+        if (!page) return end(false);
+        const known = found.size;
+        for (const event of page) found.set(event.id, event);
+        const oldest = Math.min(...page.map(({ created_at }) => created_at));
+        if (found.size > known) {
+          longestPage = Math.max(longestPage, page.length);
+          until = oldest;
+          continue;
+        }
+        if (page.length < longestPage) return end(isComplete);
+        // as many events of one second as the relay gives at once: nobody can tell how many more that second has
+        isComplete = false;
+        until = oldest - 1;
+      }
+      return end(false);
+    },
+  };
+}

@@ -1,0 +1,186 @@
+import type { Event } from 'nostr-tools/core';
+import { expect, test } from 'vitest';
+import { buildDeliveryReceipt } from '../../../lib/chat/delivery-receipt.ts';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { createLife } from '../../../lib/flow/life.ts';
+import { type Filter, type NostrEvent, signEvent } from '../../../lib/nostr/event.ts';
+import { RelayFailure } from '../../../lib/nostr/relay-client.ts';
+import { createDeviceCredential } from '../../../lib/room/credentials/device-credential.ts';
+import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
+import { KINDS } from '../../../lib/room/kinds.ts';
+import { deriveRoom } from '../../../lib/room/room-keys.ts';
+import { EventStore } from '../../../testing/event-store.ts';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { createBoundedReader } from '../relays/bounded-reader.ts';
+import { createDeletionWriter } from '../relays/deletion-writer.ts';
+import { type TidyUpRun, tidyUpRoom } from './run-tidy-up.ts';
+
+const [deviceSk, linkSk, accountSk, benSk] = [1, 2, 3, 4].map((digit) => new Uint8Array(32).fill(digit)) as [
+  Uint8Array,
+  Uint8Array,
+  Uint8Array,
+  Uint8Array,
+];
+const [GOOD, BAD] = ['wss://good.example/', 'wss://bad.example/'];
+const { roomId, roomKey } = deriveRoom(new Uint8Array(32).fill(7));
+const stream = { id: roomId, key: roomKey };
+const INVITATION = 'ab'.repeat(32);
+const HOUR = 3_600_000;
+
+/** Relays that give at most 100 events at once, and do as they are told to with the rest. */
+function setUp() {
+  const clock = createFakeClock();
+  const now = () => clock.nowMs() / 1000;
+  const open = (url: string) => ({
+    url,
+    store: new EventStore(now),
+    isSilent: false,
+    /** It refuses as many requests for coming too fast. */
+    limits: 0,
+    /** What it adds to each answer. */
+    lies: [] as NostrEvent[],
+    requests: [] as NostrEvent[],
+  });
+  const relays = { [GOOD]: open(GOOD), [BAD]: open(BAD) };
+  const at = (url: string) => relays[url] as ReturnType<typeof open>;
+  const { signal } = createLife();
+  const pool = {
+    async query(url: string, filters: readonly Filter[]) {
+      const { store, isSilent, lies } = at(url);
+      if (isSilent) return { events: [], complete: false };
+      const found = store.find(filters as unknown as Parameters<EventStore['find']>[0]).slice(0, 100);
+      return { events: [...(found as NostrEvent[]), ...lies], complete: true };
+    },
+    async publishQuietly(url: string, event: NostrEvent) {
+      const relay = at(url);
+      if (relay.isSilent) throw new RelayFailure('connect-failed');
+      if (relay.limits-- > 0) throw new RelayFailure('refused', 'rate-limited: too fast');
+      relay.requests.push(event);
+      relay.store.add(event as Event);
+    },
+  };
+  const done: string[] = [];
+  const does = (what: string) => async () => void done.push(what);
+  const run: Omit<TidyUpRun, 'writer'> = {
+    reader: createBoundedReader({ pool, clock, signal }),
+    now,
+    roomRelays: [GOOD, BAD],
+    device: { sk: deviceSk, streams: [stream] },
+    isOver: false,
+    leaveOtherTabs: async () => true,
+    leaveHere: does('left'),
+    eraseReadable: does('erased'),
+    clearKeys: does('cleared'),
+    isGivenUp: () => false,
+  };
+  return {
+    done,
+    does,
+    good: at(GOOD),
+    bad: at(BAD),
+    now,
+    keep(events: readonly NostrEvent[], ...where: ReturnType<typeof open>[]) {
+      for (const event of events) for (const { store } of where) store.add(event as Event);
+    },
+    async tidyUp(more: Partial<TidyUpRun> = {}) {
+      const writer = createDeletionWriter({ pool, clock, signal });
+      const running = tidyUpRoom({ ...run, writer, ...more });
+      await clock.pass(HOUR);
+      return running;
+    },
+  };
+}
+
+const said = (count: number, from: number, by = deviceSk) =>
+  Array.from({ length: count }, (_, index) =>
+    signEvent({ kind: KINDS.CHAT, created_at: from + index, tags: [['d', roomId]], content: '' }, by),
+  );
+const named = (requests: readonly NostrEvent[]) =>
+  requests.flatMap(({ tags }) => tags.filter(([name]) => name === 'e').map(([, id]) => id));
+
+test('of a long chat everything is deleted, the oldest first, and only then the keys go', async () => {
+  const { good, bad, now, keep, done, tidyUp } = setUp();
+  const own = said(320, now() - 5000);
+  const bens = said(3, now() - 5000, benSk);
+  keep([...own, ...bens], good, bad);
+  bad.limits = 2;
+  const { steps, localRetained } = await tidyUp();
+  expect([localRetained, done]).toEqual([undefined, ['left', 'erased', 'cleared']]);
+  for (const { requests, store } of [good, bad]) {
+    expect(named(requests)).toEqual(own.map(({ id }) => id));
+    expect(Math.max(...requests.map((request) => named([request]).length))).toBeLessThanOrEqual(300);
+    expect([...store.events.values()].filter(({ kind }) => kind === KINDS.CHAT)).toHaveLength(3);
+  }
+  expect(steps.find(({ id }) => id === 'device')).toMatchObject({ found: 320, unfinished: [] });
+});
+
+test('a relay cannot have anything deleted that was not looked for', async () => {
+  const { good, now, tidyUp, done } = setUp();
+  const profile = signEvent({ kind: 0, created_at: now(), tags: [['d', 'read']], content: '{}' }, accountSk);
+  const position = signEvent({ kind: 30078, created_at: now(), tags: [['d', 'read']], content: '' }, accountSk);
+  good.lies.push(profile, position);
+  const pubkey = publicKeyOf(accountSk);
+  const account = { pubkey, relays: [GOOD], readPosition: 'read', forgetBookmark: async () => true };
+  await tidyUp({ account: { ...account, sign: async (event) => signEvent(event, accountSk) } });
+  expect(named(good.requests)).toEqual([position.id]);
+  expect(good.requests[0]?.tags).toContainEqual(['a', `30078:${pubkey}:read`]);
+  expect(done.at(-1)).toBe('cleared');
+});
+
+test('a silent relay keeps the keys here and nothing else, until it answers or nobody waits for it any more', async () => {
+  const { good, bad, now, keep, done, tidyUp } = setUp();
+  keep(said(3, now() - 100), good, bad);
+  bad.isSilent = true;
+  expect(await tidyUp()).toMatchObject({ localRetained: expect.stringContaining('Cleanup can be resumed.') });
+  expect([named(good.requests).length, done]).toEqual([3, ['left', 'erased']]);
+  expect((await tidyUp({ isGivenUp: (relay) => relay === BAD })).localRetained).toBeUndefined();
+
+  bad.isSilent = false;
+  expect((await tidyUp()).localRetained).toBeUndefined();
+  expect(named(bad.requests)).toHaveLength(3);
+});
+
+test('a room whose link cannot be deleted now is not ended first', async () => {
+  const { good, bad, now, keep, done, does, tidyUp } = setUp();
+  const tags = [['d', INVITATION]];
+  const invitation = signEvent({ kind: KINDS.GROUP_INVITATION, created_at: now(), tags, content: '' }, linkSk);
+  const [replaced, ended] = ['{"v":1}', '{"v":1,"ended":true}'].map((content) =>
+    signEvent({ kind: KINDS.INVITATION_RETIREMENT, created_at: now(), tags, content }, linkSk),
+  ) as [NostrEvent, NostrEvent];
+  keep([invitation, replaced, ended], good, bad);
+  bad.isSilent = true;
+  const inviter = { sk: linkSk, invitationId: INVITATION };
+  const withEnd = { inviter, endRoom: does('ended') };
+  expect(await tidyUp(withEnd)).toMatchObject({ steps: [], refused: expect.stringContaining('nothing was deleted') });
+  expect([done, good.requests]).toEqual([[], []]);
+
+  // people were told that this one is deleted
+  await tidyUp({ inviter, isOver: true });
+  expect(named(good.requests)).toEqual([invitation.id]);
+
+  bad.isSilent = false;
+  done.length = 0;
+  await tidyUp(withEnd);
+  expect(done).toEqual(['ended', 'left', 'erased', 'cleared']);
+  // devices that were away learn from it that the room is over
+  expect(good.store.find([{ authors: [publicKeyOf(linkSk)], kinds: [KINDS.INVITATION_RETIREMENT] }])).toEqual([ended]);
+});
+
+test('a device deletes its own confirmations, each with the key that signed it', async () => {
+  const { good, now, keep, tidyUp } = setUp();
+  const receiptBy = async (sk: Uint8Array, index: number) => {
+    const identity = localIdentity(sk);
+    const terms = { identity, devicePubkey: publicKeyOf(sk), expiresAt: now() + 1000, now: now(), roomId };
+    const credential = await createDeviceCredential(terms);
+    return buildDeliveryReceipt(['m1'], { roomId, stream, deviceSk: sk, credential, createdAt: now(), index });
+  };
+  const [first, second, bens] = await Promise.all([
+    receiptBy(deviceSk, 0),
+    receiptBy(deviceSk, 1),
+    receiptBy(benSk, 0),
+  ]);
+  keep([first, second, bens], good);
+  await tidyUp();
+  expect(named(good.requests).toSorted()).toEqual([first.id, second.id].toSorted());
+  expect([...good.store.events.values()].filter(({ kind }) => kind !== 5)).toEqual([bens]);
+});
