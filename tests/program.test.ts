@@ -54,6 +54,8 @@ test('a second launch hands its link to the running program and ends', async () 
   // the room on screen comes back when the page is loaded anew
   await program.evaluate(`document.body.textContent = ''; setTimeout(() => location.reload()), 0`);
   await expect.poll(() => program.evaluate('document.body?.textContent')).toContain('Late room');
+  await launch('quendle://c/ABC-DEF-GH');
+  await person.sees('Meeting codes are not available here. Ask for the room link instead.');
   await program.close();
 });
 

@@ -55,6 +55,14 @@ const SCREENS: readonly Screen[] = [
     },
   ],
   [
+    'meeting code',
+    async (people) => {
+      await closes(people);
+      await people.ada.evaluate(`history.replaceState(null, '', '?c=ABCDEFGH'); location.hash = 'code'`);
+      await people.ada.sees('Meeting codes are not available here.');
+    },
+  ],
+  [
     'empty room',
     async (people) => {
       await closes(people);

@@ -16,6 +16,8 @@ import { createWholeSpans } from './whole-spans.ts';
 export type RoomArchives = {
   /** What a person's conversations and session in the room see, for as long as they are open. */
   of(roomId: string, records: PersonStore): ArchivePort;
+  /** What it keeps of the room's conversations under the keys of that id. */
+  conversationsUnder(roomId: string, epoch: string): readonly ArchiveStream[];
   /** Removes what was written under keys that nobody has any more. The rekeys and the room's first key stay. */
   forgetEpochs(roomId: string, epochs: readonly string[]): Promise<void>;
   forgetRoom(roomId: string): Promise<void>;
@@ -77,6 +79,8 @@ export function createRoomArchives(archive: RoomArchive, store: DeviceStore, clo
         spans: createWholeSpans(records, roomId, askDaily),
       };
     },
+    conversationsUnder: (roomId, epoch) =>
+      streamsOf(roomId).filter(({ kind, d, epoch: own = d }) => kind === KINDS.CHAT && own === epoch),
     forgetEpochs(roomId, epochs) {
       const isOver = ({ kind, d, epoch = d }: RoomStream) =>
         kind !== KINDS.ROOM_REKEY && epoch !== roomId && epochs.includes(epoch);

@@ -7,6 +7,8 @@ import { createKeptRoomScreen } from '../joining/enter/show-kept-room.tsx';
 import { newcomersNote } from '../joining/invite/who-lets-in.ts';
 import { letsInByHand } from '../joining/letting-in/knock-setting.ts';
 import { openLinkSheet } from '../joining/link/open-link-sheet.tsx';
+import { unavailableMeetingCodeService } from '../meeting-codes/code-service.ts';
+import { openJoinCodeSheet } from '../meeting-codes/join-code-sheet.tsx';
 import { openRoom } from '../open/open-room.ts';
 import { drawNewMenu } from '../shell/new-menu.tsx';
 import { setUpUpdateNotice } from '../shell/update-notice.tsx';
@@ -78,9 +80,19 @@ export function createChatPage(needs: ChatPageNeeds) {
       leave: () => stage.show(null),
     }),
   });
+  /** Whoever runs the service of meeting codes does not choose what else is opened. */
+  function opensOwnLink(link: string): boolean {
+    const isOwn = link.startsWith(`${linkBase}#`);
+    if (isOwn) here.ways.open(link);
+    return isOwn;
+  }
   const address = takePageAddress(window, needs.tab, stage, {
     open: (link, title) => here.ways.open(link, title),
     openSaved: (roomId) => here.ways.openSaved(roomId),
+    openCode(opened) {
+      const service = unavailableMeetingCodeService;
+      openJoinCodeSheet(window.document, { service, open: opensOwnLink }, opened);
+    },
     showChats,
   });
   stage.onChange(() => showStatus({ kind: 'done', text: '' }));

@@ -1,6 +1,8 @@
 import { isHexKey } from '../../../lib/check.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { WaysIn } from '../joining/ways-in.ts';
+import { codeInLink } from '../meeting-codes/code-in-link.ts';
+import type { OpenedCode } from '../meeting-codes/join-code-sheet.tsx';
 import type { RoomStage } from '../open/room-stage.ts';
 
 export type PageAddress = {
@@ -21,13 +23,19 @@ export function takePageAddress(
   window: Window,
   tab: KeyValueStore,
   stage: RoomStage,
-  rooms: Pick<WaysIn, 'open' | 'openSaved'> & { showChats(): void },
+  rooms: Pick<WaysIn, 'open' | 'openSaved'> & { showChats(): void; openCode(opened: OpenedCode): void },
 ): PageAddress {
   function take(): string | null {
     const { href, hash, pathname } = window.location;
-    if (hash.length <= 1) return null;
+    if (hash.length <= 1 && !codeInLink(href)) return null;
     window.history.replaceState(null, '', pathname);
     return href;
+  }
+
+  function open(link: string): void {
+    const code = codeInLink(link);
+    if (code) rooms.openCode(code);
+    else rooms.open(link);
   }
 
   // an invitation that the person opens while the program runs
@@ -35,20 +43,20 @@ export function takePageAddress(
     const link = take();
     if (!link) return;
     rooms.showChats();
-    rooms.open(link);
+    open(link);
   });
   // from a notice, or from outside the program
   window.quendleDesktop?.onOpenRoom((room) => {
     rooms.showChats();
     if (isHexKey(room)) rooms.openSaved(room);
-    else rooms.open(room);
+    else open(room);
   });
   const first = take() ?? tab.get(KEY);
   stage.onLink((link) => (link === null ? tab.remove(KEY) : tab.set(KEY, link)));
 
   return {
     openFirst() {
-      if (first) rooms.open(first);
+      if (first) open(first);
     },
     leaveForNow() {
       const { shown } = stage;

@@ -25,6 +25,7 @@ import { endingOf } from '../room/endings/countdown.ts';
 import { createEndRoom } from '../room/endings/end-room.tsx';
 import { scheduleRoomEnd } from '../room/endings/end-timer.ts';
 import { showRoomFuse } from '../room/endings/room-fuse.tsx';
+import { reseedRoomArchive } from '../room/facts/reseed-room-archive.ts';
 import { followRoomFacts, type RoomFacts } from '../room/facts/room-facts.ts';
 import { createRoomPhotos } from '../room/people/room-photos.ts';
 import { shareOwnProfile } from '../room/people/share-own-profile.ts';
@@ -82,6 +83,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
   const approved = createApprovedRooms({ store: records, clock, lock });
   followLink(room);
+  reseedRoomArchive(room);
   answerGuests(room, {
     ...{ element: byId('knocks'), approved, retired: links.retired },
     knocked: (name) => needs.notices.knocked({ roomId: session.roomId, title: room.title }, name),

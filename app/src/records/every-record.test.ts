@@ -13,6 +13,7 @@ import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { saveGuestName } from '../account/guest-name.ts';
 import { OwnProfileStore } from '../account/profile/own-profile-store.ts';
+import { createReseedTurns } from '../archive/reseed-turns.ts';
 import { createWholeSpans } from '../archive/whole-spans.ts';
 import { boardContextKey } from '../boards/board-contexts.ts';
 import { createDraftStore } from '../conversation/composer/draft-store.ts';
@@ -94,6 +95,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   keepRoomLogo(store, roomId, { ...said, image: null });
   const span = { from: NOW, until: NOW, askedAt: NOW, isOver: false };
   createWholeSpans(store, roomId, () => () => {}).set(roomId, span);
+  createReseedTurns(store, roomId, clock).take('wss://relay.example/', 'stream');
   const draft = createDraftStore(store, { roomId, account: person, deviceSk });
   draft.restore();
   draft.save({ text: 'I could', picked: new Map(), reply: null });

@@ -162,6 +162,13 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     mayBeReplaced: true,
     why: 'what of its history need not be asked for again',
   },
+  'quendle.reseed-turns.v1.': {
+    of: 'person',
+    room: true,
+    mayGo: true,
+    mayBeReplaced: true,
+    why: 'when relays are asked again whether they have lost something of it',
+  },
   'quendle.uploads.v1.': { of: 'person', room: true, wasShared: true, why: 'files on servers, to delete them there' },
   'quendle.room-relays.v1.': {
     of: 'person',

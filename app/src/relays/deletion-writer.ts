@@ -30,7 +30,7 @@ export type DeletionWriterNeeds = {
   readonly signal: AbortSignal;
 };
 
-const DELETION_KIND = 5;
+export const DELETION_KIND = 5;
 /** Relays take about as many from one device. */
 const PACE_MS = 1000;
 /** Between the tries of a relay that asked for a pause or hung up. */

@@ -49,6 +49,7 @@ async function setUp() {
     return watchSavedRoom(room, {
       ...{ store, settings: deviceInMemory(), clock, random: () => 0, relays: { pool } },
       archives: {
+        conversationsUnder: () => [],
         of: () => NO_ARCHIVE,
         forgetEpochs: async () => {},
         forgetRoom: async () => {},

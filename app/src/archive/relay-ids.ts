@@ -1,0 +1,46 @@
+import { compareNewestFirst } from '../../../lib/chat/archive-port.ts';
+import type { Filter, NostrEvent } from '../../../lib/nostr/event.ts';
+import type { PoolView } from '../relays/pool-view.ts';
+
+/** What one relay holds of a stream. */
+export type RelayIds = {
+  readonly ids: ReadonlySet<string>;
+  /** It holds more, and nobody knows what it has from before that second. */
+  readonly floor?: number;
+};
+
+const MOST_PASSES = 10;
+
+/** Null when the relay does not answer in full. */
+export async function pagedRelayIds(
+  pool: Pick<PoolView, 'query'>,
+  url: string,
+  filter: Filter,
+): Promise<RelayIds | null> {
+  const ids = new Set<string>();
+  let until: number | undefined;
+  for (let pass = 0; pass < MOST_PASSES; pass++) {
+    const { events, complete } = await pool.query(url, [{ ...filter, ...(until !== undefined && { until }) }]);
+    if (!complete) return null;
+    const known = ids.size;
+    for (const { id } of events) ids.add(id);
+    until = Math.min(...events.map(({ created_at }) => created_at));
+    // relays answer with fewer than they hold: only an answer without anything new is the last one
+    if (ids.size === known || until <= (filter.since ?? 0)) return { ids };
+  }
+  return until === undefined ? { ids } : { ids, floor: until };
+}
+
+/** What the relay has lost, newest first. One that holds as many events as there are here lacks nothing. */
+export function selectReseedEvents(
+  events: readonly NostrEvent[],
+  { ids, floor = 0 }: RelayIds,
+  most: number,
+): readonly NostrEvent[] {
+  const candidates = events.filter((event) => event.created_at >= floor);
+  if (ids.size >= candidates.length) return [];
+  return candidates
+    .filter(({ id }) => !ids.has(id))
+    .sort(compareNewestFirst)
+    .slice(0, most);
+}

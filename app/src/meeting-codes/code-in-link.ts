@@ -1,0 +1,20 @@
+import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
+import { passwordWordsIn } from '../../../lib/words/password-words.ts';
+import type { OpenedCode } from './join-code-sheet.tsx';
+
+/** The meeting code for which an address stands, or null. Where a room's link stands in it as well, that is meant. */
+export function codeInLink(link: string): OpenedCode | null {
+  const url = URL.parse(link);
+  const code = url?.searchParams.get('c');
+  if (!url || !code || isRoomLink(link)) return null;
+  return { code, words: passwordWordsIn(url.hash) };
+}
+
+function isRoomLink(link: string): boolean {
+  try {
+    parseRoomLink(link);
+    return true;
+  } catch {
+    return false;
+  }
+}
