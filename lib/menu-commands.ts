@@ -49,6 +49,9 @@ export const MENU_KEYS = {
   shortcuts: '/',
 } as const satisfies Partial<Record<MenuCommand, string>>;
 
+/** How people write the key that goes with those. */
+export const commandKey = (platform: string | undefined): string => (platform === 'darwin' ? '⌘' : 'Ctrl');
+
 export const TEXT_SIZES = ['standard', 'large', 'huge'] as const;
 export const NOTIFY_MODES = ['all', 'mentions', 'off', 'inherit'] as const;
 /** What somebody wants to hear of a room, as every menu says it. */

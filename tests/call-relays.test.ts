@@ -1,27 +1,11 @@
 import { expect, inject, onTestFinished, test } from 'vitest';
-import { startPerson } from '../testing/person.ts';
+import { type Caller, startCaller } from '../testing/caller.ts';
 import { startTurn, type TurnOptions } from '../testing/turn.ts';
 
-type Person = Awaited<ReturnType<typeof startPerson>>;
-
 /** Without any server that would tell somebody their own address: there is no direct way. */
-async function person(): Promise<Person> {
-  const started = await startPerson({ relay: inject('relay') });
-  onTestFinished(async () => {
-    // on a call the program asks before it closes
-    await started.evaluate(`document.querySelector('#leaveCall')?.click()`);
-    await started.close();
-  });
-  // what the page opens can be looked at
-  await started.evaluate(`(() => {
-    globalThis.opened = [];
-    globalThis.RTCPeerConnection = class extends RTCPeerConnection {
-      constructor(configuration) {
-        super(configuration);
-        opened.push(this);
-      }
-    };
-  })()`);
+async function person(): Promise<Caller> {
+  const started = await startCaller({ relay: inject('relay') });
+  onTestFinished(started.close);
   return started;
 }
 
@@ -32,7 +16,7 @@ async function turn(options?: TurnOptions) {
 }
 
 async function savesRelay(
-  { clicks, fills, sees }: Person,
+  { clicks, fills, sees }: Caller,
   { url, username, credential }: Awaited<ReturnType<typeof turn>>,
 ) {
   for (const name of ['Settings', 'Calls', 'Relay server']) await clicks(name);
@@ -44,10 +28,10 @@ async function savesRelay(
 }
 
 /** How the addresses were found that this person told others. */
-const toldAddresses = ({ evaluate }: Person) =>
+const toldAddresses = ({ evaluate }: Caller) =>
   evaluate<string[]>(`[...new Set(opened.flatMap(({ localDescription }) =>
     [...(localDescription?.sdp ?? '').matchAll(/a=candidate:.* typ (\\w+)/g)].map(([, type]) => type)))]`);
-const isConnected = ({ evaluate }: Person) =>
+const isConnected = ({ evaluate }: Caller) =>
   evaluate<boolean>(`opened.some(({ connectionState }) => connectionState === 'connected')`);
 
 test('where there is no direct way, a call goes over relays, and whoever hides their address tells nobody', async () => {

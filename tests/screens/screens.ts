@@ -110,9 +110,13 @@ const SCREENS: readonly Screen[] = [
       await ada.sees('On the call with Jonas.');
     },
   ],
+  ['call menu', ({ ada }) => ada.clicks('More call controls')],
+  ['microphones', ({ ada }) => ada.clicks('Participant microphones…')],
   [
     'pictures',
-    async ({ ada, jonas }) => {
+    async (people) => {
+      const { ada, jonas } = people;
+      await closes(people);
       for (const each of [ada, jonas]) await each.clicks('Camera');
       await ada.evaluate(`new Promise(function look(done) {
         const isSeen = [...document.querySelectorAll('.media video')].filter(({ videoWidth }) => videoWidth > 0).length === 2;

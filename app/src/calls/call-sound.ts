@@ -1,28 +1,54 @@
 import type { ReceivedTrack } from '../../../lib/calls/mesh/call-mesh.ts';
+import type { PlaybackGain } from './received/playback-gain.ts';
 
 /** Plays what is heard on a call, whatever is on screen. */
 export type CallSound = {
   /** Of these, what can be heard, and nothing else. */
   play(received: readonly ReceivedTrack[]): void;
+  /** Somebody is to be louder or quieter, or all of it comes from another speaker. */
+  adjust(): void;
 };
 
-export function createCallSound(document: Document): CallSound {
-  const playing = new Map<MediaStreamTrack, HTMLAudioElement>();
+export type CallSoundNeeds = {
+  readonly document: Document;
+  readonly gain: PlaybackGain;
+  /** From 0 to 2, where 1 is as loud as they are sent. */
+  volumeOf(participant: string): number;
+  /** Its name. An empty one is the system's own choice. */
+  speaker(): string;
+};
+
+export function createCallSound({ document, gain, volumeOf, speaker }: CallSoundNeeds): CallSound {
+  const playing = new Map<MediaStreamTrack, { readonly element: HTMLAudioElement; readonly participant: string }>();
+
+  function adjust(): void {
+    const id = speaker();
+    gain.useSpeaker(id);
+    for (const [track, { element, participant }] of playing) {
+      gain.apply(element, track, volumeOf(participant));
+      // where it is away, the one before goes on
+      if (element.sinkId !== id) element.setSinkId(id).catch((error) => console.warn('The speaker is away:', error));
+    }
+  }
+
   return {
     play(received) {
-      const heard = new Set(received.flatMap(({ track }) => (track.kind === 'audio' ? [track] : [])));
-      for (const [track, element] of playing) {
+      const heard = new Map(received.map(({ track, participant }) => [track, participant]));
+      for (const [track, { element }] of playing) {
         if (heard.has(track)) continue;
+        gain.detach(element);
         element.srcObject = null;
         playing.delete(track);
       }
-      for (const track of heard) {
-        if (playing.has(track)) continue;
+      for (const [track, participant] of heard) {
+        if (track.kind !== 'audio' || playing.has(track)) continue;
         const element = document.createElement('audio');
         element.srcObject = new MediaStream([track]);
-        playing.set(track, element);
+        playing.set(track, { element, participant });
         element.play().catch(() => {}); // it was taken away again
       }
+      adjust();
     },
+    adjust,
   };
 }

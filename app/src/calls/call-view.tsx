@@ -3,6 +3,7 @@ import type { IconName } from '../../../lib/ui/icon-drawings.ts';
 import { Icon } from '../../../lib/ui/icons.tsx';
 import { RoomAvatar } from '../../../lib/ui/room-avatar.tsx';
 import type { CallPicture, CallTile } from './call-tiles.ts';
+import { CallMenu, type CallMenuNeeds } from './devices/call-menu.tsx';
 
 export type CallView = {
   readonly tiles: readonly CallTile[];
@@ -17,6 +18,9 @@ export type CallView = {
   readonly problem: string | null;
   /** Without which somebody is not reached. */
   readonly missing: string | null;
+  readonly menu: CallMenuNeeds;
+  /** With which letters turn the microphone and the camera on and off. */
+  readonly commandKey: string;
 };
 
 export type CallViewActions = {
@@ -78,15 +82,23 @@ function Call({ tiles, who, problem, missing, elsewhere, soundIsHere, takeSound,
   );
 }
 
-type ControlsProps = Pick<CallView, 'micOn' | 'cameraOn'> &
+type ControlsProps = Pick<CallView, 'micOn' | 'cameraOn' | 'menu' | 'commandKey'> &
   Pick<CallViewActions, 'toggleMic' | 'toggleCamera' | 'leave'>;
 
-const Controls = ({ micOn, cameraOn, toggleMic, toggleCamera, leave }: ControlsProps) => (
+const Controls = ({ micOn, cameraOn, menu, commandKey, toggleMic, toggleCamera, leave }: ControlsProps) => (
   <>
-    <Toggle id="toggleMic" name="Microphone" icon={micOn ? 'mic' : 'micOff'} isOn={micOn} press={toggleMic} />
+    <Toggle
+      id="toggleMic"
+      name="Microphone"
+      keys={`${commandKey}+D`}
+      icon={micOn ? 'mic' : 'micOff'}
+      isOn={micOn}
+      press={toggleMic}
+    />
     <Toggle
       id="toggleCamera"
       name="Camera"
+      keys={`${commandKey}+E`}
       icon={cameraOn ? 'video' : 'videoOff'}
       isOn={cameraOn}
       press={toggleCamera}
@@ -95,19 +107,29 @@ const Controls = ({ micOn, cameraOn, toggleMic, toggleCamera, leave }: ControlsP
       <Icon name="hangup" />
       <span>Leave call</span>
     </button>
+    <CallMenu {...menu} />
   </>
 );
 
 type ToggleProps = {
   readonly id: string;
   readonly name: string;
+  readonly keys: string;
   readonly icon: IconName;
   readonly isOn: boolean;
   press(): void;
 };
 
-const Toggle = ({ id, name, icon, isOn, press }: ToggleProps) => (
-  <button id={id} class="call-button" type="button" data-on={isOn} aria-pressed={isOn} onClick={press}>
+const Toggle = ({ id, name, keys, icon, isOn, press }: ToggleProps) => (
+  <button
+    id={id}
+    class="call-button"
+    type="button"
+    title={`${name} (${keys})`}
+    data-on={isOn}
+    aria-pressed={isOn}
+    onClick={press}
+  >
     <Icon name={icon} />
     <span>{name}</span>
   </button>

@@ -57,11 +57,17 @@ export function elsewhereText({ mic, sound }: { readonly mic: boolean; readonly 
 export const NO_RELAY_HERE =
   'No call relay is set up on this device, so this call may not connect on some networks. Set one up in Settings › Calls.';
 
+/** How an error is called that comes from the change of a voice, not from a device. */
+export const VOICE_MASK_ERROR = 'VoiceMaskError';
+const VOICE_MASK_FAILED =
+  'Microphone muted: voice masking failed. Press Microphone to retry. You can choose Off in Effects, under More, to use your own voice.';
+
 export type DeviceWord = 'Microphone' | 'Camera';
 
-/** Why a microphone or camera did not start, and what helps. */
+/** Why a microphone or camera did not start or is off, and what helps. */
 export function deviceProblem(device: DeviceWord, error: unknown): string {
   const { name, message } = error instanceof Error || error instanceof DOMException ? error : { name: '', message: '' };
+  if (name === VOICE_MASK_ERROR) return VOICE_MASK_FAILED;
   const isRefused = /permission (denied|dismissed)|not allowed/i.test(message);
   if (isRefused || name === 'NotAllowedError' || name === 'SecurityError') {
     return `${device} blocked. Allow it in your browser settings.`;

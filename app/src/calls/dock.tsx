@@ -28,8 +28,8 @@ export function showDock(room: OpenRoom, call: RoomCall, dock: HTMLElement): voi
         <Dock
           title={room.title}
           time={callDuration(own.since, nowSeconds(clock))}
-          micOn={own.tracks.speaks}
-          toggleMic={() => void call.toggleMic()}
+          micOn={own.tracks.isOn('mic')}
+          toggleMic={call.toggleMic}
           back={() => stage.show(room)}
           leave={call.leave}
         />

@@ -27,6 +27,8 @@ async function enter(world: World, name: string, person: SessionChanges['person'
     const sound = { play: vi.fn() };
     const call = joinOwnCall(life, id, {
       ...{ session, device, devices, sound, clock: world.clock, openMesh: () => mesh, onChange() {} },
+      speaking: { follow() {} },
+      onDeviceFailure: vi.fn(),
     });
     return Object.assign(call, { leave: life.close });
   };
@@ -47,7 +49,7 @@ test('a person speaks and hears on one device, and takes both over on the other'
   const identity = localIdentity(generateDeviceKeys().secretKey);
   const [desk, phone] = [await enter(world, 'Ann', { identity }), await enter(world, 'Ann', { identity })];
   const atDesk = desk.join('a'.repeat(32));
-  await atDesk.toggleMic();
+  atDesk.tracks.turn('mic', true);
   await world.clock.pass(1000);
   const onPhone = phone.join('a'.repeat(32));
   await world.clock.pass(1000);
@@ -57,17 +59,17 @@ test('a person speaks and hears on one device, and takes both over on the other'
     { mic: true, sound: true },
   ]);
 
-  await onPhone.toggleMic();
+  onPhone.tracks.turn('mic', true);
   onPhone.takeSound();
   await world.clock.pass(1000);
   expect([atDesk.elsewhere, onPhone.elsewhere]).toEqual([
     { mic: true, sound: true },
     { mic: false, sound: false },
   ]);
-  expect([atDesk.tracks.speaks, onPhone.tracks.speaks]).toEqual([false, true]);
-  await atDesk.toggleMic();
+  expect([atDesk, onPhone].map(({ tracks }) => tracks.isOn('mic'))).toEqual([false, true]);
+  atDesk.tracks.turn('mic', true);
   await world.clock.pass(1000);
-  expect([atDesk.tracks.speaks, onPhone.tracks.speaks]).toEqual([true, false]);
+  expect([atDesk, onPhone].map(({ tracks }) => tracks.isOn('mic'))).toEqual([true, false]);
   expect(desk.opened).toHaveLength(1); // it was muted, not closed
 
   await onPhone.leave();
@@ -76,12 +78,28 @@ test('a person speaks and hears on one device, and takes both over on the other'
   expect(phone.opened.map(({ stop }) => stop.mock.calls.length)).toEqual([1]);
 });
 
+test('beside something else that speaks and plays, a device does neither until the person speaks there', async () => {
+  const world = createWorld();
+  const [ann, ben] = [await enter(world, 'Ann'), await enter(world, 'Ben')];
+  const call = ann.join('a'.repeat(32));
+  call.tracks.turn('mic', true);
+  await world.clock.pass(1000);
+  const seenByBen = () => ben.session.participants().find(({ participant }) => participant === ann.session.participant);
+  expect([seenByBen()?.mic, seenByBen()?.monitor]).toEqual([ann.device, ann.device]);
+  call.beQuiet(true);
+  await world.clock.pass(1000);
+  expect([call.tracks.isOn('mic'), seenByBen()?.mic, seenByBen()?.monitor]).toEqual([false, null, null]);
+  call.tracks.turn('mic', true);
+  await world.clock.pass(1000);
+  expect([call.isQuiet, seenByBen()?.mic, seenByBen()?.monitor]).toEqual([false, ann.device, ann.device]);
+});
+
 test('a device that opens after the person has left is closed at once', async () => {
   const world = createWorld();
   const ann = await enter(world, 'Ann');
   const call = ann.join('a'.repeat(32));
-  const opening = call.tracks.toggleCamera();
-  await Promise.all([call.leave(), opening]);
+  call.tracks.turn('camera', true);
+  await call.leave();
   expect(ann.opened.map(({ stop }) => stop.mock.calls.length)).toEqual([1]);
   expect([call.tracks.all, ann.session.calls.current]).toEqual([[], null]);
 });

@@ -5,23 +5,27 @@ import type { RosterTrack } from '../../../lib/room/wire/roster-entry.ts';
 import { callsAmong, type Participant } from '../../../lib/session/people-view.ts';
 import type { RoomSession } from '../../../lib/session/room-session.ts';
 import type { CallSound } from './call-sound.ts';
-import { createLocalTracks, type LocalDevices, type LocalTracks } from './local-tracks.ts';
+import { createLocalTracks, type LocalDevices, type LocalTracks, type LocalTracksNeeds } from './local-tracks.ts';
+import type { FollowedSpeaking } from './speaking/create-speaking.ts';
 
 export type OwnCallNeeds = {
   readonly session: Pick<RoomSession, 'participants' | 'onChange' | 'calls'>;
   /** This device's public key. */
   readonly device: string;
   readonly devices: LocalDevices;
-  readonly sound: CallSound;
+  readonly sound: Pick<CallSound, 'play'>;
+  readonly speaking: Pick<FollowedSpeaking, 'follow'>;
   readonly clock: Clock;
   openMesh(onChange: () => void): CallMesh;
   /** There is something else to see. */
   onChange(): void;
+  readonly onDeviceFailure: LocalTracksNeeds['onFailure'];
 };
 
 /** The call that this device is on: what it sends and plays there, beside the person's other devices. */
 export type OwnCall = {
-  readonly tracks: Omit<LocalTracks, 'toggleMic'>;
+  /** Whoever turns the microphone on speaks here, and no longer on their other device. */
+  readonly tracks: Omit<LocalTracks, 'stop'>;
   readonly mesh: Pick<CallMesh, 'received' | 'stateOf' | 'reconnected'>;
   /** When the call began, in whole seconds. */
   readonly since: number;
@@ -29,10 +33,11 @@ export type OwnCall = {
   readonly isBesideOther: boolean;
   /** What another device of this person does for them. */
   readonly elsewhere: { readonly mic: boolean; readonly sound: boolean };
-  /** Speaks here, and no longer on the person's other device. */
-  toggleMic(): Promise<void>;
   /** Plays the call here, and no longer on the person's other device. */
   takeSound(): void;
+  /** Something else in the same place speaks and plays: this device shows pictures alone. */
+  readonly isQuiet: boolean;
+  beQuiet(isQuiet: boolean): void;
   /** Says again that this device is on the call. */
   publish(): void;
 };
@@ -42,7 +47,7 @@ const LEAST_CLAIM = 1;
 
 /** Enters the call, and leaves it at the end of the given life. */
 export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCall {
-  const { session, device, sound, clock, onChange } = needs;
+  const { session, device, sound, speaking, clock, onChange } = needs;
   const { calls } = session;
   const now = () => nowSeconds(clock);
   const self = () => session.participants()[0] as Participant;
@@ -51,12 +56,21 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
   const isBesideOther = call?.id === id && call.devices.some((other) => other.device !== device);
   let since = now();
   let micClaim = 0;
+  let micHolder = self().mic;
+  let spoke = false;
   let soundClaim = isBesideOther ? LEAST_CLAIM : now();
+  let isQuiet = false;
 
   const mesh = needs.openMesh(play);
   const tracks = createLocalTracks({
-    devices: needs.devices,
+    ...{ devices: needs.devices, clock, onFailure: needs.onDeviceFailure },
     onChange() {
+      const speaks = tracks.track('mic')?.enabled === true;
+      if (speaks && !spoke) {
+        micClaim = claimMic();
+        isQuiet = false;
+      }
+      spoke = speaks;
       publish();
       onChange();
     },
@@ -67,8 +81,9 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
     const advert = tracks.all.map(
       ({ role, track }): RosterTrack => ({ trackId: track.id, role, ...(!track.enabled && { muted: true }) }),
     );
-    const claims = new Map([['monitor', soundClaim]]);
-    if (tracks.track('mic')) claims.set('mic', micClaim);
+    const claims = new Map<string, number>();
+    if (!isQuiet) claims.set('monitor', soundClaim);
+    if (!isQuiet && tracks.track('mic')) claims.set('mic', micClaim);
     calls.advertise(advert, claims);
   }
 
@@ -86,8 +101,11 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
   /** Nobody wants to hear themselves, or everybody twice. */
   function play(): void {
     const { monitor, participant } = self();
-    const heard = mesh.received().filter((track) => track.participant !== participant);
-    sound.play(isElsewhere(monitor) ? [] : heard);
+    const received = mesh.received();
+    const heard = received.filter((track) => track.participant !== participant);
+    sound.play(isQuiet || isElsewhere(monitor) ? [] : heard);
+    const own = tracks.all.map((track) => ({ ...track, participant }));
+    speaking.follow([...own, ...received].filter(({ role }) => role === 'mic'));
     onChange();
   }
 
@@ -97,7 +115,9 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
     if (main && calls.current && main.id !== calls.current.id) calls.setCall({ id: main.id, since: now() });
     // whoever began it may have gone since
     if (main?.id === calls.current?.id) since = Math.min(since, main?.since ?? since);
-    if (isElsewhere(self().mic)) tracks.mute();
+    const { mic } = self();
+    if (mic !== micHolder && isElsewhere(mic)) tracks.turn('mic', false);
+    micHolder = mic;
     play();
   }
 
@@ -124,12 +144,17 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
       const { mic, monitor } = self();
       return { mic: isElsewhere(mic), sound: isElsewhere(monitor) };
     },
-    async toggleMic() {
-      if (!tracks.speaks) micClaim = claimMic();
-      await tracks.toggleMic();
-    },
     takeSound() {
       soundClaim = calls.nextRoleClaim('monitor');
+      isQuiet = false;
+      publish();
+    },
+    get isQuiet() {
+      return isQuiet;
+    },
+    beQuiet(next) {
+      isQuiet = next;
+      if (next) tracks.turn('mic', false);
       publish();
     },
     publish,

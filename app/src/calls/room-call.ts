@@ -9,13 +9,18 @@ import { messageOf } from '../../../lib/message-of.ts';
 import { type RoomCall as CallInRoom, callsAmong } from '../../../lib/session/people-view.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { roomDeviceKey } from '../records/device-records.ts';
-import { createCallSound } from './call-sound.ts';
+import { bindCallKeys } from './call-keys.ts';
 import { type CallAction, callAction, type DeviceWord, deviceProblem } from './call-words.ts';
 import type { CallConnections } from './connections/call-connections.ts';
-import { localDevices } from './devices/open-device.ts';
+import { hidesAddress } from './connections/hidden-address.ts';
+import { type JoinChoices, speaksOnJoin } from './join-choices.ts';
+import type { LocalDevice } from './local-tracks.ts';
 import { holdCall } from './one-window.ts';
 import { joinOwnCall, type OwnCall } from './own-call.ts';
+import type { OwnMedia, openOwnMedia } from './own-media.ts';
 import type { WindowPublicRelays } from './public-relays/window-public-relays.ts';
+import { createPersonVolumes, type PersonVolumes } from './received/person-volume.ts';
+import type { Speaking } from './speaking/speaking.ts';
 import type { WindowCall } from './window-call.ts';
 
 /** The room's call, as this device has a part in it. */
@@ -27,14 +32,20 @@ export type RoomCall = {
   press(): void;
   /** This device is on it. */
   readonly own: OwnCall | null;
+  /** What the person speaks and hears with there. */
+  readonly media: Pick<OwnMedia, 'voice' | 'list' | 'ownView' | 'speaking'> | null;
+  /** How loud somebody is here. Null for whoever is not heard on the call. */
+  volumesFor(participant: string): PersonVolumes | null;
+  /** Nobody speaks while this device is not on it. */
+  readonly speaking: Speaking;
   readonly isStarting: boolean;
-  /** Why a device did not start. */
+  /** Why a device did not start, or is off. */
   readonly problem: string | null;
   /** Somebody who cannot be reached directly may be reached nevertheless. */
   readonly hasRelay: boolean;
   leave(): void;
-  toggleMic(): Promise<void>;
-  toggleCamera(): Promise<void>;
+  toggleMic(): void;
+  toggleCamera(): void;
   /** Plays the call here, and no longer on the person's other device. */
   takeSound(): void;
   onChange(listener: () => void): () => void;
@@ -43,18 +54,41 @@ export type RoomCall = {
 /** Whoever has just come may not have heard yet that a call is on. */
 const HEARD_AFTER_MS = 2500;
 
-type CreateMesh = typeof createCallMesh;
+const WORDS: Readonly<Record<LocalDevice, DeviceWord>> = { mic: 'Microphone', camera: 'Camera' };
+
+type Joined = {
+  readonly own: OwnCall;
+  readonly media: OwnMedia;
+  readonly life: Life;
+  readonly connections: CallConnections;
+};
+
+type CallTools = { readonly createCallMesh: typeof createCallMesh; readonly openOwnMedia: typeof openOwnMedia };
 
 /** What only those need who are on a call. */
 const loadCalls = () =>
-  Promise.all([import('../../../lib/calls/mesh/call-mesh.ts'), import('./connections/call-connections.ts')]);
+  Promise.all([
+    import('../../../lib/calls/mesh/call-mesh.ts'),
+    import('./connections/call-connections.ts'),
+    import('./own-media.ts'),
+  ]);
 
-export function createRoomCall(room: OpenRoom, windowCall: WindowCall, publicRelays: WindowPublicRelays): RoomCall {
+/** What somebody has chosen at the door holds while they are in the room. */
+export function createRoomCall(
+  room: OpenRoom,
+  windowCall: WindowCall,
+  publicRelays: WindowPublicRelays,
+  choices: JoinChoices | null,
+): RoomCall {
   const { session, transport, person, page, access } = room;
   const { clock, random, window, stage, store, network, stunServers } = page;
   const changes = createListeners();
+  const heard = createListeners();
+  const volumes = createPersonVolumes(person.records, () => joined?.media.sound.adjust());
   const enteredAt = clock.steadyMs();
-  let joined: { readonly own: OwnCall; readonly life: Life; readonly connections: CallConnections } | null = null;
+  let joined: Joined | null = null;
+  /** For the first call alone. */
+  let first = choices?.mic || choices?.camera ? choices : null;
   let isStarting = false;
   let problem: string | null = null;
 
@@ -74,26 +108,43 @@ export function createRoomCall(room: OpenRoom, windowCall: WindowCall, publicRel
     });
   }
 
-  function enter(life: Life, createMesh: CreateMesh, connections: CallConnections): void {
+  function enter(life: Life, tools: CallTools, connections: CallConnections): void {
     life.onClose(stage.hold(room));
     const deviceSk = roomDeviceKey(person.records, session.roomId, nowSeconds(clock));
     life.onClose(() => wipe(deviceSk));
     const device = publicKeyOf(deviceSk);
+    const media = tools.openOwnMedia(life, {
+      ...{ window, store, clock, volumeOf: volumes.of },
+      renew: (kind) => own.tracks.renew(kind),
+    });
     const own = joinOwnCall(life, mainCall()?.id ?? toHex(randomBytes(16)), {
-      ...{ session, device, clock, devices: localDevices(window.navigator), sound: createCallSound(window.document) },
+      ...{ session, device, clock, ...media },
       openMesh: (onChange) =>
-        createMesh({
+        tools.createCallMesh({
           ...{ session, device, deviceSk, transport, clock, random, onChange },
           ...{ openConnection: connections.openConnection, allowRelays: connections.allowRelays },
           endsAt: access?.endsAt ?? undefined,
         }),
       onChange: changes.tell,
+      onDeviceFailure(failed, error) {
+        console.warn(`The ${failed} is off:`, error);
+        problem = deviceProblem(WORDS[failed], error);
+      },
     });
-    joined = { own, life, connections };
+    joined = { own, media, life, connections };
+    life.onClose(media.speaking.onChange(heard.tell));
     life.onClose(windowCall.enter(leave));
     life.onClose(holdCall(window.navigator.locks, device, leave));
     life.onClose(followRelays(own));
-    if (!own.isBesideOther) void turn('Microphone', own.toggleMic);
+    bindCallKeys(life, window, {
+      toggleMic: () => toggleByKey('mic'),
+      toggleCamera: () => toggleByKey('camera'),
+      isMicOn: () => own.tracks.isOn('mic'),
+      talkWhileHeld: (isHeld) => turn('mic', isHeld),
+    });
+    if (first?.mic ?? (!own.isBesideOther && speaksOnJoin(store))) turn('mic', true);
+    if (first?.camera) turn('camera', true);
+    first = null;
   }
 
   /** What was said while no relay answered has reached nobody. */
@@ -108,15 +159,19 @@ export function createRoomCall(room: OpenRoom, windowCall: WindowCall, publicRel
     });
   }
 
-  async function turn(device: DeviceWord, toggle: () => Promise<void>): Promise<void> {
-    try {
-      problem = null;
-      await toggle();
-    } catch (error) {
-      if (!joined) return;
-      problem = deviceProblem(device, error);
-    }
-    changes.tell();
+  function turn(device: LocalDevice, isOn: boolean): void {
+    problem = null;
+    joined?.own.tracks.turn(device, isOn);
+  }
+
+  /** Turns over what its button says. */
+  const toggle = (device: LocalDevice) => turn(device, !joined?.own.tracks.isOn(device));
+
+  /** The same for whoever has pressed no button that would show it. */
+  function toggleByKey(device: LocalDevice): void {
+    toggle(device);
+    const isOn = joined?.own.tracks.isOn(device);
+    page.showStatus({ kind: 'done', text: `${WORDS[device]} ${isOn ? 'on' : 'off'}`, isByTheWay: true });
   }
 
   /** Begins a call, or joins the one that is on. */
@@ -126,17 +181,18 @@ export function createRoomCall(room: OpenRoom, windowCall: WindowCall, publicRel
     changes.tell();
     try {
       await runAttempt(room, async (attempt) => {
-        const [{ createCallMesh }, { prepareConnections }] = await attempt.step(loadCalls());
+        const [{ createCallMesh }, { prepareConnections }, { openOwnMedia }] = await attempt.step(loadCalls());
         const life = createLife();
         attempt.opened(life.close);
         const connecting = prepareConnections(life, {
           ...{ store, clock, random, publicRelays, load: network.fetch },
+          hidesAddress: choices?.relayOnly || hidesAddress(store),
           ...{ link: access?.iceUrls ?? [], defaults: stunServers },
           notice: (text) => room.say({ kind: 'problem', text }),
         });
         const connections = await attempt.step(connecting);
         await attempt.step(callHeard());
-        enter(life, createCallMesh, connections);
+        enter(life, { createCallMesh, openOwnMedia }, connections);
       });
     } catch (error) {
       console.error('A call could not start:', error);
@@ -157,6 +213,7 @@ export function createRoomCall(room: OpenRoom, windowCall: WindowCall, publicRel
   room.onClose(leave);
   room.onClose(session.onChange(changes.tell));
   room.onClose(windowCall.onChange(changes.tell));
+  if (first && !windowCall.isOn) void start();
   const action = () => callAction({ mineOn: windowCall.isOn, otherDevicesOn: mainCall() !== null });
   return {
     get main() {
@@ -172,6 +229,17 @@ export function createRoomCall(room: OpenRoom, windowCall: WindowCall, publicRel
     get own() {
       return joined?.own ?? null;
     },
+    get media() {
+      return joined?.media ?? null;
+    },
+    volumesFor(participant) {
+      const isHeard = joined?.own.mesh.received().some((track) => track.participant === participant);
+      return isHeard && participant !== session.participant ? volumes : null;
+    },
+    speaking: {
+      has: (participant) => joined?.media.speaking.has(participant) === true,
+      onChange: heard.add,
+    },
     get isStarting() {
       return isStarting;
     },
@@ -182,12 +250,8 @@ export function createRoomCall(room: OpenRoom, windowCall: WindowCall, publicRel
       return joined?.connections.hasRelay ?? false;
     },
     leave,
-    async toggleMic() {
-      if (joined) await turn('Microphone', joined.own.toggleMic);
-    },
-    async toggleCamera() {
-      if (joined) await turn('Camera', joined.own.tracks.toggleCamera);
-    },
+    toggleMic: () => toggle('mic'),
+    toggleCamera: () => toggle('camera'),
     takeSound() {
       try {
         joined?.own.takeSound();

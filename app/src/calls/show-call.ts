@@ -1,3 +1,4 @@
+import { commandKey } from '../../../lib/menu-commands.ts';
 import { labelPeople } from '../conversation/log/person-label.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { CallBarSettler, callBarMode } from './call-bar-mode.ts';
@@ -5,6 +6,7 @@ import { callTiles } from './call-tiles.ts';
 import { drawCall } from './call-view.tsx';
 import { elsewhereText, NO_RELAY_HERE, onCallWithText } from './call-words.ts';
 import type { RoomCall } from './room-call.ts';
+import { openMicrophones } from './speaking/microphones-sheet.tsx';
 
 /** Shows who is on the call, while this device is on it and its room on screen. */
 export function showCall(room: OpenRoom, call: RoomCall, pane: HTMLElement): void {
@@ -18,7 +20,7 @@ export function showCall(room: OpenRoom, call: RoomCall, pane: HTMLElement): voi
 
     function draw(): void {
       stopWaiting();
-      const { own } = call;
+      const { own, media } = call;
       const callId = session.calls.current?.id;
       const participants = session.participants();
       const tiles =
@@ -34,20 +36,23 @@ export function showCall(room: OpenRoom, call: RoomCall, pane: HTMLElement): voi
       if (settler.due !== null) stopWaiting = clock.later(draw, settler.due - clock.steadyMs());
       drawCall(
         pane,
-        own && {
-          tiles,
-          who: onCallWithText(tiles.filter(({ isSelf }) => !isSelf).map(({ name }) => name)),
-          micOn: own.tracks.speaks,
-          cameraOn: own.tracks.track('camera') !== null,
-          elsewhere: elsewhereText(own.elsewhere),
-          soundIsHere: !own.elsewhere.sound,
-          problem: call.problem,
-          missing: !call.hasRelay && tiles.some(({ isUnreached }) => isUnreached) ? NO_RELAY_HERE : null,
-          toggleMic: () => void call.toggleMic(),
-          toggleCamera: () => void call.toggleCamera(),
-          leave: call.leave,
-          takeSound: call.takeSound,
-        },
+        own &&
+          media && {
+            tiles,
+            commandKey: commandKey(page.window.quendleDesktop?.platform),
+            menu: { ...media, own, showMicrophones: () => openMicrophones(room, media.speaking) },
+            who: onCallWithText(tiles.filter(({ isSelf }) => !isSelf).map(({ name }) => name)),
+            micOn: own.tracks.isOn('mic'),
+            cameraOn: own.tracks.isOn('camera'),
+            elsewhere: elsewhereText(own.elsewhere),
+            soundIsHere: !own.elsewhere.sound,
+            problem: call.problem,
+            missing: !call.hasRelay && tiles.some(({ isUnreached }) => isUnreached) ? NO_RELAY_HERE : null,
+            toggleMic: call.toggleMic,
+            toggleCamera: call.toggleCamera,
+            leave: call.leave,
+            takeSound: call.takeSound,
+          },
       );
     }
 

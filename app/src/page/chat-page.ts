@@ -1,5 +1,7 @@
 import { NEEDS_NOSTR } from '../account/network/account-network.ts';
 import type { Person } from '../account/person.ts';
+import { hidesAddress } from '../calls/connections/hidden-address.ts';
+import type { JoinChoices } from '../calls/join-choices.ts';
 import { createNewRoomSheet } from '../joining/create/new-room-sheet.tsx';
 import { lifetimeSeconds } from '../joining/create/room-lifetime.ts';
 import { createDoor } from '../joining/door/show-door.ts';
@@ -10,6 +12,7 @@ import { openLinkSheet } from '../joining/link/open-link-sheet.tsx';
 import { unavailableMeetingCodeService } from '../meeting-codes/code-service.ts';
 import { openJoinCodeSheet } from '../meeting-codes/join-code-sheet.tsx';
 import { openRoom } from '../open/open-room.ts';
+import type { RoomContext } from '../open/room-context.ts';
 import { drawNewMenu } from '../shell/new-menu.tsx';
 import { setUpUpdateNotice } from '../shell/update-notice.tsx';
 import { createPage, type PageNeeds } from './create-page.ts';
@@ -55,6 +58,8 @@ export function createChatPage(needs: ChatPageNeeds) {
   const partsOf = (person: Person) => personParts(person, page, { ...needs, deliver, showChats, composer });
   let here = partsOf(people.current);
 
+  /** What people have chosen at the door of a room. */
+  const callChoices = new WeakMap<RoomContext, JoinChoices>();
   const drawMainPane = connectMainPane({
     stage,
     shell: byId('shell'),
@@ -69,7 +74,9 @@ export function createChatPage(needs: ChatPageNeeds) {
       switchPersona: () => people.actions.switchPersona(),
       retry: (room) => here.ways.retry(room),
       stop: () => stage.show(null),
-      async join(room, { name, byNameAlone }) {
+      hidesAddress: () => hidesAddress(page.store),
+      async join(room, { name, byNameAlone, call }) {
+        callChoices.set(room, call);
         here.person.rename(name);
         await here.ways.join(room, { byNameAlone });
       },
@@ -110,6 +117,7 @@ export function createChatPage(needs: ChatPageNeeds) {
         replaceKey: here.ways.replaceKey,
         openAccount: () => void parts.showSettingsPage('account'),
         invite,
+        callChoices: callChoices.get(room) ?? null,
         offer(next) {
           commands = next;
           needs.offer(next);

@@ -1,6 +1,7 @@
 import type { RoomMenuState } from '../../../lib/menu-commands.ts';
 import { CALL_BUTTONS } from '../calls/call-words.ts';
 import { showDock } from '../calls/dock.tsx';
+import type { JoinChoices } from '../calls/join-choices.ts';
 import { showRing } from '../calls/ring/show-ring.ts';
 import { createRoomCall } from '../calls/room-call.ts';
 import { showCall } from '../calls/show-call.ts';
@@ -56,6 +57,8 @@ export type RoomPartsNeeds = Pick<
   Pick<PersonParts, 'list' | 'holds' | 'notices' | 'notifications' | 'photos'> &
   Pick<WaysIn, 'replaceKey'> & {
     openAccount(): void;
+    /** Null for whoever came in without a question. */
+    readonly callChoices: JoinChoices | null;
     /** Invites into the room on screen. */
     invite(): void;
     offer(commands: RoomCommands | null): void;
@@ -79,7 +82,10 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const renewLink = keepLinkWorking(room, links.retired);
   const { storage, shareRelays } = followRoomFacts(room, renewLink);
   const files = needs.files(room, storage, needs.holds);
-  const conversations = roomConversations(room, { files, composer, photos, news: roomNews(room) });
+  const conversations = roomConversations(room, {
+    ...{ files, composer, photos, news: roomNews(room) },
+    volumesFor: (participant) => call.volumesFor(participant),
+  });
   stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
   const approved = createApprovedRooms({ store: records, clock, lock });
   followLink(room);
@@ -89,7 +95,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     knocked: (name) => needs.notices.knocked({ roomId: session.roomId, title: room.title }, name),
   });
 
-  const call = createRoomCall(room, needs.windowCall, needs.publicRelays);
+  const call = createRoomCall(room, needs.windowCall, needs.publicRelays, needs.callChoices);
   showCall(room, call, byId('callPane'));
   showRing(room, call, byId('callNotice'));
   showDock(room, call, byId('callDock'));

@@ -16,6 +16,7 @@ import { OwnProfileStore } from '../account/profile/own-profile-store.ts';
 import { createReseedTurns } from '../archive/reseed-turns.ts';
 import { createWholeSpans } from '../archive/whole-spans.ts';
 import { boardContextKey } from '../boards/board-contexts.ts';
+import { createPersonVolumes } from '../calls/received/person-volume.ts';
 import { createDraftStore } from '../conversation/composer/draft-store.ts';
 import { createDeliveryReceipts } from '../conversation/delivery/delivery-receipts.ts';
 import { createReceiptSender } from '../conversation/delivery/receipt-sender.ts';
@@ -69,6 +70,9 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   const profile = { recordsOf: () => store, clock, readImage: () => null, cachedPhoto: async () => null };
   new OwnProfileStore(profile).save(person, { event });
   createParticipantPhotos(store).save(person, BEN === person ? ANN : BEN, GREY_DOT);
+  const volumes = createPersonVolumes(store, () => {});
+  volumes.set(person, 0.5);
+  volumes.save(person);
   new BookmarkStore(store, person).queue({ roomId, room: null, secret: null, owner: null }, clock.nowMs());
   store.set(boardContextKey(person, 'board'), '{}');
 

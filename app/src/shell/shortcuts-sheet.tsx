@@ -1,4 +1,4 @@
-import { MENU_KEYS, NOT_BUILT_YET } from '../../../lib/menu-commands.ts';
+import { commandKey, MENU_KEYS, NOT_BUILT_YET } from '../../../lib/menu-commands.ts';
 import { openSheet } from '../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
 
@@ -31,13 +31,18 @@ const WHILE_WRITING: readonly Shortcut[] = [
   ['Escape', 'Stop correcting'],
 ];
 
+const onCall = ({ quendleDesktop: desktop }: Window): readonly Shortcut[] => [
+  [`${commandKey(desktop?.platform)} + D`, 'Microphone'],
+  [`${commandKey(desktop?.platform)} + E`, 'Camera'],
+  ['Space', 'Talk for as long as it is held'],
+];
+
 /** A browser keeps most of these keys for itself, and has only the search. */
 function menuShortcuts({ quendleDesktop: desktop }: Window): readonly Shortcut[] {
-  const command = desktop?.platform === 'darwin' ? '⌘' : 'Ctrl';
   const names = Object.keys(OF_MENU) as (keyof typeof MENU_KEYS)[];
   return names
     .filter((name) => (desktop ? !NOT_BUILT_YET.includes(name) : name === 'search'))
-    .map((name) => [`${command} + ${MENU_KEYS[name]}`, OF_MENU[name]]);
+    .map((name) => [`${commandKey(desktop?.platform)} + ${MENU_KEYS[name]}`, OF_MENU[name]]);
 }
 
 /** Says what the keyboard can do. */
@@ -51,6 +56,7 @@ export function openShortcuts(window: Window): void {
         <Shortcuts title="Everywhere" rows={menuShortcuts(window)} />
         <Shortcuts title="In the list of rooms and in a conversation" rows={IN_LISTS} />
         <Shortcuts title="While writing" rows={WHILE_WRITING} />
+        <Shortcuts title="On a call" rows={onCall(window)} />
       </SheetPage>
     ),
   });

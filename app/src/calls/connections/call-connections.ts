@@ -9,7 +9,6 @@ import type { DeviceStore } from '../../records/stores.ts';
 import { NO_RELAY_HERE } from '../call-words.ts';
 import { borrowPublicRelay } from '../public-relays/borrow-relay.ts';
 import type { WindowPublicRelays } from '../public-relays/window-public-relays.ts';
-import { hidesAddress } from './hidden-address.ts';
 import { type IceSources, iceConfiguration, serversOfLink } from './room-ice.ts';
 
 export type CallConnectionsNeeds = {
@@ -21,6 +20,8 @@ export type CallConnectionsNeeds = {
   readonly link: readonly string[];
   readonly defaults: readonly string[];
   readonly publicRelays: WindowPublicRelays;
+  /** Others on the call do not learn where this device is. */
+  readonly hidesAddress: boolean;
   /** From 0 to below 1. */
   random(): number;
   /** Tells the person how a relay does that they have chosen. */
@@ -42,7 +43,7 @@ const REFRESH_MS = 2_400_000;
 /** Throws the sentence that is shown when the call could reach nobody. */
 export async function prepareConnections(life: Life, needs: CallConnectionsNeeds): Promise<CallConnections> {
   const { store, clock, load, link, defaults, random, notice } = needs;
-  const chosen = { own: loadCallRelayServer(store), stun: readStunOverride(store), hidesAddress: hidesAddress(store) };
+  const chosen = { own: loadCallRelayServer(store), stun: readStunOverride(store), hidesAddress: needs.hidesAddress };
   const opened = new Map<RTCPeerConnection, RouteTier>();
   /** Of the program's own relay, if there is one, and of the public one that the person has chosen. */
   let login: TimedLogin | null = null;

@@ -2,6 +2,7 @@ import { render } from 'preact';
 import { draft } from '../../../../lib/ui/draft.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
+import type { JoinChoices } from '../../calls/join-choices.ts';
 import type { DoorForm, DoorModel } from './door-model.ts';
 
 export type DoorRoom = {
@@ -9,11 +10,16 @@ export type DoorRoom = {
   readonly title: string;
   /** What leads to the person's other personas is called, or null. */
   readonly switchPersona: string | null;
+  /** What is on when they are in. */
+  readonly call: JoinChoices;
+  /** On all calls: there is nothing to choose. */
+  readonly hidesAddress: boolean;
 };
 
 export type DoorActions = {
   /** With what stands in the name field, or null when there is none. */
   join(name: string | null): void;
+  chooseCall(call: JoinChoices): void;
   signIn(): void;
   byNameAlone(): void;
   switchPersona(): void;
@@ -45,7 +51,7 @@ export function drawDoor(element: HTMLElement, room: DoorRoom, model: DoorModel,
         </h1>
         {problem && !form && <p class="door-problem">{problem}</p>}
         <p id="arrivalLead">{lead}</p>
-        {form && <JoinForm {...form} problem={problem} actions={actions} />}
+        {form && <JoinForm {...form} room={room} problem={problem} actions={actions} />}
         {form && !form.busy && room.switchPersona && (
           <button id="doorPersonas" class="door-instead" type="button" onClick={actions.switchPersona}>
             {room.switchPersona}
@@ -67,9 +73,13 @@ export function drawDoor(element: HTMLElement, room: DoorRoom, model: DoorModel,
   );
 }
 
-type JoinFormProps = DoorForm & { readonly problem: string | null; readonly actions: DoorActions };
+type JoinFormProps = DoorForm & {
+  readonly room: DoorRoom;
+  readonly problem: string | null;
+  readonly actions: DoorActions;
+};
 
-function JoinForm({ button, busy, name, instead, problem, actions }: JoinFormProps) {
+function JoinForm({ button, busy, name, instead, room, problem, actions }: JoinFormProps) {
   const submit = (event: SubmitEvent) => {
     event.preventDefault();
     const field = (event.currentTarget as HTMLFormElement).querySelector<HTMLInputElement>('#displayName');
@@ -93,9 +103,35 @@ function JoinForm({ button, busy, name, instead, problem, actions }: JoinFormPro
           Join with just a name instead
         </button>
       )}
+      {!busy && <CallChoices {...room} choose={actions.chooseCall} />}
     </form>
   );
 }
+
+const CALL_CHOICES: readonly (readonly [choice: keyof JoinChoices, id: string, label: string])[] = [
+  ['mic', 'joinMic', 'With my microphone on'],
+  ['camera', 'joinCamera', 'With my camera on'],
+  ['relayOnly', 'joinRelayOnly', 'Hide my IP address on calls'],
+];
+
+type CallChoicesProps = Pick<DoorRoom, 'call' | 'hidesAddress'> & { choose(call: JoinChoices): void };
+
+const CallChoices = ({ call, hidesAddress, choose }: CallChoicesProps) => (
+  <details class="door-call">
+    <summary>Go straight into the call</summary>
+    {CALL_CHOICES.filter(([choice]) => choice !== 'relayOnly' || !hidesAddress).map(([choice, id, label]) => (
+      <label key={id} class="choice">
+        <input
+          id={id}
+          type="checkbox"
+          checked={call[choice]}
+          onChange={({ currentTarget }) => choose({ ...call, [choice]: currentTarget.checked })}
+        />
+        {label}
+      </label>
+    ))}
+  </details>
+);
 
 /** Far more than a name may have: it is shortened where it is read, by what people see as characters. */
 const MAX_TYPED = 64;

@@ -6,6 +6,8 @@ import { createDoor, type DoorNeeds } from './show-door.ts';
 
 afterEach(() => document.body.replaceChildren());
 
+const WITHOUT_CALL = { mic: false, camera: false, relayOnly: false };
+
 function openDoor(person: Partial<ReturnType<DoorNeeds['visitor']>> = {}) {
   const element = document.body.appendChild(document.createElement('section'));
   element.hidden = true;
@@ -27,6 +29,7 @@ function openDoor(person: Partial<ReturnType<DoorNeeds['visitor']>> = {}) {
     retry: vi.fn(async () => {}),
     switchPersona: vi.fn(),
     stop: vi.fn(),
+    hidesAddress: () => false,
   };
   const show = createDoor({ ...needs, element, clock, visitor: () => visitor });
   const room = createRoomContext('link', 'Saturday workshop');
@@ -48,7 +51,7 @@ test('a name is typed and joins with the keyboard alone, whatever is redrawn mea
   await userEvent.keyboard('n');
   room.show({ at: 'door', problem: 'Could not reach the network.' });
   await userEvent.keyboard('{Enter}');
-  expect(join.mock.calls).toEqual([[room, { name: 'Ann', byNameAlone: false }]]);
+  expect(join.mock.calls).toEqual([[room, { name: 'Ann', byNameAlone: false, call: WITHOUT_CALL }]]);
 
   room.show({ at: 'joining', note: 'Joining the room…' });
   await userEvent.keyboard('{Enter}');
@@ -66,7 +69,7 @@ test('the account comes back first, and whoever has no name yet is asked for it'
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => document.activeElement).toBe(find('#displayName'));
   await userEvent.keyboard('Ann{Enter}');
-  expect(join.mock.calls).toEqual([[room, { name: 'Ann', byNameAlone: false }]]);
+  expect(join.mock.calls).toEqual([[room, { name: 'Ann', byNameAlone: false, call: WITHOUT_CALL }]]);
 });
 
 test('a name in place of the account is a choice that the person confirms', async () => {
@@ -76,10 +79,21 @@ test('a name in place of the account is a choice that the person confirms', asyn
   await expect.poll(() => confirmInRoom.mock.calls.length).toBe(1);
   expect(join).not.toHaveBeenCalled();
   await userEvent.keyboard('{Enter}');
-  await expect.poll(() => join.mock.calls).toEqual([[room, { name: null, byNameAlone: true }]]);
+  await expect.poll(() => join.mock.calls).toEqual([[room, { name: null, byNameAlone: true, call: WITHOUT_CALL }]]);
 
   room.show({ at: 'door', problem: 'Could not reach the network.' });
   expect(find('#displayName')?.value).toBe('Ann');
+});
+
+test('whoever wants to be heard or seen at once says so at the door, and it holds through a failure', async () => {
+  const { room, find, join } = openDoor({ name: 'Ann', signedIn: true });
+  find('.door-call summary')?.click();
+  for (const id of ['#joinMic', '#joinRelayOnly']) find(id)?.click();
+  room.show({ at: 'joining', note: 'Joining the room…' });
+  room.show({ at: 'door', problem: 'Could not reach the network.' });
+  expect(['#joinMic', '#joinCamera', '#joinRelayOnly'].map((id) => find(id)?.checked)).toEqual([true, false, true]);
+  find('#join')?.click();
+  await expect.poll(() => join.mock.calls[0]?.[1].call).toEqual({ mic: true, camera: false, relayOnly: true });
 });
 
 test('after eight seconds the person may give up, and the next room starts afresh', async () => {

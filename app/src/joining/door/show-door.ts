@@ -4,6 +4,7 @@ import { messageOf } from '../../../../lib/message-of.ts';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import type { DialogQueue } from '../../../../lib/ui/dialog-queue.ts';
 import type { Person } from '../../account/person.ts';
+import type { JoinChoices } from '../../calls/join-choices.ts';
 import type { RoomContext } from '../../open/room-context.ts';
 import { doorModel } from './door-model.ts';
 import { type DoorActions, drawDoor, focusDoor, focusNext, hideDoor } from './door-view.tsx';
@@ -19,8 +20,10 @@ export type DoorNeeds = {
   /** The name is what the person has just said, or null when nobody asked. */
   readonly join: (
     room: RoomContext,
-    how: { readonly name: string | null; readonly byNameAlone: boolean },
+    how: { readonly name: string | null; readonly byNameAlone: boolean; readonly call: JoinChoices },
   ) => Promise<void>;
+  /** Whether the person hides their address on all calls. */
+  readonly hidesAddress: () => boolean;
   /** Gives null when the person gave up. */
   readonly signIn: () => Promise<object | null>;
   /** Opens the link once more. */
@@ -64,6 +67,7 @@ function visitRoom(needs: DoorNeeds, room: RoomContext): Visit {
   let asked = false;
   let byNameAlone = false;
   let nameMissing = false;
+  let call: JoinChoices = { mic: false, camera: false, relayOnly: false };
   let slow = false;
   let endWait: (() => void) | null = null;
   /** Once each time that the person has to choose: they may have gone elsewhere since. */
@@ -88,7 +92,8 @@ function visitRoom(needs: DoorNeeds, room: RoomContext): Visit {
     const state = { phase, title, startedHere: access?.startedHere ?? false, way, pairingRanOut, name };
     const model = doorModel({ ...state, byNameAlone, asked, nameMissing, slow });
     const { switchPersona } = visitor;
-    drawDoor(element, { roomId: access?.roomId ?? null, title, switchPersona }, model, actions);
+    const hidesAddress = needs.hidesAddress();
+    drawDoor(element, { roomId: access?.roomId ?? null, title, switchPersona, call, hidesAddress }, model, actions);
     if (phase.at === 'door' && mayFocus) focusDoor(element);
     mayFocus = waiting;
   }
@@ -132,8 +137,12 @@ function visitRoom(needs: DoorNeeds, room: RoomContext): Visit {
           // now the door asks for it
           if (!person().name) return drawAndGoOn();
         }
-        await attempt.step(needs.join(room, { name, byNameAlone }));
+        await attempt.step(needs.join(room, { name, byNameAlone, call }));
       }),
+    chooseCall(next) {
+      call = next;
+      draw();
+    },
     signIn: () =>
       act(async (attempt) => {
         if (await attempt.step(needs.signIn())) drawAndGoOn();
@@ -143,7 +152,7 @@ function visitRoom(needs: DoorNeeds, room: RoomContext): Visit {
         const reconnects = wayNow() === 'reconnect';
         if (reconnects && !(await attempt.step(needs.confirmInRoom(stillReconnects, BY_NAME_ALONE)))) return;
         byNameAlone = true;
-        if (reconnects && person().name) await attempt.step(needs.join(room, { name: null, byNameAlone }));
+        if (reconnects && person().name) await attempt.step(needs.join(room, { name: null, byNameAlone, call }));
         else drawAndGoOn();
       }),
     switchPersona: needs.switchPersona,

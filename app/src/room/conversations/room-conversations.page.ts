@@ -102,6 +102,7 @@ function openWindow() {
       composer,
       photos: createRoomPhotos(session, createParticipantPhotos(person.records)),
       news: roomNews(open),
+      volumesFor: () => null,
     });
     stage.whileShown(room, (shown) => screen.show(conversations.main, shown));
     await clock.pass(1000);

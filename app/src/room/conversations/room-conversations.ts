@@ -1,5 +1,6 @@
 import { messageKey } from '../../../../lib/chat/message.ts';
 import { indexMessages } from '../../../../lib/chat/message-index.ts';
+import type { RoomCall } from '../../calls/room-call.ts';
 import type { Composer } from '../../conversation/composer/composer.ts';
 import { openRoomDraft } from '../../conversation/composer/room-draft.ts';
 import type { Conversation } from '../../conversation/conversation.ts';
@@ -34,6 +35,7 @@ export type RoomConversationsNeeds = {
   /** Holds what is being written. */
   readonly composer: Pick<Composer, 'draft'>;
   readonly photos: RoomPhotos;
+  readonly volumesFor: RoomCall['volumesFor'];
   /** What is new in the room's own conversation. */
   news(): News;
 };
@@ -47,7 +49,7 @@ const ARRIVED_UNSAVED = 'The message arrived, but this browser could not save it
 
 export function roomConversations(
   room: OpenRoom,
-  { files, composer, photos, news }: RoomConversationsNeeds,
+  { files, composer, photos, news, volumesFor }: RoomConversationsNeeds,
 ): RoomConversations {
   const { session, transport, access, person, page, say } = room;
   const { roomId, participant } = session;
@@ -113,7 +115,7 @@ export function roomConversations(
       files: files.attach(draft),
       waiting,
       receive: files.receive,
-      showPerson: (person) => openParticipantCard(room, photos, person),
+      showPerson: (person) => openParticipantCard(room, { photos, volumesFor }, person),
       confirm: (question) => page.dialogs.confirmInRoom(room, question),
       sendDelay: () => readSendDelay(store),
     });

@@ -123,6 +123,7 @@ export function createAnnsDevice(world: World) {
           composer: { draft: (key) => draftOf(drafts, key) },
           photos: createRoomPhotos(session, createParticipantPhotos(records)),
           news: () => ({ hasRead: true, first: () => null }),
+          volumesFor: () => null,
         });
         const { main } = conversations;
         drafts.keepIn(main.conversation.key, main.draftStore);

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { GREY_DOT } from '../../../../lib/chat/logo-image-fixture.ts';
 import { createLife } from '../../../../lib/flow/life.ts';
+import { createPersonVolumes } from '../../calls/received/person-volume.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { createParticipantPhotos } from '../../pictures/participant-photos.ts';
 import { personInMemory } from '../../records/records-fixture.ts';
@@ -16,13 +17,20 @@ test('somebody’s card gives their key, and a place for a photo of them, until 
   const room = { ...createLife(), session, page: { window } } as unknown as OpenRoom;
   const photos = createRoomPhotos(session, createParticipantPhotos(personInMemory()));
   photos.set(BEN, GREY_DOT);
-  openParticipantCard(room, photos, { participant: BEN, name: 'Ben' });
+  const heard = vi.fn();
+  const volumes = createPersonVolumes(personInMemory(), heard);
+  openParticipantCard(room, { photos, volumesFor: () => volumes }, { participant: BEN, name: 'Ben' });
   const card = page.getByRole('dialog', { name: 'Participant details' });
   await expect.element(card.getByRole('heading', { name: 'Ben' })).toBeVisible();
   await expect.element(card.getByText('Room participant')).toBeVisible();
   await expect.element(card.getByLabelText('npub', { exact: true })).toHaveValue(npubEncode(BEN));
   await card.getByRole('button', { name: 'Copy npub' }).click();
   await expect.element(card.getByRole('button', { name: 'Copied npub' })).toBeVisible();
+
+  const volume = card.getByRole('slider', { name: 'Volume for Ben' });
+  await volume.fill('105');
+  await expect.element(card.getByText('105%')).toBeVisible();
+  expect([volumes.of(BEN), heard.mock.calls.length]).toEqual([1.05, 1]);
 
   const picture = () => document.querySelector('#participantCard .avatar-picture');
   expect(picture()).not.toBeNull();

@@ -5,12 +5,19 @@ import { copyField } from '../../../../lib/ui/copy-field.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
+import type { PersonVolumes } from '../../calls/received/person-volume.ts';
+import { VolumeSlider } from '../../calls/received/volume-slider.tsx';
+import type { RoomCall } from '../../calls/room-call.ts';
 import type { Writer } from '../../conversation/log/message-row.tsx';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomPhotos } from './room-photos.ts';
 
 /** Shows who somebody in the room is. */
-export function openParticipantCard(room: OpenRoom, photos: RoomPhotos, { participant, name }: Writer): void {
+export function openParticipantCard(
+  room: OpenRoom,
+  { photos, volumesFor }: { readonly photos: RoomPhotos } & Pick<RoomCall, 'volumesFor'>,
+  { participant, name }: Writer,
+): void {
   const { document } = room.page.window;
   openSheet(document, {
     id: 'participantCard',
@@ -31,6 +38,7 @@ export function openParticipantCard(room: OpenRoom, photos: RoomPhotos, { partic
         <ParticipantCard
           {...{ participant, name, setPhoto }}
           photo={photos.of(participant)}
+          volumes={volumesFor(participant)}
           hasProfile={room.session.profileOf(participant) !== null}
           close={sheet.close}
         />
@@ -43,11 +51,13 @@ type CardProps = Writer & {
   readonly photo: StillImage | null;
   /** They share their public profile with the room. */
   readonly hasProfile: boolean;
+  /** Null while they are not heard. */
+  readonly volumes: PersonVolumes | null;
   setPhoto(): void;
   close(): void;
 };
 
-const ParticipantCard = ({ participant, name, photo, hasProfile, setPhoto, close }: CardProps) => (
+const ParticipantCard = ({ participant, name, photo, hasProfile, volumes, setPhoto, close }: CardProps) => (
   <SheetPage
     id="participantCardTitle"
     title="Participant details"
@@ -64,6 +74,7 @@ const ParticipantCard = ({ participant, name, photo, hasProfile, setPhoto, close
       <h3 dir="auto">{name}</h3>
       <p class="hint">{hasProfile ? 'Nostr profile · names and pictures are self-reported.' : 'Room participant'}</p>
     </div>
+    {volumes && <VolumeSlider participant={participant} name={name} volumes={volumes} />}
     <Npub npub={npubEncode(participant)} />
   </SheetPage>
 );

@@ -1,4 +1,5 @@
 import { hideAddress, hidesAddress } from '../../calls/connections/hidden-address.ts';
+import { setSpeaksOnJoin, speaksOnJoin } from '../../calls/join-choices.ts';
 import { SettingsRow, SwitchSetting } from '../setting-rows.tsx';
 import type { SettingsPageProps } from '../settings-pane.tsx';
 import { useCallRelayRoute } from './relay-settings-state.ts';
@@ -37,6 +38,12 @@ export function CallsPage(props: SettingsPageProps) {
         />
       </section>
       <div class="rows">
+        <SwitchSetting
+          id="micOnJoin"
+          label="Turn my microphone on when I join"
+          isOn={speaksOnJoin(store)}
+          choose={(on) => change(() => setSpeaksOnJoin(store, on))}
+        />
         <SwitchSetting
           id="hideIp"
           label="Hide my IP address on calls"

@@ -1,0 +1,53 @@
+import type { IconName } from '../../../../lib/ui/icon-drawings.ts';
+import { Icon } from '../../../../lib/ui/icons.tsx';
+import { MenuButton, type MenuItem, type MenuSections } from '../../../../lib/ui/menu.tsx';
+import type { OwnCall } from '../own-call.ts';
+import type { CallDevice } from './chosen-device.ts';
+import type { DeviceList } from './device-list.ts';
+import type { OwnView } from './own-view.ts';
+
+export type CallMenuNeeds = {
+  readonly list: DeviceList;
+  readonly ownView: OwnView;
+  readonly own: Pick<OwnCall, 'isQuiet' | 'beQuiet'>;
+  /** Shows what comes from each microphone. */
+  showMicrophones(): void;
+};
+
+const DEVICES: readonly (readonly [device: CallDevice, label: string, icon: IconName])[] = [
+  ['mic', 'Microphone', 'mic'],
+  ['camera', 'Camera', 'video'],
+  ['speaker', 'Speaker', 'speaker'],
+];
+
+/** What one does less often on a call. */
+export const CallMenu = (needs: CallMenuNeeds) => (
+  <MenuButton id="callMoreMenu" label="More call controls" class="call-button" sections={() => sectionsFor(needs)}>
+    <Icon name="more" />
+    <span>More</span>
+  </MenuButton>
+);
+
+const sectionsFor = ({ list, ownView, own, showMicrophones }: CallMenuNeeds): MenuSections => [
+  DEVICES.flatMap(([device, label, icon]): readonly MenuItem[] => {
+    const found = list.of(device);
+    if (found.length === 0) return [];
+    const choices = () => [
+      found.map(({ id, label, isUsed }) => ({ label, checked: isUsed, run: () => list.choose(device, id) })),
+    ];
+    return [{ id: `callMore-${device}`, label, icon, sections: choices }];
+  }),
+  [
+    {
+      ...{ label: 'Use beside another device', icon: 'devices', toggle: true },
+      checked: own.isQuiet,
+      run: () => own.beQuiet(!own.isQuiet),
+    },
+    {
+      ...{ label: 'Mirror my view', icon: 'video', toggle: true },
+      checked: ownView.isMirrored,
+      run: () => ownView.mirror(!ownView.isMirrored),
+    },
+  ],
+  [{ label: 'Participant microphones…', icon: 'people', run: showMicrophones }],
+];

@@ -1,0 +1,55 @@
+import { expect, test, vi } from 'vitest';
+import { createLife } from '../../../../lib/flow/life.ts';
+import { deviceInMemory } from '../../records/records-fixture.ts';
+import { openChosen } from './chosen-device.ts';
+import { followDevices } from './device-list.ts';
+
+const device = (kind: MediaDeviceKind, deviceId: string, label = deviceId) => ({ kind, deviceId, label });
+const BUILT_IN = [
+  device('audioinput', 'default', 'Default'),
+  device('audioinput', 'built-in', ''),
+  device('audiooutput', 'default'),
+];
+const HEADSET = [device('audioinput', 'headset'), device('audiooutput', 'headset')];
+
+test('a chosen headset is used again when it comes back, and others in the meantime', async () => {
+  const mediaDevices = Object.assign(new EventTarget(), {
+    plugged: [...BUILT_IN, ...HEADSET],
+    enumerateDevices: async () => mediaDevices.plugged as MediaDeviceInfo[],
+  });
+  const store = deviceInMemory();
+  const use = vi.fn();
+  const list = followDevices(createLife(), { mediaDevices, store, use });
+  async function plug(plugged: typeof BUILT_IN): Promise<unknown[]> {
+    use.mockClear();
+    mediaDevices.plugged = plugged;
+    mediaDevices.dispatchEvent(new Event('devicechange'));
+    await new Promise((resolve) => setTimeout(resolve));
+    return use.mock.calls.flat();
+  }
+  const used = () => list.of('mic').find(({ isUsed }) => isUsed)?.label;
+
+  await plug([...BUILT_IN, ...HEADSET]);
+  expect(list.of('mic').map(({ label }) => label)).toEqual(['Default', 'Microphone 2', 'headset']);
+  expect([used(), list.speaker()]).toEqual(['Default', '']);
+  list.choose('mic', 'headset');
+  list.choose('speaker', 'headset');
+  expect([used(), list.speaker()]).toEqual(['headset', 'headset']);
+  expect(await plug(BUILT_IN)).toEqual(['speaker']);
+  expect([used(), list.speaker()]).toEqual(['Default', '']);
+  expect(await plug([...BUILT_IN, ...HEADSET])).toContain('mic');
+  expect([used(), list.speaker()]).toEqual(['headset', 'headset']);
+  list.choose('mic', 'default');
+  expect(used()).toBe('Default');
+});
+
+test('in place of a chosen microphone that is away, the system’s own opens', async () => {
+  const track = {};
+  const getUserMedia = vi.fn(async ({ audio }: MediaStreamConstraints) => {
+    if (audio !== true) throw new DOMException('It is away.', 'OverconstrainedError');
+    return { getTracks: () => [track] };
+  });
+  const store = deviceInMemory([['quendle.call.micDeviceId', 'headset']]);
+  expect(await openChosen({ getUserMedia } as unknown as MediaDevices, store, 'mic')).toBe(track);
+  expect(getUserMedia.mock.calls[0]).toEqual([{ audio: { deviceId: { exact: 'headset' } } }]);
+});

@@ -1,0 +1,37 @@
+import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { systemClock } from '../../../lib/flow/clock.ts';
+import { createLife } from '../../../lib/flow/life.ts';
+import { deviceInMemory } from '../records/records-fixture.ts';
+import { deviceProblem } from './call-words.ts';
+import { createLocalTracks } from './local-tracks.ts';
+import { openOwnMedia } from './own-media.ts';
+
+vi.mock('./microphone/voice-worklet.ts?worker&url', () => ({ default: '/missing.js' }));
+
+test('whoever wants another voice is heard with none while it cannot be made, and reads why', async () => {
+  await userEvent.click(document.body); // before that, engines give no sound
+  const life = createLife();
+  const onFailure = vi.fn();
+  const media = openOwnMedia(life, {
+    ...{ window, store: deviceInMemory(), clock: systemClock, volumeOf: () => 1 },
+    renew: (device) => tracks.renew(device),
+  });
+  const tracks = createLocalTracks({ devices: media.devices, clock: systemClock, onChange() {}, onFailure });
+  life.onClose(tracks.stop);
+  tracks.turn('mic', true);
+  await vi.waitFor(() => expect(tracks.track('mic')?.enabled).toBe(true));
+  const plain = tracks.track('mic');
+
+  media.voice.choose('deep');
+  expect([plain?.readyState, tracks.track('mic'), tracks.isOn('mic')]).toEqual(['ended', null, true]);
+  await vi.waitFor(() => expect(onFailure).toHaveBeenCalledOnce(), { timeout: 10_000 });
+  expect([tracks.track('mic'), tracks.isOn('mic'), media.voice.state.at]).toEqual([null, false, 'failed']);
+  expect(deviceProblem('Microphone', onFailure.mock.calls[0]?.[1])).toMatch('Microphone muted: voice masking failed.');
+
+  media.voice.choose('off');
+  expect(tracks.isOn('mic')).toBe(false);
+  tracks.turn('mic', true);
+  await vi.waitFor(() => expect(tracks.track('mic')?.enabled).toBe(true));
+  await life.close();
+});

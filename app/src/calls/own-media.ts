@@ -1,0 +1,47 @@
+import type { Clock } from '../../../lib/flow/clock.ts';
+import type { Life } from '../../../lib/flow/life.ts';
+import type { DeviceStore } from '../records/stores.ts';
+import { type CallSound, createCallSound } from './call-sound.ts';
+import { type DeviceList, followDevices } from './devices/device-list.ts';
+import { localDevices } from './devices/open-device.ts';
+import { createOwnView, type OwnView } from './devices/own-view.ts';
+import type { LocalDevice, LocalDevices } from './local-tracks.ts';
+import { createVoice, type Voice } from './microphone/voice.ts';
+import { createPlaybackGain } from './received/playback-gain.ts';
+import { createAudioSamples } from './speaking/audio-samples.ts';
+import { createSpeaking, type FollowedSpeaking } from './speaking/create-speaking.ts';
+
+export type OwnMediaNeeds = {
+  readonly window: Window;
+  readonly store: DeviceStore;
+  readonly clock: Clock;
+  volumeOf(participant: string): number;
+  /** Opens it anew, if it is open. */
+  renew(device: LocalDevice): void;
+};
+
+/** What this device has for a call: to speak and be seen, and to hear others. */
+export type OwnMedia = {
+  readonly devices: LocalDevices;
+  readonly list: DeviceList;
+  readonly ownView: OwnView;
+  readonly voice: Voice;
+  readonly sound: CallSound;
+  readonly speaking: FollowedSpeaking;
+};
+
+export function openOwnMedia(life: Life, { window, store, clock, volumeOf, renew }: OwnMediaNeeds): OwnMedia {
+  const { document, navigator } = window;
+  const { mediaDevices } = navigator;
+  const gain = createPlaybackGain();
+  life.onClose(gain.close);
+  const sound = createCallSound({ document, gain, volumeOf, speaker: () => list.speaker() });
+  const use = (device: LocalDevice | 'speaker') => (device === 'speaker' ? sound.adjust() : renew(device));
+  const list = followDevices(life, { mediaDevices, store, use });
+  const voice = createVoice({ store, clock, renew: () => renew('mic') });
+  return {
+    ...{ list, voice, sound, ownView: createOwnView(store, document.documentElement) },
+    devices: localDevices({ mediaDevices, store, voice }),
+    speaking: createSpeaking(life, { clock, samples: createAudioSamples() }),
+  };
+}
