@@ -8,6 +8,7 @@ import { timeJoins } from './join.ts';
 import { timeListRedraws, timeRedraws } from './log.ts';
 import { timeMessages } from './message.ts';
 import { timePicker } from './picker.ts';
+import { timePrivateMessages } from './private-message.ts';
 import { timePools } from './relay-pool.ts';
 import { type RoomsTimes, timeRooms } from './rooms.ts';
 import {
@@ -104,6 +105,11 @@ const messages = await timeMessages(SAID, MESSAGES);
 const [written, passed] = [median(messages.map((time) => time.program)), median(messages.map((time) => time.bare))];
 line(`\nMedian of ${MESSAGES}`.padEnd(29), 'Quendle', 'bare relay', 'more');
 line('From Send to their screen', ...difference(written, passed, 0));
+for (const isTroubled of [false, true]) {
+  const times = await timePrivateMessages(MESSAGES, isTroubled);
+  const [own, alone] = [median(times.map((time) => time.program)), median(times.map((time) => time.bare))];
+  line(isTroubled ? 'Outside rooms, a dead relay' : 'The same outside rooms', ...difference(own, alone, 0));
+}
 
 const CALLS = isSmoke ? 1 : 10;
 const calls = await timeCalls(UNCOUNTED + CALLS);

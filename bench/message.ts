@@ -67,7 +67,7 @@ function likeIt({ kind, created_at, tags, content }: NostrEvent): NostrEvent {
 }
 
 /** Until the other socket hears of the event. */
-async function passOn(event: NostrEvent, from: WebSocket, to: WebSocket): Promise<number> {
+export async function passOn(event: NostrEvent, from: WebSocket, to: WebSocket): Promise<number> {
   const frame = JSON.stringify(['EVENT', event]);
   const heard = new Promise<number>((resolve) => {
     to.on('message', function listen(data) {

@@ -34,7 +34,7 @@ export const MENU_COMMANDS = [
 export type MenuCommand = (typeof MENU_COMMANDS)[number];
 
 /** Commands with nothing behind them yet. The menu leaves them out. */
-export const NOT_BUILT_YET: readonly MenuCommand[] = ['join-code', 'show-people', 'show-boards', 'agent', 'call-relay'];
+export const NOT_BUILT_YET: readonly MenuCommand[] = ['join-code', 'show-boards', 'agent', 'call-relay'];
 
 /** Pressed together with the command key, or Control, they send a command. */
 export const MENU_KEYS = {

@@ -5,6 +5,7 @@ import '../web/styles/components.css';
 import '../web/styles/conversation.css';
 import '../web/styles/message.css';
 import '../web/styles/files.css';
+import '../web/styles/thread.css';
 
 // before it knows the text size, a page shows nothing
 document.documentElement.dataset.textSize = 'standard';

@@ -97,6 +97,8 @@ const NO_SERVER = 'https://127.0.0.1:9';
 
 export type PersonOptions = {
   readonly relay: string;
+  /** Where public profiles and lists are looked up; on the same one without it. */
+  readonly profileRelays?: readonly string[];
   /** For calls. */
   readonly stun?: string;
   readonly files?: string;
@@ -107,10 +109,15 @@ export type PersonOptions = {
 };
 
 /** Starts the built program for somebody with local servers. */
-export async function startPerson({ relay, stun, files = NO_SERVER, profile, link }: PersonOptions) {
+export async function startPerson(options: PersonOptions) {
+  const { relay, profileRelays, stun, files = NO_SERVER, profile, link } = options;
   const program = await startProgram({
     ...(profile && { profile }),
-    endpoints: { relays: [relay], fileServers: [files], ...(stun && { stunServers: [stun] }) },
+    endpoints: {
+      ...{ relays: [relay], fileServers: [files] },
+      ...(profileRelays && { profileRelays }),
+      ...(stun && { stunServers: [stun] }),
+    },
     certificate: publicKeyHash(certificate().cert),
     args: link ? [link] : [],
   });

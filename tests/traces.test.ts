@@ -2,10 +2,12 @@ import { randomBytes } from 'node:crypto';
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
-import { nsecEncode } from 'nostr-tools/nip19';
+import { npubEncode, nsecEncode } from 'nostr-tools/nip19';
+import { getPublicKey } from 'nostr-tools/pure';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { toBase64url, toHex } from '../lib/crypto/bytes.ts';
 import { parseRoomLink } from '../lib/room/links/room-link.ts';
+import { startOtherMessenger } from '../testing/other-messenger.ts';
 import { personAt } from '../testing/person.ts';
 import { startProgram } from '../testing/program.ts';
 import { startPublicRelay } from '../testing/relay.ts';
@@ -89,10 +91,27 @@ test('nothing that people say, type or open can be read on the disk, while the p
   await ada.fills('Message', 'And the biscuits');
   await ada.isKept();
 
+  const cem = await startOtherMessenger(relay.url, randomBytes(32));
+  onTestFinished(cem.close);
+  await cem.publishInbox(relay.url);
+  for (const name of ['People', 'Set up', 'Save']) await ada.clicks(name);
+  await ada.sees('Your Nostr inbox relays were published.');
+  await ada.clicks('Close');
+  await ada.fills('Find a person', npubEncode(cem.pubkey));
+  await ada.press('Enter');
+  await cem.write(getPublicKey(key), 'Under the rose');
+  await ada.sees('Under the rose');
+  await ada.types('Nobody else knows');
+  await ada.press('Enter');
+  await ada.sees('Sent to their inbox relay');
+  await ada.types('Come at nine');
+  await ada.isKept();
+
   const bearer = parseRoomLink(link).invitation?.bearer ?? new Uint8Array();
   expect(bearer).toHaveLength(32);
   const secrets = [
     ...['Saturday workshop', 'Ada of the hill', 'Ann of the lake', 'Who brings the tea?', 'And the biscuits'],
+    ...['Under the rose', 'Nobody else knows', 'Come at nine', cem.pubkey, npubEncode(cem.pubkey)],
     ...['ncryptsec1 of Ann', 'open sesame', nsecEncode(key), new URL(link).hash.slice(1)],
     ...[key, bearer].flatMap((secret) => [secret, toHex(secret), toBase64url(secret)]),
   ];

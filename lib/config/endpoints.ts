@@ -25,6 +25,10 @@ export type Endpoints = {
   readonly relays: readonly string[];
   /** Where public profiles are looked up; on the relays above when a file names none. */
   readonly profileRelays?: readonly string[];
+  /** Offered to whoever has not said yet where private messages reach them. */
+  readonly inboxRelays?: readonly string[];
+  /** Finds people by their names. */
+  readonly searchRelay?: string;
   readonly fileServers: readonly string[];
   /** They tell a device how others see its address, which calls need. A file that names none allows none. */
   readonly stunServers?: readonly string[];
@@ -37,6 +41,12 @@ export const BUILT_IN_ENDPOINTS: Endpoints = {
     'wss://relay-three.quendle.invalid/',
   ],
   profileRelays: ['wss://profiles-one.quendle.invalid/', 'wss://profiles-two.quendle.invalid/'],
+  inboxRelays: [
+    'wss://inbox-one.quendle.invalid/',
+    'wss://inbox-two.quendle.invalid/',
+    'wss://inbox-three.quendle.invalid/',
+  ],
+  searchRelay: 'wss://search.quendle.invalid/',
   fileServers: ['https://files.quendle.invalid'],
   stunServers: ['stun:stun.cloudflare.com:3478'],
 };
@@ -57,12 +67,17 @@ export function readEndpoints(value: unknown): Endpoints | null {
   if (!isRecord(value)) return null;
   const relays = readAddresses(value.relays, 'wss:');
   const profileRelays = readAddresses(value.profileRelays ?? value.relays, 'wss:');
+  const inboxRelays = readAddresses(value.inboxRelays ?? value.relays, 'wss:');
+  const [searchRelay] = readAddresses([value.searchRelay ?? relays?.[0]], 'wss:') ?? [];
   const fileServers = readAddresses(value.fileServers, 'https:');
   const stunServers = value.stunServers ?? [];
-  if (!relays || !profileRelays || !fileServers || !areStunServers(stunServers)) return null;
+  if (!relays || !profileRelays || !inboxRelays || !searchRelay) return null;
+  if (!fileServers || !areStunServers(stunServers)) return null;
   return {
     relays,
     ...(value.profileRelays !== undefined && { profileRelays }),
+    ...(value.inboxRelays !== undefined && { inboxRelays }),
+    ...(value.searchRelay !== undefined && { searchRelay }),
     fileServers,
     ...(stunServers.length > 0 && { stunServers }),
   };

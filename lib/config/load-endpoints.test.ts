@@ -11,6 +11,11 @@ test.each([
     async () => Response.json({ ...LOCAL, stunServers: ['stun:127.0.0.1:4869'] }),
     { ...LOCAL, stunServers: ['stun:127.0.0.1:4869'] },
   ],
+  [
+    'and those for private messages',
+    async () => Response.json({ ...LOCAL, inboxRelays: LOCAL.relays, searchRelay: LOCAL.relays[0] }),
+    { ...LOCAL, inboxRelays: LOCAL.relays, searchRelay: LOCAL.relays[0] },
+  ],
   ['without a file the built-in ones hold', async () => new Response('Not found', { status: 404 }), BUILT_IN_ENDPOINTS],
   // never the built-in ones: a run meant for local servers would reach out to public ones
   [

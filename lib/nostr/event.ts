@@ -24,6 +24,8 @@ export type Filter = {
   readonly since?: number;
   readonly until?: number;
   readonly limit?: number;
+  /** Words to look for, on relays that can (NIP-50). */
+  readonly search?: string;
   readonly [tag: `#${string}`]: readonly string[] | undefined;
 };
 

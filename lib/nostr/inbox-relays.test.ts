@@ -25,28 +25,41 @@ const inbox = (createdAt: number, ...urls: readonly string[]) =>
     createdAt,
     urls.map((url) => ['relay', url]),
   );
+const NOW = 10;
 
 test('the newest list that the person really signed names their inbox', () => {
   const [older, newer, twin] = [inbox(1, A), inbox(2, B), inbox(2, C)];
   const first = newer.id < twin.id ? [B] : [C];
   const forged = { ...inbox(3, D), sig: older.sig };
-  expect(inboxRelaysOf([older, newer], newer.pubkey.toUpperCase())).toEqual([B]);
-  expect(inboxRelaysOf([twin, older, newer], newer.pubkey)).toEqual(first);
-  expect(inboxRelaysOf([forged, older], older.pubkey)).toEqual([A]);
-  expect(inboxRelaysOf([older], 'ab'.repeat(32))).toEqual([]);
+  expect(inboxRelaysOf([older, newer], newer.pubkey.toUpperCase(), NOW)).toEqual([B]);
+  expect(inboxRelaysOf([twin, older, newer], newer.pubkey, NOW)).toEqual(first);
+  expect(inboxRelaysOf([forged, older], older.pubkey, NOW)).toEqual([A]);
+  expect(inboxRelaysOf([older], 'ab'.repeat(32), NOW)).toEqual([]);
+});
+
+test('a list from the future does not count, and one that is over names nobody’s inbox', () => {
+  const [older, early, late] = [inbox(1, A), inbox(NOW + 60, B), inbox(NOW + 61, C)];
+  expect(inboxRelaysOf([older, early, late], older.pubkey, NOW)).toEqual([B]);
+  for (const end of ['9', 'soon']) {
+    const over = list(INBOX_RELAYS_KIND, 2, [
+      ['relay', B],
+      ['expiration', end],
+    ]);
+    expect(inboxRelaysOf([older, over], older.pubkey, NOW)).toEqual([]);
+  }
 });
 
 test('an inbox has six relays at most, and without one it is where the person reads', () => {
   const many = Array.from({ length: 8 }, (_, index) => `wss://r${index}.example/`);
   const inboxes = inbox(1, 'ws://far.example', ...many);
-  expect(inboxRelaysWithFallback([inboxes], inboxes.pubkey)).toEqual(many.slice(0, 6));
+  expect(inboxRelaysWithFallback([inboxes], inboxes.pubkey, NOW)).toEqual(many.slice(0, 6));
   const general = list(RELAY_LIST_KIND, 5, [
     ['r', A, 'write'],
     ['r', B, 'read'],
     ['r', C],
   ]);
-  expect(inboxRelaysOf([general], general.pubkey)).toEqual([]);
-  expect(inboxRelaysWithFallback([general, inbox(1)], general.pubkey)).toEqual([B, C]);
+  expect(inboxRelaysOf([general], general.pubkey, NOW)).toEqual([]);
+  expect(inboxRelaysWithFallback([general, inbox(1)], general.pubkey, NOW)).toEqual([B, C]);
 });
 
 test('an inbox list names one to six relays, each once', () => {

@@ -1,4 +1,4 @@
-import { isNewer, type NostrEvent, type UnsignedEvent } from './event.ts';
+import { isNewer, type NostrEvent, tagValue, type UnsignedEvent } from './event.ts';
 import { verifyEventUncached } from './event-verifier.ts';
 import { cleanRelayUrls } from './relay-url.ts';
 
@@ -10,16 +10,23 @@ const MOST_INBOX_RELAYS = 6;
 /** Somebody whose one relay is gone could not be reached. */
 const FEWEST_CONVERSATION_RELAYS = 2;
 
-/** What the person's newest inbox list names; nothing when none of the events is one. */
-export function inboxRelaysOf(events: readonly NostrEvent[], pubkey: string): readonly string[] {
-  return relaysIn(events, pubkey, INBOX_RELAYS_KIND, ([name]) => name === 'relay');
+/** Clocks differ by as much. What lies further ahead would win over every later list. */
+const AHEAD_SECONDS = 60;
+
+/** What the person's newest inbox list names; nothing when none of the events is one, or it is over. `now` in whole seconds. */
+export function inboxRelaysOf(events: readonly NostrEvent[], pubkey: string, now: number): readonly string[] {
+  const list = newestOf(events, pubkey, INBOX_RELAYS_KIND, now);
+  const end = list && tagValue(list, 'expiration');
+  // one that cannot be read counts as over
+  return end !== undefined && !(Number(end) > now) ? [] : relaysIn(list, ([name]) => name === 'relay');
 }
 
 /** Else the relays on which they read everything. */
-export function inboxRelaysWithFallback(events: readonly NostrEvent[], pubkey: string): readonly string[] {
-  const inbox = inboxRelaysOf(events, pubkey);
+export function inboxRelaysWithFallback(events: readonly NostrEvent[], pubkey: string, now: number): readonly string[] {
+  const inbox = inboxRelaysOf(events, pubkey, now);
   if (inbox.length > 0) return inbox;
-  return relaysIn(events, pubkey, RELAY_LIST_KIND, ([name, , use]) => name === 'r' && (use ?? 'read') === 'read');
+  const list = newestOf(events, pubkey, RELAY_LIST_KIND, now);
+  return relaysIn(list, ([name, , use]) => name === 'r' && (use ?? 'read') === 'read');
 }
 
 /** To be signed by the person. Throws the sentence that is shown. */
@@ -49,15 +56,13 @@ export function conversationRelays({ mine, theirs, fallback }: ConversationRelay
   return [...chosen].slice(0, MOST_INBOX_RELAYS);
 }
 
-function relaysIn(
-  events: readonly NostrEvent[],
-  pubkey: string,
-  kind: number,
-  counts: (tag: readonly string[]) => boolean,
-): readonly string[] {
-  const newest = events
+function newestOf(events: readonly NostrEvent[], pubkey: string, kind: number, now: number): NostrEvent | undefined {
+  return events
     .filter((event) => event.kind === kind && event.pubkey === pubkey.toLowerCase())
+    .filter(({ created_at }) => created_at <= now + AHEAD_SECONDS)
     .sort((a, b) => (isNewer(a, b) ? -1 : 1))
     .find(verifyEventUncached);
-  return cleanRelayUrls(newest?.tags.filter(counts).map(([, url]) => url) ?? []).slice(0, MOST_INBOX_RELAYS);
 }
+
+const relaysIn = (list: NostrEvent | undefined, counts: (tag: readonly string[]) => boolean): readonly string[] =>
+  cleanRelayUrls(list?.tags.filter(counts).map(([, url]) => url) ?? []).slice(0, MOST_INBOX_RELAYS);

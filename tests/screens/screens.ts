@@ -230,7 +230,36 @@ const SCREENS: readonly Screen[] = [
       await ada.clicks('Keyboard shortcuts');
     },
   ],
+  [
+    'people without an account',
+    async (people) => {
+      await closes(people);
+      await people.ada.clicks('People');
+    },
+  ],
+  [
+    'inbox relays',
+    async ({ ada }) => {
+      await ada.signsIn('11'.repeat(32));
+      await ada.clicks('Set up');
+      await ada.sees('Public defaults are ready');
+    },
+  ],
+  [
+    'private messages',
+    async (people) => {
+      const { ada } = people;
+      await ada.clicks('Save');
+      await ada.sees('Your Nostr inbox relays were published.');
+      await closes(people);
+      await ada.fills('Find a person', SOMEBODY);
+      await ada.presses('Enter');
+      await ada.sees('Encrypted Nostr messages.');
+    },
+  ],
 ];
+
+const SOMEBODY = 'npub10xlxvlhemja6c4dqv22uapctqupfhlxm9h8z3k2e72q4k9hcz7vqpkge6d';
 
 const SAID_BY_JONAS = [
   'Good morning! Who brings the tea on Saturday?',

@@ -1,6 +1,7 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { login } from '../../../obrin-login/src/login.ts';
 import { APART } from '../../../obrin-login/src/login-fixture.ts';
@@ -68,7 +69,11 @@ export function startAccount<C extends Clock>(
     ...{ account, clock, device, tab, host, said, records, saved, window },
     signIn: (dialog: LoginDialog) => createSignIn({ ...needs, login: by(dialog) })(),
     signOut: createSignOut(needs),
-    remove: createRemovePersona({ account, memory, records, saved, dialogs: { confirmAction: async () => true } }),
+    remove: createRemovePersona({
+      ...{ account, memory, records, saved },
+      largeRecords: createLargeRecordStore(),
+      dialogs: { confirmAction: async () => true },
+    }),
     add: (dialog: LoginDialog, label = '') => personasBy(dialog).add(label),
     switchTo: (pubkey: string) => personasBy(pasted('')).switchTo(pubkey, new AbortController().signal),
     /** Begins to bring the signer of the last time back. */

@@ -72,6 +72,18 @@ test('the request to a remote signer stops with the account', async () => {
   expect(sent).toEqual(['first']);
 });
 
+test('it opens what was closed for its account, and only for whoever asked for that', async () => {
+  const signer = createLocalSignerFromNsec(SECRET_1);
+  const { account, page, needs } = accountOf(signer);
+  const captured = captureAccountSigner(account, { ...needs, allowPastedKey: true, encrypts: true });
+  const closed = (await captured?.encrypt(PUBKEY_1, 'Hello', always)) ?? '';
+  expect(await captured?.decrypt(PUBKEY_1, closed, always)).toBe('Hello');
+  const signs = captureAccountSigner(account, { ...needs, allowPastedKey: true });
+  await expect(signs?.decrypt(PUBKEY_1, closed, always)).rejects.toThrow(GONE);
+  page.current = null;
+  await expect(captured?.decrypt(PUBKEY_1, closed, always)).rejects.toThrow(GONE);
+});
+
 test('a signer that cannot serve is not captured', () => {
   const signer = createLocalSignerFromNsec(SECRET_1);
   const capture = (more: Partial<Account>, allowPastedKey = true) => {

@@ -15,8 +15,9 @@ type IsWanted = () => boolean;
 export type CapturedAccountSigner = {
   readonly pubkey: string;
   signEvent(event: UnsignedEvent, isWanted: IsWanted): Promise<NostrEvent>;
-  /** Fails for a capture that did not ask for it. */
+  /** Both fail for a capture that did not ask for them. */
   encrypt(peer: string, text: string, isWanted: IsWanted): Promise<string>;
+  decrypt(peer: string, payload: string, isWanted: IsWanted): Promise<string>;
 };
 
 export type CaptureNeeds = {
@@ -44,8 +45,9 @@ export function captureAccountSigner(account: Account, needs: CaptureNeeds): Cap
   /** Extensions replace their own parts, too. */
   const partsOf = () => [
     ...[account.signer, account.signer.pubkey, account.signer.method, signer.signEvent],
-    ...[signer.nip44, signer.nip44?.encrypt],
-    ...[signer.nip46, signer.nip46?.signEventGuarded, signer.nip46?.encryptNip44Guarded],
+    ...[signer.nip44, signer.nip44?.encrypt, signer.nip44?.decrypt],
+    ...[signer.nip46, signer.nip46?.signEventGuarded],
+    ...[signer.nip46?.encryptNip44Guarded, signer.nip46?.decryptNip44Guarded],
   ];
   const parts = partsOf();
 
@@ -81,15 +83,20 @@ export function captureAccountSigner(account: Account, needs: CaptureNeeds): Cap
         ? guarded(isWanted, 1, (guard) => nip46.signEventGuarded(event, remoteGuard(guard)))
         : // an extension that was asleep is asked twice
           guarded(isWanted, 2, (guard) => signEvent.call(signer, event, undefined, guard)),
-    async encrypt(peer, text, isWanted) {
+    encrypt: nip44Use('encrypt'),
+    decrypt: nip44Use('decrypt'),
+  };
+
+  function nip44Use(operation: 'encrypt' | 'decrypt'): CapturedAccountSigner['encrypt'] {
+    return async (peer, text, isWanted) => {
       if (!encrypts) throw new Error(GONE);
       if (isRemote && nip46) {
-        return guarded(isWanted, 1, (guard) => nip46.encryptNip44Guarded(peer, text, remoteGuard(guard)));
+        return guarded(isWanted, 1, (guard) => nip46[`${operation}Nip44Guarded`](peer, text, remoteGuard(guard)));
       }
       if (!nip44) throw new Error(GONE);
-      return guarded(isWanted, 1, (guard) => nip44.encrypt(peer, text, guard));
-    },
-  };
+      return guarded(isWanted, 1, (guard) => nip44[operation](peer, text, guard));
+    };
+  }
 }
 
 type CallGuard = SignerEffectBoundary & { current(): boolean };

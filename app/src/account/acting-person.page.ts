@@ -24,6 +24,7 @@ function openWindow(device = createMemoryStore(), { ownRelays = () => [], search
     ...{ clock: createFakeClock(), lock, window, menu, tab: createMemoryStore() },
     ...{ openSocket: APART.openSocket, random: APART.random, ownRelays, publicRelay: 'wss://public.example' },
     storage: device,
+    largeRecords: { forgetAccount: async () => {} },
     roomAtDoor: () => null,
     leaveRoom: async () => {},
     approval: { ask: none, allow: none },

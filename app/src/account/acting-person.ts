@@ -5,6 +5,7 @@ import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
 import type { RelayDescription } from '../../../lib/nostr/transport.ts';
 import type { RosterProfile } from '../../../lib/room/wire/roster-profile.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import type { LargeRecordStore } from '../../../lib/storage/large-records.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import { type ExtensionHost, hasNip07 } from '../../../obrin-login/src/nip07-signer.ts';
 import { OtherKeyError } from '../../../obrin-login/src/other-key-error.ts';
@@ -54,6 +55,8 @@ export type ActingPersonNeeds = RelayNeeds & {
   roomAtDoor(): string | null;
   /** Takes the room that the person is in off the screen, and resolves when it has closed. */
   leaveRoom(): Promise<void>;
+  /** What grows with use, by account. */
+  readonly largeRecords: Pick<LargeRecordStore, 'forgetAccount'>;
   readonly approval: SignerApproval;
   readonly dialogs: Pick<DialogQueue, 'confirmAction'>;
   showStatus(status: Status): void;
@@ -119,7 +122,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
   });
   const signInAnew = createSignIn({ account, storage, login, say });
   const signOut = createSignOut({ account, storage, records, personas: saved, leaveRoom, say });
-  const removePersona = createRemovePersona({ account, memory, records, saved, dialogs: needs.dialogs });
+  const removePersona = createRemovePersona({ ...needs, account, memory, records, saved });
   const forgetBrowser = createForgetBrowser({ ...needs, account, store, login: storage });
   const switchPersona = () => openPersonas(window.document, { account, records, saved, personas, roomAtDoor });
 

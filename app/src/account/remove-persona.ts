@@ -1,3 +1,4 @@
+import type { LargeRecordStore } from '../../../lib/storage/large-records.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import { forgetOwnCredentials } from '../records/device-records.ts';
 import type { AccountContext } from './account-context.ts';
@@ -11,17 +12,19 @@ export type RemovePersonaNeeds = {
   readonly memory: Pick<AccountMemory, 'forget'>;
   readonly records: OwnRecords;
   readonly saved: Pick<SignerPersonas, 'disconnect'>;
+  readonly largeRecords: Pick<LargeRecordStore, 'forgetAccount'>;
   readonly dialogs: Pick<DialogQueue, 'confirmAction'>;
 };
 
-/** For a persona that is not in use: the same as signing out is for the one that is. Its rooms and unsent messages stay. */
+/** For a persona that is not in use. Its rooms and what it has not sent there stay, as when somebody signs out. */
 export const createRemovePersona =
-  ({ account, memory, records, saved, dialogs }: RemovePersonaNeeds) =>
+  ({ account, memory, records, saved, largeRecords, dialogs }: RemovePersonaNeeds) =>
   async ({ pubkey, label }: Pick<PersonaRow, 'pubkey' | 'label'>): Promise<void> => {
     const isMeant = await dialogs.confirmAction({
       title: `Remove ${label}?`,
       message:
-        'This device forgets its connection to the signer. The rooms of this persona stay, and come back when you add it again.',
+        'This device forgets its connection to the signer, and the private messages that it kept. The rooms of this persona ' +
+        'stay, and come back when you add it again.',
       confirmLabel: 'Remove',
       danger: true,
     });
@@ -32,5 +35,6 @@ export const createRemovePersona =
       forgetOwnCredentials(records.of(pubkey));
       memory.forget({ pubkey });
       await saved.disconnect(pubkey);
+      await largeRecords.forgetAccount(pubkey);
     });
   };

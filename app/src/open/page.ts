@@ -2,6 +2,7 @@ import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
 import type { SecondHand } from '../../../lib/flow/second-hand.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import type { LargeRecordStore } from '../../../lib/storage/large-records.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
 import type { AccountNetwork } from '../account/network/account-network.ts';
@@ -34,8 +35,16 @@ export type Page = {
   readonly stage: RoomStage;
   readonly attendance: Attendance;
   readonly dialogs: DialogQueue;
+  /** What grows with use, by account. */
+  readonly largeRecords: LargeRecordStore;
   /** The program's own servers. */
   readonly defaultRelays: readonly string[];
+  /** Where people's public profiles and lists are looked up. */
+  readonly profileRelays: readonly string[];
+  /** Offered for private messages. */
+  readonly inboxRelays: readonly string[];
+  /** Finds people by their names. */
+  readonly searchRelay: string | undefined;
   readonly fileServers: readonly string[];
   readonly stunServers: readonly string[];
   /** What stands before the "#" of an invitation. */

@@ -29,6 +29,8 @@ export type ChatPageNeeds = PageNeeds & {
   offer(commands: RoomCommands | null): void;
   /** Told the number of unread messages in all rooms that are not muted. */
   unreadChanged(count: number): void;
+  /** Told whether somebody acts here with a Nostr account. */
+  accountChanged(hasAccount: boolean): void;
 };
 
 const ROOM_NOT_SHOWN =
@@ -144,6 +146,9 @@ export function createChatPage(needs: ChatPageNeeds) {
     askAgain();
   });
   people.account.onChange(drawMainPane);
+  const tellAccount = () => needs.accountChanged(people.account.remembered !== null);
+  people.account.onChange(tellAccount);
+  tellAccount();
   // the names of personas come later
   people.onShown(drawMainPane);
 

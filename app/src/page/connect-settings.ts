@@ -11,7 +11,10 @@ import type { RoomCommands } from './room-parts.ts';
 export function connectSettings(
   page: Page,
   { textSize }: PageNeeds,
-  parts: Pick<SettingsNeeds, 'lookups' | 'chime' | 'diagnose' | 'publicRelays' | 'showDestination'> & {
+  parts: Pick<
+    SettingsNeeds,
+    'lookups' | 'inbox' | 'openInboxRelays' | 'chime' | 'diagnose' | 'publicRelays' | 'showDestination'
+  > & {
     readonly people: ActingPerson;
   },
   shareRelays: () => RoomCommands['shareRelays'],

@@ -2,6 +2,7 @@ import type { Clock } from '../../../lib/flow/clock.ts';
 import { createSecondHand } from '../../../lib/flow/second-hand.ts';
 import { checksOnThreads } from '../../../lib/nostr/checks-ahead.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
 import { createDialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
 import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
@@ -25,6 +26,8 @@ export type PageNeeds = {
   readonly defaultRelays: readonly string[];
   /** Where public profiles are looked up. */
   readonly profileRelays: readonly string[];
+  readonly inboxRelays: readonly string[];
+  readonly searchRelay: string | undefined;
   readonly fileServers: readonly string[];
   /** They tell a device how others see its address, which calls need. */
   readonly stunServers: readonly string[];
@@ -43,7 +46,8 @@ const WRONG_CLOCK = 'This computer’s clock seems to be wrong. Until it is righ
 
 /** Opens what the window has for as long as it is open. */
 export function createPage(needs: PageNeeds): Page {
-  const { storage, clock, window, defaultRelays, fileServers, stunServers, linkBase, showStatus } = needs;
+  const { storage, clock, window, showStatus } = needs;
+  const { defaultRelays, profileRelays, inboxRelays, searchRelay, fileServers, stunServers, linkBase } = needs;
   const { document } = window;
   const store = createDeviceStore(storage);
   const random = Math.random;
@@ -71,7 +75,8 @@ export function createPage(needs: PageNeeds): Page {
   window.addEventListener('pageshow', ({ persisted }) => persisted && void relays.probeAll());
   return {
     ...{ window, clock, random, storage, store, network, relays, showStatus },
-    ...{ defaultRelays, fileServers, stunServers, linkBase },
+    ...{ defaultRelays, profileRelays, inboxRelays, searchRelay, fileServers, stunServers, linkBase },
+    largeRecords: createLargeRecordStore(),
     seconds: createSecondHand(clock),
     archives: createRoomArchives(archive, store, clock),
     stage,

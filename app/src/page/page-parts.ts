@@ -14,11 +14,13 @@ import { createChime } from '../notifications/chime.ts';
 import { createDeliver } from '../notifications/deliver.ts';
 import { isNoticeSettingOn } from '../notifications/notice-settings.ts';
 import type { Page } from '../open/page.ts';
+import { connectInbox } from '../people/inbox/connect-inbox.ts';
 import { prepareLogoImage } from '../pictures/crop.ts';
 import { createPeoplePictures } from '../pictures/people-pictures.ts';
 import type { ShowSettingsPage } from '../settings/settings-pane.tsx';
 import { createDestinations } from '../shell/destinations.tsx';
 import { connectDiagnostics } from './connect-diagnostics.ts';
+import { connectPeople } from './connect-people.ts';
 import { connectSettings } from './connect-settings.ts';
 import type { PageNeeds } from './create-page.ts';
 import { byId } from './page-elements.ts';
@@ -44,8 +46,15 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, ...room }
   const people = part('account', () => accountParts(page, needs, lookups, showSettingsPage));
   const diagnose = connectDiagnostics(page, people, chime);
   const publicRelays = windowPublicRelays(page);
+  const inbox = part('private messages', () => connectInbox(page, people, lookups));
+  const openInboxRelays = connectPeople(page, people, inbox, () => void showSettingsPage('account'));
   const showPage = part('settings', () =>
-    connectSettings(page, needs, { people, lookups, chime, diagnose, publicRelays, showDestination }, shareRelays),
+    connectSettings(
+      page,
+      needs,
+      { people, lookups, inbox, openInboxRelays, chime, diagnose, publicRelays, showDestination },
+      shareRelays,
+    ),
   );
   const search = createSearchDialog(window.document, clock);
   const picker = createChatArtPicker({ store, clock, say: page.showStatus });
@@ -71,11 +80,11 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, ...room }
 /** Who acts here, and what they can say about their connections. */
 function accountParts(
   page: Page,
-  { tab, profileRelays }: PageNeeds,
+  { tab }: PageNeeds,
   lookups: LookupSettings,
   showSettingsPage: ShowSettingsPage,
 ): ActingPerson {
-  const { window, clock, stage, network, relays, dialogs } = page;
+  const { window, clock, stage, network, relays, profileRelays, dialogs } = page;
   const menu = byId('accountHome');
   const { caches } = window;
   const pictures = createPeoplePictures({ caches, clock, load: network.fetch, mayAsk: network.current });

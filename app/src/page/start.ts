@@ -47,6 +47,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
   const { quendleDesktop: desktop } = window;
   let refreshMenu = () => {};
   let room: RoomCommands | null = null;
+  let hasAccount = false;
   for (const size of TEXT_SIZES) commands.set(`text-size-${size}`, () => textSize.choose(size));
   textSize.listen(() => refreshMenu());
 
@@ -60,6 +61,8 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
       tab,
       defaultRelays: endpoints?.relays ?? [],
       profileRelays: endpoints?.profileRelays ?? endpoints?.relays ?? [],
+      inboxRelays: endpoints?.inboxRelays ?? endpoints?.relays ?? [],
+      searchRelay: endpoints?.searchRelay ?? endpoints?.relays[0],
       fileServers: endpoints?.fileServers ?? [],
       stunServers: endpoints?.stunServers ?? [],
       linkBase: LINK_BASE,
@@ -76,6 +79,10 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
         document.title = count > 0 ? `(${count}) Quendle` : 'Quendle';
         desktop?.setUnread(count);
       },
+      accountChanged(isThere) {
+        hasAccount = isThere;
+        refreshMenu();
+      },
     });
     diagnose = page.diagnose;
     commands.set('new-room', page.newRoom);
@@ -83,6 +90,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
     commands.set('call', () => room?.call());
     commands.set('settings', () => page.showDestination('settings'));
     commands.set('show-chats', () => page.showDestination('chats'));
+    commands.set('show-people', () => page.showDestination('people'));
     commands.set('find', page.find);
     commands.set('search', () => {
       if (!room) return;
@@ -108,6 +116,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
       ...(room && { call: room.callLabel }),
       ...(room && { notify: room.notifications.level, muted: room.notifications.mute !== null }),
       pinned: room?.isPinned === true,
+      people: hasAccount,
     });
     refreshMenu = connectDesktopMenu({
       desktop,

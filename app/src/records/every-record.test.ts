@@ -75,6 +75,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   volumes.save(person);
   new BookmarkStore(store, person).queue({ roomId, room: null, secret: null, owner: null }, clock.nowMs());
   store.set(boardContextKey(person, 'board'), '{}');
+  store.set(`quendle.nostr-people-inbox.v1.${person}`, '0');
 
   rememberRoom(store, { roomId, link, openedAt: NOW });
   pinRoom(store, roomId, true);

@@ -100,6 +100,11 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     why: 'the photo that they set for somebody, who stands last',
   },
   'quendle.volume.v1.': { of: 'person', mayBeReplaced: true, why: 'how loud somebody is for them, who stands last' },
+  'quendle.nostr-people-inbox.v1.': {
+    of: 'person',
+    mayBeReplaced: true,
+    why: 'whether private messages are read on this device',
+  },
   'quendle.bookmarks.': { of: 'person', why: 'their rooms on all devices; for good, that one was forgotten' },
   'quendle.board-context.v1.': { of: 'person', why: 'the chat to which a board belongs' },
   'quendle.invitation-owner.v1.': { of: 'person', why: 'serves and ends an invitation, which stands in its name' },

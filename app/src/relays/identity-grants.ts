@@ -12,6 +12,9 @@ export type IdentityGrantsNeeds = {
   onChange(scope?: RelayScope): void;
 };
 
+/** Of the relays on which the account reads private messages. After it stands what tells one sign-in from the next. */
+export const INBOX_SCOPE = 'people-nostr-inbox:';
+
 type ScopeGrants = { hints: readonly RelayHint[]; readonly byUrl: Map<string, GrantedIdentity> };
 
 /** As whom this window introduces itself to which relay. Nothing of it is kept or shared. */
@@ -46,7 +49,7 @@ export class IdentityGrants {
    * with which the scope has this relay. Throws the sentence that is shown.
    */
   set(scope: RelayScope, address: string, identity: GrantedIdentity, hints: readonly RelayHint[] = []): void {
-    checkSavedScope(scope);
+    if (!scope.startsWith(INBOX_SCOPE)) checkSavedScope(scope);
     const url = checkRelayUrl(address);
     if (!this.#needs.choices.effective(scope, hints).some((relay) => relay.url === url)) {
       throw new Error('Apply this relay before authenticating');

@@ -42,6 +42,10 @@ export interface PoolView extends Transport {
   settled(timeoutMs?: number): Promise<void>;
 }
 
+/** A pool stops waiting for stored events after a while, whether a relay has answered or not. */
+export const hasAnswered = (pool: Pick<PoolView, 'health'>): boolean =>
+  pool.health().some(({ readEvidence }) => readEvidence === 'confirmed');
+
 /** Closing the view ends what was begun through it, and nothing of the others. */
 export function guardPool(pool: RelayPool, release: () => void): PoolView {
   const endings = new Set<() => void>();

@@ -5,12 +5,14 @@ import { accountWords } from '../account/account-texts.ts';
 import { signInLabel } from '../account/network/network-texts.ts';
 import { PersonAvatar } from '../account/profile/person-avatar.tsx';
 import { shortNpub } from '../account/short-npub.ts';
+import { SwitchSetting } from './setting-rows.tsx';
 import type { SettingsPageProps } from './settings-pane.tsx';
 
 export const AccountPage = (props: SettingsPageProps) => (
   <>
     <WhoIsHere {...props} />
     <Personas {...props} />
+    <PrivateMessages {...props} />
     <NameInRooms {...props} />
     <ThisBrowser {...props} />
   </>
@@ -104,6 +106,33 @@ function Personas({ people }: SettingsPageProps) {
           ))}
         </ul>
       )}
+    </section>
+  );
+}
+
+function PrivateMessages({ people, network, inbox, openInboxRelays, change }: SettingsPageProps) {
+  if (people.shown().pubkey === null) return null;
+  return (
+    <section class="rows" aria-labelledby="privateMessagesHeading">
+      <div class="rows-head">
+        <h2 id="privateMessagesHeading">Private messages</h2>
+        <button
+          id="dmRelaySettingsOpen"
+          class="link-button"
+          type="button"
+          disabled={!network.nostr || !people.account.current}
+          onClick={openInboxRelays}
+        >
+          Inbox relays…
+        </button>
+      </div>
+      <SwitchSetting
+        id="nostrInboxSwitch"
+        label="Nostr inbox on this device"
+        isOn={inbox.isOn}
+        disabled={!network.nostr}
+        choose={(on) => change(() => inbox.choose(on))}
+      />
     </section>
   );
 }

@@ -50,6 +50,7 @@ const showSettingsPage = createSettings({
   ...{ window, store, network, textSize, showStatus, showDestination, people },
   element: find('#settings'),
   lookups: createLookupSettings(store),
+  inbox: { isOn: true },
   defaultServer: 'https://files.example',
   version: '1.2.3',
   connectedRelays: () => ['wss://relay.example'],

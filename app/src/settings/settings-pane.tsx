@@ -7,6 +7,7 @@ import type { WindowPublicRelays } from '../calls/public-relays/window-public-re
 import { FileSettings } from '../files/settings/file-settings.tsx';
 import type { Chime } from '../notifications/chime.ts';
 import type { Page } from '../open/page.ts';
+import type { PageInbox } from '../people/inbox/connect-inbox.ts';
 import type { ShowShellDestination } from '../shell/destinations.tsx';
 import { keepChoice } from '../shell/keep-choice.ts';
 import { AboutPage } from './about-page.tsx';
@@ -30,6 +31,8 @@ export type SettingsNeeds = Pick<Page, 'window' | 'clock' | 'store' | 'network' 
   rename(name: string): void;
   readonly textSize: TextSizeSetting;
   readonly lookups: LookupSettings;
+  readonly inbox: PageInbox;
+  openInboxRelays(): void;
   readonly chime: Chime;
   /** Opens the checks of what may not work. */
   diagnose(): void;

@@ -2,7 +2,7 @@ import { render } from 'preact';
 import type { IconName } from '../../../lib/ui/icon-drawings.ts';
 import { Icon } from '../../../lib/ui/icons.tsx';
 
-export type ShellDestination = 'chats' | 'settings';
+export type ShellDestination = 'chats' | 'people' | 'settings';
 
 declare global {
   interface DocumentEventMap {
@@ -16,6 +16,7 @@ type Place = { readonly id: string; readonly icon: IconName; readonly label: str
 /** As they stand in the rail. */
 const PLACES: Readonly<Record<ShellDestination, Place>> = {
   chats: { id: 'railChats', icon: 'chats', label: 'Chats' },
+  people: { id: 'railPeople', icon: 'people', label: 'People' },
   settings: { id: 'railSettings', icon: 'settings', label: 'Settings' },
 };
 

@@ -1,7 +1,7 @@
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { PROFILE_KIND } from '../../../../lib/room/wire/roster-profile.ts';
-import type { PoolView } from '../../relays/pool-view.ts';
+import { hasAnswered, type PoolView } from '../../relays/pool-view.ts';
 
 export type ProfilePool = Pick<PoolView, 'subscribe' | 'health' | 'close'>;
 
@@ -127,7 +127,3 @@ export class ProfileQueue {
     this.#endings.add(stop);
   }
 }
-
-/** The pool stops waiting after a while, whether a relay has answered or not. */
-const hasAnswered = (pool: ProfilePool): boolean =>
-  pool.health().some(({ readEvidence }) => readEvidence === 'confirmed');

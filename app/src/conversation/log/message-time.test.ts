@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { formatDay, formatExactTime } from './message-time.ts';
+import { dayLabel, formatDay, formatExactTime } from './message-time.ts';
 
 process.env.TZ = 'Europe/Berlin';
 
@@ -31,4 +31,20 @@ const EXACT = [
 
 test.each(EXACT)('exactly: %s, seen at %s, reads "%s"', (then, now, words) => {
   expect(formatExactTime(at(then) / 1000, at(now))).toBe(words);
+});
+
+const shortDay = (text: string) => new Date(text).toLocaleDateString(undefined, { weekday: 'short' });
+
+const SHORT = [
+  // somebody's clock is ahead
+  ['2026-03-11T09:05', '2026-03-10T15:00', 'Today'],
+  ['2026-03-09T23:59', '2026-03-10T00:01', 'Yesterday'],
+  ['2026-03-29T12:00', '2026-03-30T00:30', 'Yesterday'],
+  ['2026-03-04T23:59', '2026-03-10T00:01', shortDay('2026-03-04T23:59')],
+  ['2026-03-03T09:05', '2026-03-10T15:00', `3 ${month('2026-03-03')}`],
+  ['2025-12-31T09:05', '2026-03-10T15:00', `31 ${month('2025-12-31')} 2025`],
+] as const;
+
+test.each(SHORT)('shortly: %s, seen at %s, was "%s"', (then, now, words) => {
+  expect(dayLabel(at(then) / 1000, at(now))).toBe(words);
 });

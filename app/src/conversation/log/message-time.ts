@@ -1,6 +1,7 @@
 const FORMS = {
   clock: { hour: '2-digit', minute: '2-digit' },
   month: { month: 'short' },
+  weekday: { weekday: 'short' },
   wholeWeekday: { weekday: 'long' },
   wholeMonth: { month: 'long' },
   full: { dateStyle: 'full', timeStyle: 'short' },
@@ -33,6 +34,20 @@ export function formatDay(seconds: number, nowMs: number): string {
   if (isDayBefore(then, now)) return 'Yesterday';
   const day = `${inWords('wholeWeekday', then)} ${then.getDate()} ${inWords('wholeMonth', then)}`;
   return then.getFullYear() === now.getFullYear() ? day : `${day} ${then.getFullYear()}`;
+}
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** The same as short as can be. */
+export function dayLabel(seconds: number, nowMs: number): string {
+  const then = new Date(seconds * 1000);
+  const now = new Date(nowMs);
+  const [begin, today] = [then, now].map((date) => new Date(date).setHours(0, 0, 0, 0)) as [number, number];
+  // rounded: when clocks change, a day has an hour more or less
+  const days = Math.round((today - begin) / DAY_MS);
+  if (days <= 0) return 'Today';
+  if (days === 1) return 'Yesterday';
+  return days < 7 ? inWords('weekday', then) : dayOf(then, now);
 }
 
 export const formatFullTime = (seconds: number): string => inWords('full', new Date(seconds * 1000));

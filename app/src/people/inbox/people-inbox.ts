@@ -1,5 +1,15 @@
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
+import { type Rumor, readGiftWrap } from '../../../../lib/gift-wrap/layers.ts';
+import { type OpenedCopy, openInboxCopy } from '../../../../lib/gift-wrap/open-copy.ts';
 import type { OrdinaryMessage } from '../../../../lib/gift-wrap/ordinary-message.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import type { LargeRecords } from '../../../../lib/storage/large-records.ts';
+import { type InboxState, peopleInboxStatus } from './inbox-status.ts';
+import { createKeptCopies } from './kept-copies.ts';
+import { createCopyOpener, type OpeningFailure } from './open-copies.ts';
+import { createInboxReading, type InboxReadingNeeds } from './read-inbox.ts';
+import { inboxThreads, isDue } from './threads.ts';
 
 /** What is known of an own message: nothing yet, that it was sent, or that the person's other devices can read it too. */
 export type SendStatus = 'unconfirmed' | 'copy-unconfirmed' | 'sent';
@@ -28,6 +38,7 @@ export type InboxStatus = {
     | 'relaysUnchecked'
     | 'signerRefused'
     | 'signerCannot'
+    | 'signerAway'
     | 'moreWaiting'
     | 'incomplete'
     | 'notSaved';
@@ -47,9 +58,213 @@ export interface PeopleInbox {
   readonly threads: readonly InboxThread[];
   /** Null when all is well. */
   readonly status: InboxStatus | null;
+  /** Whether the account follows them, or has written to them. Others are strangers. */
+  isKnown(pubkey: string): boolean;
   onChange(listener: () => void): () => void;
   recordOutgoing(outgoing: OutgoingMessage): void;
   /** By their ids. Gives whether it could be kept. */
   markRead(messages: ReadonlySet<string>): Promise<boolean>;
   refresh(): void;
+}
+
+export type InboxSigner = {
+  decrypt(author: string, payload: string): Promise<string>;
+  judge(failure: unknown): OpeningFailure;
+};
+
+export type PeopleInboxNeeds = Pick<
+  InboxReadingNeeds,
+  'account' | 'clock' | 'lock' | 'directory' | 'isPublicRelay' | 'openPool'
+> & {
+  readonly records: LargeRecords;
+  /** The same object as long as it is the same signer. `coming`: it may be back at any moment. */
+  signer(): InboxSigner | 'coming' | 'away' | 'cannot';
+  /** What the person chose, and how things stand with the window. */
+  conditions(): Pick<InboxState, 'mayUseRelays' | 'isOn' | 'isOnline'> & { readonly isVisible: boolean };
+  /** Settles when it is known who is followed or blocked: strangers have fewer places. */
+  readonly ready: Promise<unknown>;
+  isFollowed(pubkey: string): boolean;
+  isBlocked(pubkey: string): boolean;
+  /** Gives whether it is kept there now. Otherwise it is offered again. */
+  keepInvitation(rumor: Rumor): Promise<boolean>;
+};
+
+export interface AccountInbox extends PeopleInbox {
+  /** For whenever something that the needs tell is different now. */
+  update(): void;
+  close(): Promise<void>;
+}
+
+const STATUS_ORDER: readonly (SendStatus | undefined)[] = [undefined, 'unconfirmed', 'copy-unconfirmed', 'sent'];
+
+export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
+  const { account, clock, lock, directory, isPublicRelay, openPool, isBlocked, isFollowed } = needs;
+  const changed = createListeners('people inbox');
+  const now = () => nowSeconds(clock);
+  let threads: readonly InboxThread[] = [];
+  let signer = needs.signer();
+  let isSaved = true;
+  let isHandingOn = false;
+  let isClosed = false;
+  let stopTimer = () => {};
+
+  const kept = createKeptCopies({
+    ...{ account, records: needs.records, now, isFollowed, isBlocked },
+    onSaved(isOnDisk) {
+      if (isOnDisk === isSaved) return;
+      isSaved = isOnDisk;
+      tell();
+    },
+  });
+  const opener = createCopyOpener({
+    clock,
+    async open(copy) {
+      const asked = signer;
+      if (typeof asked === 'string') throw new Error('The signer is away.');
+      return openInboxCopy(copy, { account, decrypt: asked.decrypt, isBlocked, now });
+    },
+    judge: (failure) => (typeof signer === 'string' ? 'trouble' : signer.judge(failure)),
+    take,
+    onChange() {
+      // whoever acts here next may have gone on with what is kept
+      if (isClosed) return;
+      takeBack();
+      void handOnInvitations();
+      settle();
+    },
+  });
+
+  const reading = createInboxReading({
+    ...{ account, clock, lock, directory, isPublicRelay, openPool, spanOf: kept.spanOf },
+    isNew: (copy) => !kept.has(copy) && !opener.has(copy.id) && readGiftWrap(copy, account, now()) !== null,
+    take: opener.add,
+    async prepare(signal) {
+      await load();
+      if (signal.aborted) return;
+      startOpening();
+      signal.addEventListener('abort', opener.stop);
+    },
+    onChange: settle,
+  });
+
+  function take({ id, created_at }: NostrEvent, opened: OpenedCopy): void {
+    const copy = { id, created_at };
+    if (opened.kind === 'text' && opened.message.peer) kept.add({ message: opened.message, copy });
+    else if (opened.kind === 'invitation') kept.addInvitation({ rumor: opened.rumor, copy });
+    else kept.mark(copy, opened.kind === 'blocked' ? { author: opened.pubkey, because: 'blocked' } : null);
+  }
+
+  async function handOnInvitations(): Promise<void> {
+    if (isHandingOn) return;
+    isHandingOn = true;
+    for (const [id, { rumor }] of kept.invitations) {
+      if (await needs.keepInvitation(rumor).catch(() => false)) kept.removeInvitation(id);
+    }
+    isHandingOn = false;
+  }
+
+  function settle(): void {
+    if (opener.isEmpty) {
+      if (opener.hasLost()) reading.again();
+      for (const { url, span } of reading.relays) if (span) kept.setSpan(url, span);
+    }
+    void kept.save();
+    tell();
+  }
+
+  function tell(): void {
+    const time = now();
+    threads = inboxThreads(kept.messages.values(), { account, now: time, isBlocked });
+    // some messages end, and others wait for their time
+    const dates = [...kept.messages.values()].flatMap(({ message: { sentAt, expiresAt } }) => [
+      ...(expiresAt === undefined ? [] : [expiresAt]),
+      ...(isDue(sentAt, time) ? [] : [sentAt]),
+    ]);
+    stopTimer();
+    if (dates.length > 0) stopTimer = clock.later(look, Math.max(1, Math.min(...dates) - time) * 1000);
+    changed.tell();
+  }
+
+  function look(): void {
+    void kept.save();
+    tell();
+  }
+
+  function startOpening(): void {
+    if (typeof signer === 'string') opener.stop();
+    else opener.start();
+  }
+
+  async function load(): Promise<void> {
+    await needs.ready;
+    await kept.load().catch((error) => console.warn('Kept private messages could not be read:', error));
+    if (isClosed) return;
+    takeBack();
+    void handOnInvitations();
+    look();
+  }
+
+  /** Somebody may be known now who was a stranger, or blocked. */
+  function takeBack(): void {
+    if (kept.takeBack()) reading.again();
+  }
+
+  void load();
+  return {
+    get threads() {
+      return threads;
+    },
+    get status() {
+      const isSilent = signer === 'away' && opener.untried > 0;
+      return peopleInboxStatus({
+        ...needs.conditions(),
+        ...{ isElsewhere: reading.isElsewhere, published: reading.published, isSaved },
+        relays: reading.relays.map(({ state }) => state),
+        signer: signer === 'cannot' ? 'cannot' : isSilent ? 'silent' : opener.signer,
+      });
+    },
+    isKnown: kept.isKnown,
+    onChange: changed.add,
+    recordOutgoing({ message, copy: { id, created_at }, status }) {
+      if (message.author !== account || !message.peer) return;
+      kept.add({ message, copy: { id, created_at } });
+      const before = kept.messages.get(message.id)?.sendStatus;
+      if (STATUS_ORDER.indexOf(status) > STATUS_ORDER.indexOf(before)) kept.change(message.id, { sendStatus: status });
+      takeBack();
+      look();
+    },
+    async markRead(messages) {
+      for (const id of messages) if (!kept.messages.get(id)?.isRead) kept.change(id, { isRead: true });
+      tell();
+      await kept.save();
+      return isSaved;
+    },
+    refresh() {
+      if (reading.isWanted) startOpening();
+      reading.next();
+    },
+    update() {
+      if (isClosed) return;
+      const { mayUseRelays, isOn, isVisible } = needs.conditions();
+      const isWanted = mayUseRelays && isOn && isVisible;
+      const before = signer;
+      signer = needs.signer();
+      if (isWanted && !reading.isWanted) reading.start();
+      else if (!isWanted && reading.isWanted) reading.stop();
+      else if (isWanted && signer !== before) {
+        startOpening();
+        // the relays may know who reads by the one before
+        reading.again();
+      }
+      takeBack();
+      look();
+    },
+    async close() {
+      isClosed = true;
+      reading.stop();
+      stopTimer();
+      changed.clear();
+      await kept.save();
+    },
+  };
 }

@@ -118,7 +118,7 @@ const wordsOf = (query: string) => inSmall(query).split(/\s+/u).filter(Boolean);
 const DAYS_OF_A_WEEK = 7;
 
 /** Null for today. By the calendar, and without the engine's formats: loading them would take longer than all the rest of the list. */
-function dayOf(then: Date, now: Date): string | null {
+export function dayOf(then: Date, now: Date): string | null {
   const daysAgo = (days: number) => new Date(now.getFullYear(), now.getMonth(), now.getDate() - days);
   if (then >= daysAgo(0)) return null;
   if (isSameDay(then, daysAgo(1))) return 'Yesterday';

@@ -1,0 +1,156 @@
+import { createListeners } from '../../../../lib/flow/listeners.ts';
+import type { Account } from '../../account/account-context.ts';
+import type { ActingPerson } from '../../account/acting-person.ts';
+import type { LookupSettings } from '../../account/profile/profile-settings.ts';
+import type { Page } from '../../open/page.ts';
+import { unlessSealed } from '../../records/records.ts';
+import { INBOX_SCOPE } from '../../relays/identity-grants.ts';
+import { createFollowList, type FollowList } from '../follow-list.ts';
+import { createNostrDirectory, type NostrDirectory } from './directory.ts';
+import { inboxSigner } from './inbox-signer.ts';
+import { type AccountInbox, createPeopleInbox, type InboxSigner, type PeopleInbox } from './people-inbox.ts';
+import type { InboxPool } from './read-relay.ts';
+
+/** The inbox of whoever acts here. */
+export interface PageInbox {
+  /** Another object for another account; null while there is none. */
+  readonly current: PeopleInbox | null;
+  readonly directory: NostrDirectory;
+  /** False for what the person's own circle runs: strangers are not to hear of it. */
+  isPublicRelay(url: string): boolean;
+  /** The person's choice for this device. */
+  readonly isOn: boolean;
+  choose(isOn: boolean): void;
+  /** For somebody who comes to look at their people. */
+  look(): void;
+  /** Told of all news, and when another account acts here. */
+  onChange(listener: () => void): () => void;
+}
+
+type Here = { readonly pubkey: string; readonly inbox: AccountInbox; readonly follows: FollowList };
+
+const SWITCH = 'quendle.nostr-people-inbox.v1.';
+
+export function connectInbox(
+  page: Page,
+  people: Pick<ActingPerson, 'account' | 'current'>,
+  lookups: LookupSettings,
+): PageInbox {
+  const { window, clock, relays, network, largeRecords, profileRelays } = page;
+  const { document, navigator } = window;
+  const { account } = people;
+  const changed = createListeners('inbox');
+  let here: Here | null = null;
+  let signer: { readonly of: Account; readonly opens: InboxSigner | null } | null = null;
+
+  const isPublicRelay = (url: string) => !relays.circle.has(url);
+  const directoryRelays = () => {
+    const own = relays.configuration('default').flatMap(({ url, read }) => (read ? [url] : []));
+    return [...new Set([...own, ...profileRelays])].filter(isPublicRelay);
+  };
+  const directory = createNostrDirectory({ clock, openPool: () => relays.pool('nostr-directory', directoryRelays()) });
+
+  const switchName = () => SWITCH + account.remembered?.pubkey;
+  const isOn = () => unlessSealed(() => people.current.records.get(switchName()), null) !== '0';
+
+  function currentSigner(): InboxSigner | 'coming' | 'away' | 'cannot' {
+    const { current } = account;
+    if (!current) return isComing ? 'coming' : 'away';
+    const openSocket = (url: string) => new WebSocket(url);
+    if (signer?.of !== current) {
+      const needs = { current: () => account.current, nowMs: clock.nowMs, openSocket };
+      signer = { of: current, opens: inboxSigner(current, needs) };
+    }
+    return signer.opens ?? 'cannot';
+  }
+
+  function openPool(url: string): InboxPool {
+    const scope = INBOX_SCOPE + account.generation;
+    const relay = [{ url, read: true, write: false }];
+    const pool = relays.pool(scope, relay);
+    return Object.assign(pool, {
+      identify() {
+        const identity = account.current?.signer;
+        const isUnheard = relays.grants.get(scope, url) === undefined;
+        if (identity?.capabilities.canSignEvents && isUnheard) relays.grants.set(scope, url, identity, relay);
+      },
+    });
+  }
+
+  function open(pubkey: string): Here {
+    const follows = createFollowList({
+      ...{ account: pubkey, clock, records: largeRecords.of(pubkey, 'follows') },
+      mayAsk: () => network.nostr && lookups.profiles,
+      openPool: () => relays.pool('follows', profileRelays),
+      onChange: () => inbox.update(),
+    });
+    const inbox = createPeopleInbox({
+      ...{ account: pubkey, clock, lock: page.lock, records: largeRecords.of(pubkey, 'inbox') },
+      ...{ directory, isPublicRelay, openPool, signer: currentSigner },
+      conditions: () => ({
+        mayUseRelays: network.nostr,
+        isOn: isOn(),
+        isOnline: navigator.onLine,
+        isVisible: document.visibilityState === 'visible',
+      }),
+      ready: follows.ready,
+      isFollowed: follows.follows,
+      // nobody can be blocked yet, and nobody keeps invitations
+      isBlocked: () => false,
+      keepInvitation: async () => false,
+    });
+    inbox.onChange(changed.tell);
+    return { pubkey, inbox, follows };
+  }
+
+  function update(): void {
+    const pubkey = account.remembered?.pubkey ?? null;
+    if (pubkey !== (here?.pubkey ?? null)) {
+      here?.follows.close();
+      void here?.inbox.close();
+      here = pubkey === null ? null : open(pubkey);
+      here?.follows.refresh();
+    }
+    if (here) here.inbox.update();
+    else changed.tell();
+  }
+
+  let isComing = true;
+  void people.current.signerRestored.then(() => {
+    isComing = false;
+    update();
+  });
+  account.onChange(update);
+  network.listen(() => {
+    directory.forget();
+    here?.follows.refresh();
+    update();
+  });
+  lookups.listen(() => {
+    here?.follows.refresh();
+    update();
+  });
+  document.addEventListener('visibilitychange', update);
+  for (const event of ['online', 'offline']) window.addEventListener(event, update);
+  window.addEventListener('storage', ({ key }) => (key === null || key.includes(SWITCH)) && update());
+  update();
+
+  return {
+    get current() {
+      return here?.inbox ?? null;
+    },
+    ...{ directory, isPublicRelay },
+    get isOn() {
+      return isOn();
+    },
+    choose(isOn) {
+      people.current.records.set(switchName(), isOn ? '1' : '0');
+      update();
+    },
+    look() {
+      here?.follows.refresh();
+      here?.inbox.refresh();
+    },
+    onChange: changed.add,
+  };
+}

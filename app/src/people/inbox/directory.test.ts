@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type NostrEvent, signEvent } from '../../../../lib/nostr/event.ts';
+import { inboxRelayListTemplate } from '../../../../lib/nostr/inbox-relays.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createNostrDirectory, type PublishedInboxes } from './directory.ts';
+
+const [annSk, benSk] = [1, 2].map((digit) => new Uint8Array(32).fill(digit)) as [Uint8Array, Uint8Array];
+const list = (secretKey: Uint8Array, relay: string, createdAt: number) =>
+  signEvent(inboxRelayListTemplate([relay], createdAt), secretKey);
+const [ANN, BEN] = [annSk, benSk].map((key) => list(key, 'wss://a.example/', 0).pubkey) as [string, string];
+
+/** Relays that answer by hand. */
+function setUp() {
+  const clock = createFakeClock();
+  const now = nowSeconds(clock);
+  const questions: { give(...events: readonly NostrEvent[]): void; end(): void }[] = [];
+  let isConfirmed = false;
+  let open = 0;
+  const directory = createNostrDirectory({
+    clock,
+    openPool() {
+      open++;
+      return {
+        subscribe(_filters, onEvent, onStoredEnd) {
+          questions.push({
+            give(...events) {
+              for (const event of events) onEvent(event, '', true);
+            },
+            end: () => onStoredEnd?.(),
+          });
+          return () => {};
+        },
+        health: () => [{ readEvidence: isConfirmed ? 'confirmed' : undefined }] as never,
+        close: () => void open--,
+      };
+    },
+  });
+  const news: string[] = [];
+  directory.onNews((pubkey) => news.push(pubkey));
+  /** What is answered by now. */
+  function asks(...pubkeys: readonly string[]) {
+    const asked: { answer: PublishedInboxes | null } = { answer: null };
+    void directory.lookUp(pubkeys).then((answer) => {
+      asked.answer = answer;
+    });
+    return asked;
+  }
+  const answered = () => {
+    isConfirmed = true;
+    questions.at(-1)?.end();
+  };
+  return { clock, now, directory, questions, news, asks, answered, open: () => open };
+}
+
+test('the answer comes soon after both lists, and a newer one that is late still counts', async () => {
+  const { clock, now, questions, news, asks } = setUp();
+  const both = asks(ANN, BEN);
+  await clock.pass(0);
+  questions[0]?.give(list(annSk, 'wss://old.example/', now - 9), list(benSk, 'wss://b.example/', now));
+  questions[0]?.give(list(annSk, 'wss://far.example/', now + 3600));
+  await clock.pass(499);
+  expect(both.answer).toBeNull();
+  await clock.pass(1);
+  expect(both.answer?.get(ANN)).toEqual({ relays: ['wss://old.example/'], createdAt: now - 9 });
+
+  news.length = 0;
+  questions[0]?.give(list(annSk, 'wss://new.example/', now - 8), list(annSk, 'wss://older.example/', now - 99));
+  expect(news).toEqual([ANN]);
+  const again = asks(ANN);
+  await clock.pass(0);
+  expect([again.answer?.get(ANN)?.relays, questions.length]).toEqual([['wss://new.example/'], 1]);
+});
+
+test('nobody waits for a newer list than is known, and it is asked for', async () => {
+  const { clock, now, questions, asks } = setUp();
+  asks(ANN);
+  await clock.pass(0);
+  questions[0]?.give(list(annSk, 'wss://a.example/', now));
+  await clock.pass(3_600_000);
+  const later = asks(ANN);
+  await clock.pass(0);
+  expect([later.answer?.get(ANN)?.relays, questions.length]).toEqual([['wss://a.example/'], 2]);
+});
+
+test('silence does not mean that somebody has no inbox, and the question stays until there is an answer', async () => {
+  const { clock, questions, news, asks, answered, open } = setUp();
+  const silent = asks(ANN);
+  await clock.pass(8_000);
+  questions[0]?.end();
+  expect(silent.answer?.get(ANN)).toBeNull();
+
+  answered();
+  await clock.pass(0);
+  expect([news, open()]).toEqual([[ANN], 0]);
+  const after = asks(ANN);
+  await clock.pass(0);
+  expect(after.answer?.get(ANN)).toEqual({ relays: [], createdAt: 0 });
+});
+
+test('whoever asks the same meanwhile waits for the same answer, and a later question takes the place of the first', async () => {
+  const { clock, questions, asks, open } = setUp();
+  const [one, two] = [asks(ANN), asks(ANN)];
+  await clock.pass(8_000);
+  expect([one.answer, two.answer].map((answer) => answer?.get(ANN))).toEqual([null, null]);
+  asks(ANN);
+  await clock.pass(0);
+  expect([questions.length, open()]).toEqual([2, 1]);
+});

@@ -1,0 +1,36 @@
+import { isPassingFailure } from '../../../../obrin-login/src/nip07-signer.ts';
+import { SIGNER_REFUSAL } from '../../../../obrin-login/src/remote/nip46-messages.ts';
+import type { Account } from '../../account/account-context.ts';
+import { type CaptureNeeds, captureAccountSigner } from '../../account/account-signer.ts';
+import type { OpeningFailure } from './open-copies.ts';
+import type { InboxSigner } from './people-inbox.ts';
+
+const REFUSAL = /denied|reject|permission|not allowed|approval/i;
+
+/** Opens private messages with the account's key, whatever holds it. Null for a signer that cannot. */
+export function inboxSigner(
+  account: Account,
+  needs: Omit<CaptureNeeds, 'encrypts' | 'allowPastedKey'>,
+): InboxSigner | null {
+  const capture = () => captureAccountSigner(account, { ...needs, encrypts: true, allowPastedKey: true });
+  if (!capture()) return null;
+  return {
+    async decrypt(author, payload) {
+      const signer = capture();
+      if (!signer) throw new Error('The account’s signer has gone.');
+      return signer.decrypt(author, payload, () => true);
+    },
+    // whoever has gone says nothing about what they were asked for
+    judge: (failure) => (capture() ? judge(failure, account.method) : 'trouble'),
+  };
+}
+
+function judge(failure: unknown, method: Account['method']): OpeningFailure {
+  const { name, message } = failure as Partial<Error>;
+  if (method === 'nsec') return 'copy';
+  const isAnswer = method === 'nip07' ? !isPassingFailure(failure) : name === SIGNER_REFUSAL;
+  if (!isAnswer) return 'trouble';
+  if (REFUSAL.test(String(message ?? failure))) return 'refused';
+  // extensions fail alike for themselves and for what they were given
+  return method === 'nip07' ? 'unclear' : 'copy';
+}

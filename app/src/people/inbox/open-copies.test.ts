@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest';
+import { pause } from '../../../../lib/flow/clock.ts';
+import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createCopyOpener, type OpeningFailure } from './open-copies.ts';
+
+const HOUR_MS = 3_600_000;
+
+/** A signer that fails as the test says for each copy, or opens it. */
+function setUp(failureOf: (id: string) => OpeningFailure | null) {
+  const clock = createFakeClock();
+  const asked: string[] = [];
+  const taken: string[] = [];
+  const opener = createCopyOpener({
+    clock,
+    async open({ id }) {
+      asked.push(id);
+      await pause(clock, 100);
+      const failure = failureOf(id);
+      if (failure) throw failure;
+      return { kind: 'nothing' };
+    },
+    judge: (failure) => failure as OpeningFailure,
+    take: ({ id }) => taken.push(id),
+    onChange() {},
+  });
+  opener.start();
+  const add = (...ids: readonly string[]) => {
+    for (const id of ids) opener.add({ id } as NostrEvent);
+  };
+  return { clock, asked, taken, opener, add };
+}
+
+test('a signer that sleeps is asked ever more rarely, and for everything when it wakes', async () => {
+  let isAsleep = true;
+  const { clock, asked, taken, opener, add } = setUp(() => (isAsleep ? 'trouble' : null));
+  add('a', 'b', 'c');
+  await clock.pass(24 * HOUR_MS);
+  expect(asked.length).toBeLessThan(320);
+  expect([opener.signer, taken]).toEqual(['silent', []]);
+  isAsleep = false;
+  opener.start();
+  await clock.pass(1_000);
+  expect([opener.signer, taken.toSorted()]).toEqual(['answers', ['a', 'b', 'c']]);
+});
+
+test('something that no signer answers keeps nobody else waiting for long', async () => {
+  const { clock, taken, add } = setUp((id) => (id.startsWith('bad') ? 'trouble' : null));
+  add(...Array.from({ length: 50 }, (_, index) => `bad ${index}`));
+  await clock.pass(24 * HOUR_MS);
+  add('good');
+  await clock.pass(31_000);
+  expect(taken).toEqual(['good']);
+});
+
+test('a refusal ends the asking until the person tries again, and loses nothing', async () => {
+  let isAllowed = false;
+  const { clock, asked, taken, opener, add } = setUp(() => (isAllowed ? null : 'refused'));
+  add('a', 'b');
+  await clock.pass(HOUR_MS);
+  add('c');
+  await clock.pass(HOUR_MS);
+  expect([opener.signer, asked.length]).toEqual(['refuses', 1]);
+  isAllowed = true;
+  opener.start();
+  await clock.pass(1_000);
+  expect(taken.toSorted()).toEqual(['a', 'b', 'c']);
+});
+
+test('what an extension fails with three times is given up, and what is no message at once', async () => {
+  const { clock, asked, taken, add } = setUp((id) => (id === 'unclear' ? 'unclear' : 'copy'));
+  add('unclear', 'forged');
+  await clock.pass(HOUR_MS);
+  expect(taken.toSorted()).toEqual(['forged', 'unclear']);
+  expect(asked.toSorted()).toEqual(['forged', 'unclear', 'unclear', 'unclear']);
+});

@@ -1,0 +1,155 @@
+import type { Clock } from '../../../../lib/flow/clock.ts';
+import type { OpenedCopy } from '../../../../lib/gift-wrap/open-copy.ts';
+import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+
+/**
+ * What it means that a signer did not open something. `copy`: nobody will ever open it. `trouble`: it says nothing about the copy.
+ * `unclear`: one of both. `refused`: the person has to allow it first.
+ */
+export type OpeningFailure = 'copy' | 'trouble' | 'unclear' | 'refused';
+
+export type CopyOpenerNeeds = {
+  readonly clock: Clock;
+  /** Asks the signer. */
+  open(copy: NostrEvent): Promise<OpenedCopy>;
+  judge(failure: unknown): OpeningFailure;
+  take(copy: NostrEvent, opened: OpenedCopy): void;
+  /** Some copies were opened, or the signer does something else now. */
+  onChange(): void;
+};
+
+export interface CopyOpener {
+  /** Whether the signer opens what it is asked for. */
+  readonly signer: 'answers' | 'silent' | 'refuses';
+  /** How many copies it was not asked for yet. */
+  readonly untried: number;
+  readonly isEmpty: boolean;
+  /** Tells once whether some copies had to give way to others: relays still have them. */
+  hasLost(): boolean;
+  has(id: string): boolean;
+  add(copy: NostrEvent): void;
+  /** Asks at once for everything that waits. */
+  start(): void;
+  /** What the signer is asked for by now is still taken. */
+  stop(): void;
+}
+
+const MOST_AT_ONCE = 16;
+const FIRST_PAUSE_MS = 2_000;
+const LONGEST_PAUSE_MS = 300_000;
+/** A stranger may have sent something that no signer answers. What comes after it waits no longer than this. */
+const LONGEST_PAUSE_FOR_NEW_MS = 30_000;
+/** Whatever made trouble most often gives way. Relays still have it. */
+const MOST_WAITING = 512;
+const MOST_UNCLEAR = 3;
+const BETWEEN_UNCLEAR_MS = 5_000;
+
+type Waiting = {
+  readonly copy: NostrEvent;
+  readonly tries: number;
+  readonly unclear: number;
+  readonly notBefore: number;
+};
+
+const NOTHING: OpenedCopy = { kind: 'nothing' };
+
+/** Has the signer open what came. One that sleeps is asked for one copy at a time, and ever more rarely. */
+export function createCopyOpener({ clock, open, judge, take, onChange }: CopyOpenerNeeds): CopyOpener {
+  const queue = new Map<string, Waiting>();
+  let signer: CopyOpener['signer'] = 'answers';
+  let hasAnswered = false;
+  /** In a row, the last one at this time. */
+  let silences = 0;
+  let silentAt = 0;
+  let hasLost = false;
+  let isOn = false;
+  let isRunning = false;
+  let stopResting = () => {};
+
+  function readyAt({ tries, notBefore }: Waiting): number {
+    if (silences === 0) return notBefore;
+    const pause = Math.min(FIRST_PAUSE_MS * 2 ** (silences - 1), LONGEST_PAUSE_MS);
+    return Math.max(notBefore, silentAt + (tries === 0 ? Math.min(pause, LONGEST_PAUSE_FOR_NEW_MS) : pause));
+  }
+
+  function nextBatch(): readonly Waiting[] {
+    if (!isOn || signer === 'refuses') return [];
+    const now = clock.steadyMs();
+    const ready = [...queue.values()].filter((waiting) => readyAt(waiting) <= now);
+    // those that made trouble stand behind the others
+    return ready.sort((a, b) => a.tries - b.tries).slice(0, hasAnswered ? MOST_AT_ONCE : 1);
+  }
+
+  async function run(): Promise<void> {
+    if (isRunning) return;
+    isRunning = true;
+    stopResting();
+    for (let batch = nextBatch(); batch.length > 0; batch = nextBatch()) await openAll(batch);
+    isRunning = false;
+    if (!isOn || signer === 'refuses' || queue.size === 0) return;
+    const next = Math.min(...[...queue.values()].map(readyAt));
+    stopResting = clock.later(() => void run(), next - clock.steadyMs());
+  }
+
+  async function openAll(batch: readonly Waiting[]): Promise<void> {
+    const failures = await Promise.all(batch.map(openOne));
+    hasAnswered = failures.some((failure) => failure !== 'trouble' && failure !== 'refused');
+    if (failures.includes('refused')) signer = 'refuses';
+    else signer = hasAnswered ? 'answers' : 'silent';
+    silences = signer === 'silent' ? silences + 1 : 0;
+    silentAt = clock.steadyMs();
+    onChange();
+  }
+
+  async function openOne(waiting: Waiting): Promise<OpeningFailure | null> {
+    const { copy, tries } = waiting;
+    const [answer] = await Promise.allSettled([open(copy)]);
+    const failure = answer.status === 'rejected' ? judge(answer.reason) : null;
+    const unclear = waiting.unclear + (failure === 'unclear' ? 1 : 0);
+    if (!failure || failure === 'copy' || unclear === MOST_UNCLEAR) {
+      queue.delete(copy.id);
+      take(copy, answer.status === 'fulfilled' ? answer.value : NOTHING);
+    } else {
+      const notBefore = failure === 'unclear' ? clock.steadyMs() + BETWEEN_UNCLEAR_MS : 0;
+      queue.set(copy.id, { copy, tries: tries + 1, unclear, notBefore });
+    }
+    return failure;
+  }
+
+  return {
+    get signer() {
+      return signer;
+    },
+    get untried() {
+      return [...queue.values()].filter(({ tries }) => tries === 0).length;
+    },
+    get isEmpty() {
+      return queue.size === 0;
+    },
+    hasLost() {
+      const before = hasLost;
+      hasLost = false;
+      return before;
+    },
+    has: (id) => queue.has(id),
+    add(copy) {
+      if (queue.size >= MOST_WAITING) {
+        const [worst] = [...queue.values()].sort((a, b) => b.tries - a.tries);
+        queue.delete(worst?.copy.id ?? '');
+        hasLost = true;
+      }
+      queue.set(copy.id, { copy, tries: 0, unclear: 0, notBefore: 0 });
+      void run();
+    },
+    start() {
+      isOn = true;
+      silences = 0;
+      if (signer === 'refuses') signer = 'answers';
+      void run();
+    },
+    stop() {
+      isOn = false;
+      stopResting();
+    },
+  };
+}

@@ -1,0 +1,183 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { OrdinaryMessage } from '../../../../lib/gift-wrap/ordinary-message.ts';
+import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { seededRandom } from '../../../../testing/moody-relay.ts';
+import {
+  createInboxRelay,
+  createMemoryRecords,
+  createPhone,
+  createWriter,
+  emptyCopy,
+  type InboxRelay,
+  openInbox,
+} from './inbox-fixture.ts';
+
+vi.mock('../../../../lib/crypto/nostr-keys.ts', () => import('../../../../testing/quick-crypto.ts'));
+vi.mock('../../../../lib/crypto/nip44.ts', () => import('../../../../testing/quick-crypto.ts'));
+
+/** Many more by hand: INBOX_RUNS=5000 */
+const RUNS = Number(process.env.INBOX_RUNS ?? 20);
+const FIRST_RUN = Number(process.env.INBOX_FIRST_RUN ?? 0);
+const STEPS = 40;
+const MINUTE_MS = 60_000;
+const DAY_SECONDS = 86_400;
+const URLS = ['wss://liar.example/', 'wss://a.example/', 'wss://b.example/'];
+const MOST_KNOWN = 128;
+const MOST_FROM_STRANGERS = 64;
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+afterEach(() => void vi.restoreAllMocks());
+
+const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
+
+async function play(seed: number): Promise<void> {
+  const random = seededRandom(seed);
+  vi.spyOn(crypto, 'getRandomValues').mockImplementation((array) => {
+    const bytes = array as Uint8Array;
+    for (let at = 0; at < bytes.length; at++) bytes[at] = random() * 256;
+    return array;
+  });
+  const below = (most: number) => Math.floor(random() * most);
+  const pick = <T>(all: readonly T[]) => all[below(all.length)] as T;
+  const clock = createFakeClock(undefined, settle);
+  const ann = createWriter(clock, random);
+  const others = Array.from({ length: 5 }, () => createWriter(clock, random));
+  const [friends, strangers] = [others.slice(0, 2), others.slice(2)];
+  const followed = new Set(friends.map(({ pubkey }) => pubkey));
+  const known = new Set(followed);
+  const phone = createPhone(clock, ann.secretKey);
+  const relays = URLS.map((url) => createInboxRelay(clock, url));
+  const [liar, ...honest] = relays as [InboxRelay, InboxRelay, InboxRelay];
+  const take = (copy: NostrEvent, to: readonly InboxRelay[] = relays) => {
+    for (const relay of to) relay.take(copy);
+  };
+  const records = createMemoryRecords();
+  /** What was written to Ann or by her. */
+  const written: OrdinaryMessage[] = [];
+  const window = { isVisible: true };
+  const open = () =>
+    openInbox(relays, {
+      ...{ account: ann.pubkey, clock, records, signer: () => phone.signer },
+      conditions: () => ({ mayUseRelays: true, isOn: true, isOnline: true, isVisible: window.isVisible }),
+      isFollowed: (pubkey) => followed.has(pubkey),
+    });
+  let inbox = open();
+
+  liar.prepare = () => {
+    for (let count = 0; count < 3; count++) {
+      const made = emptyCopy(ann.pubkey, nowSeconds(clock) - below(30 * DAY_SECONDS));
+      liar.events.set(made.id, made);
+    }
+  };
+
+  async function receive(from: ReturnType<typeof createWriter>, to: readonly InboxRelay[] = honest): Promise<void> {
+    const { rumor, copy } = await from.writes(ann.pubkey, `${from.pubkey.slice(0, 4)} ${written.length}`);
+    const { id, created_at: sentAt, content: text } = rumor;
+    written.push({ id, author: from.pubkey, sentAt, text, members: [], peer: from.pubkey });
+    take(copy, to);
+  }
+
+  const steps: readonly (() => unknown)[] = [
+    () => receive(pick(friends)),
+    () => receive(pick(friends), [pick(honest)]),
+    () => receive(pick(others)),
+    async () => {
+      const stranger = pick(strangers);
+      for (let count = below(60); count > 0; count--) await receive(stranger);
+    },
+    () => {
+      for (let count = below(400); count > 0; count--) take(emptyCopy(ann.pubkey, nowSeconds(clock) - below(100)));
+    },
+    async () => {
+      const { pubkey } = pick(others);
+      const { rumor, copy } = await ann.writes(pubkey, 'from Ann', { reader: ann.pubkey });
+      const { id, created_at: sentAt, content: text } = rumor;
+      const message = { id, author: ann.pubkey, sentAt, text, members: [ann.pubkey, pubkey].sort(), peer: pubkey };
+      // or on another device of hers
+      if (random() < 0.5) inbox.recordOutgoing({ message, copy, status: 'sent' });
+      take(copy, honest);
+      written.push(message);
+      known.add(pubkey);
+    },
+    () => {
+      const { pubkey } = pick(others);
+      followed.add(pubkey);
+      known.add(pubkey);
+      inbox.update();
+    },
+    () => {
+      phone.mood = pick(['awake', 'asleep', 'refuses']);
+      phone.delayMs = random() < 0.3 ? 3_000 : 50;
+    },
+    () => {
+      for (const relay of relays) relay.setAway(random() < 0.3);
+    },
+    () => {
+      for (const relay of relays) relay.most = random() < 0.3 ? 20 : 500;
+    },
+    () => {
+      window.isVisible = !window.isVisible;
+      inbox.update();
+    },
+    async () => {
+      // what it is asked for at that moment it would be asked for again
+      while (phone.open > 0) await clock.pass(1000);
+      await inbox.close();
+      inbox = open();
+    },
+    () => inbox.refresh(),
+    () => clock.pass(below(30) * MINUTE_MS),
+    () => clock.pass(below(DAY_SECONDS) * 1000),
+  ];
+  for (let step = 0; step < STEPS; step++) {
+    await pick(steps)();
+    await clock.pass(below(3_000));
+  }
+
+  phone.mood = 'awake';
+  phone.delayMs = 50;
+  for (const relay of relays) relay.setAway(false);
+  window.isVisible = true;
+  inbox.update();
+  // as the line above the list asks
+  await clock.pass(MINUTE_MS);
+  for (let presses = 0; presses < 60 && inbox.status; presses++) {
+    inbox.refresh();
+    await clock.pass(MINUTE_MS);
+  }
+  // the signer may still be at it
+  await clock.pass(5 * MINUTE_MS);
+
+  const shown = inbox.threads.flatMap(({ messages }) => messages);
+  const isOfKnown = ({ peer = '' }) => known.has(peer);
+  const since = nowSeconds(clock) - 30 * DAY_SECONDS;
+  const due = written
+    .filter(isOfKnown)
+    .sort((a, b) => b.sentAt - a.sentAt || (a.id < b.id ? 1 : -1))
+    .slice(0, MOST_KNOWN)
+    .filter(({ sentAt }) => sentAt > since);
+  const ids = new Set(shown.map(({ id }) => id));
+  expect(
+    due.filter(({ id }) => !ids.has(id)).map(({ text }) => text),
+    `run ${seed}: missing`,
+  ).toEqual([]);
+  expect(ids.size, `run ${seed}`).toBe(shown.length);
+  expect(shown.filter((message) => !isOfKnown(message)).length).toBeLessThanOrEqual(MOST_FROM_STRANGERS);
+  const isByFriend = ({ author }: OrdinaryMessage) => friends.some(({ pubkey }) => pubkey === author);
+  const twice = written.filter((message) => isByFriend(message) && (phone.opened.get(message.id) ?? 0) > 1);
+  expect(
+    twice.map(({ text }) => text),
+    `run ${seed}: asked for twice`,
+  ).toEqual([]);
+  await inbox.close();
+}
+
+test(
+  'whatever strangers, relays and the signer do, all that known people wrote shows in the end, and is opened once',
+  async () => {
+    for (let run = FIRST_RUN; run < FIRST_RUN + RUNS; run++) await play(run);
+  },
+  60_000 + RUNS * 2_000,
+);

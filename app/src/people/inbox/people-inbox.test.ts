@@ -1,0 +1,167 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createInboxRelay, createMemoryRecords, createPhone, createWriter, openInbox } from './inbox-fixture.ts';
+import type { PeopleInboxNeeds } from './people-inbox.ts';
+
+vi.mock('../../../../lib/crypto/nostr-keys.ts', () => import('../../../../testing/quick-crypto.ts'));
+vi.mock('../../../../lib/crypto/nip44.ts', () => import('../../../../testing/quick-crypto.ts'));
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+afterEach(() => void vi.restoreAllMocks());
+
+const MINUTE_MS = 60_000;
+
+function setUp() {
+  const clock = createFakeClock();
+  const [ann, ben, cem] = [1, 2, 3].map(() => createWriter(clock, Math.random)) as [
+    ReturnType<typeof createWriter>,
+    ReturnType<typeof createWriter>,
+    ReturnType<typeof createWriter>,
+  ];
+  const relay = createInboxRelay(clock, 'wss://a.example/');
+  const phone = createPhone(clock, ann.secretKey);
+  const records = createMemoryRecords();
+  const open = (needs: Partial<PeopleInboxNeeds> = {}) =>
+    openInbox([relay], { ...{ account: ann.pubkey, clock, records, signer: () => phone.signer }, ...needs });
+  return { clock, ann, ben, cem, relay, phone, records, open };
+}
+
+test('a message whose sender’s clock is ahead waits for its time, and one that ends goes at its time', async () => {
+  const { clock, ann, ben, relay, open } = setUp();
+  const inbox = open();
+  const texts = () => inbox.threads.flatMap(({ messages }) => messages.map(({ text }) => text));
+  relay.take((await ben.writes(ann.pubkey, 'from the future', { sentAt: nowSeconds(clock) + 600 })).copy);
+  const tags = [['expiration', String(nowSeconds(clock) + 60)]];
+  relay.take((await ben.writes(ann.pubkey, 'for a minute', { tags })).copy);
+  await clock.pass(5_000);
+  expect(texts()).toEqual(['for a minute']);
+  await clock.pass(MINUTE_MS);
+  expect(texts()).toEqual([]);
+  await clock.pass(10 * MINUTE_MS);
+  expect(texts()).toEqual(['from the future']);
+});
+
+test('what Ann writes on one device stands on the other as hers, once, and whoever she wrote to is no stranger', async () => {
+  const { clock, ann, ben, relay, open } = setUp();
+  const [here, there] = [open(), open({ records: createMemoryRecords() })];
+  relay.take((await ben.writes(ann.pubkey, 'Are you there?')).copy);
+  await clock.pass(5_000);
+  expect(here.isKnown(ben.pubkey)).toBe(false);
+
+  const { rumor, copy } = await ann.writes(ben.pubkey, 'Yes', { reader: ann.pubkey });
+  const { id, created_at: sentAt, content: text } = rumor;
+  const members = [ann.pubkey, ben.pubkey].sort();
+  const message = { id, author: ann.pubkey, sentAt: sentAt + 1, text, members, peer: ben.pubkey };
+  for (const status of ['unconfirmed', 'sent', 'copy-unconfirmed'] as const) {
+    here.recordOutgoing({ message, copy, status });
+  }
+  relay.take(copy);
+  await clock.pass(5_000);
+  expect(here.threads[0]?.messages).toMatchObject([{ text: 'Are you there?' }, { text: 'Yes', sendStatus: 'sent' }]);
+  const [thread] = there.threads;
+  expect(thread).toMatchObject({ peer: ben.pubkey, sent: 1, unread: 1 });
+  expect(thread?.messages).toHaveLength(2);
+  for (const each of [here, there]) expect(each.isKnown(ben.pubkey)).toBe(true);
+
+  expect(await here.markRead(new Set(here.threads[0]?.messages.map((each) => each.id)))).toBe(true);
+  expect([here.threads[0]?.unread, there.threads[0]?.unread]).toEqual([0, 1]);
+});
+
+test('whoever is blocked vanishes, and what they wrote meanwhile comes back with them', async () => {
+  const { clock, ann, ben, cem, relay, open } = setUp();
+  const blocked = new Set<string>();
+  const inbox = open({ isBlocked: (pubkey) => blocked.has(pubkey) });
+  for (const writer of [ben, cem]) relay.take((await writer.writes(ann.pubkey, 'before')).copy);
+  await clock.pass(5_000);
+  blocked.add(ben.pubkey);
+  inbox.update();
+  relay.take((await ben.writes(ann.pubkey, 'meanwhile')).copy);
+  await clock.pass(5_000);
+  expect(inbox.threads.map(({ peer }) => peer)).toEqual([cem.pubkey]);
+  blocked.clear();
+  inbox.update();
+  await clock.pass(5_000);
+  expect(inbox.threads.find(({ peer }) => peer === ben.pubkey)?.messages).toHaveLength(2);
+});
+
+test('a friend who was never answered keeps their places while it is still being read who is a friend', async () => {
+  const { clock, ann, ben, relay, phone, open } = setUp();
+  for (let count = 0; count < 100; count++) relay.take((await ben.writes(ann.pubkey, `${count}`)).copy);
+  const first = open({ isFollowed: () => true });
+  await clock.pass(MINUTE_MS);
+  await first.close();
+  let isRead = false;
+  const ready = clock.pass(1_000).then(() => {
+    isRead = true;
+  });
+  const second = open({ ready, isFollowed: () => isRead });
+  await ready;
+  await clock.pass(MINUTE_MS);
+  expect(second.threads[0]?.messages).toHaveLength(100);
+  expect(Math.max(...phone.opened.values())).toBe(1);
+});
+
+test('a full disk is told, and what it did not take is kept as soon as it does', async () => {
+  const { clock, ann, ben, relay, records, phone, open } = setUp();
+  const inbox = open();
+  await clock.pass(5_000);
+  records.isFull = true;
+  relay.take((await ben.writes(ann.pubkey, 'one')).copy);
+  await clock.pass(5_000);
+  expect(inbox.status?.code).toBe('notSaved');
+  records.isFull = false;
+  relay.take((await ben.writes(ann.pubkey, 'two')).copy);
+  await clock.pass(5_000);
+  expect(inbox.status).toBeNull();
+  await inbox.close();
+  phone.mood = 'asleep';
+  relay.setAway(true);
+  const again = open();
+  await clock.pass(0);
+  expect(again.threads[0]?.messages).toHaveLength(2);
+});
+
+test('an invitation is opened once, and offered until somebody keeps it', async () => {
+  const { clock, ann, ben, relay, phone, open } = setUp();
+  const keepInvitation = vi.fn(async () => false);
+  const { rumor, copy } = await ben.writes(ann.pubkey, 'https://quendle.example/j/#…', {
+    tags: [['quendle-invitation', '1', 'ab'.repeat(32)]],
+  });
+  relay.take(copy);
+  const first = open({ keepInvitation });
+  await clock.pass(5_000);
+  await first.close();
+  expect(keepInvitation).toHaveBeenCalledWith(rumor);
+
+  keepInvitation.mockClear().mockResolvedValue(true);
+  for (const _start of [1, 2]) {
+    const inbox = open({ keepInvitation });
+    await clock.pass(5_000);
+    await inbox.close();
+  }
+  expect(keepInvitation).toHaveBeenCalledExactlyOnceWith(rumor);
+  expect(phone.opened.get(rumor.id)).toBe(1);
+});
+
+test('one window at a time reads, and the others say so and show what is kept', async () => {
+  const { clock, ann, ben, relay, phone, open } = setUp();
+  let turn = Promise.resolve();
+  const lock: PeopleInboxNeeds['lock'] = (_name, work) => {
+    const own = turn.then(work);
+    turn = own.then(() => {});
+    return own;
+  };
+  relay.take((await ben.writes(ann.pubkey, 'Hello')).copy);
+  const first = open({ lock });
+  await clock.pass(5_000);
+  const second = open({ lock });
+  await clock.pass(5_000);
+  expect([first.status, second.status?.code]).toEqual([null, 'otherWindow']);
+  expect(second.threads).toHaveLength(1);
+  await first.close();
+  relay.take((await ben.writes(ann.pubkey, 'Still there?')).copy);
+  await clock.pass(5_000);
+  expect([second.status, second.threads[0]?.messages.length]).toEqual([null, 2]);
+  expect([...phone.opened.values()]).toEqual([1, 1]);
+});

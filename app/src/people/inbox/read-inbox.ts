@@ -1,0 +1,144 @@
+import { every } from '../../../../lib/flow/clock.ts';
+import { createLife, type Life } from '../../../../lib/flow/life.ts';
+import type { Lock } from '../../../../lib/flow/lock.ts';
+import type { NostrDirectory } from './directory.ts';
+import { createRelayReader, type InboxPool, type RelayReader, type RelayReaderNeeds } from './read-relay.ts';
+
+export type InboxReadingNeeds = Pick<RelayReaderNeeds, 'account' | 'clock' | 'isNew' | 'take'> & {
+  readonly lock: Lock;
+  readonly directory: NostrDirectory;
+  /** Whether strangers may hear of this relay. */
+  isPublicRelay(url: string): boolean;
+  openPool(relay: string): InboxPool;
+  /** How far a relay was read before. */
+  spanOf(url: string): RelayReader['span'];
+  /** It is this window's turn, until the signal aborts. Another one may have gone on with what is kept. */
+  prepare(signal: AbortSignal): Promise<void>;
+  onChange(): void;
+};
+
+export interface InboxReading {
+  /** Another window of the program has the turn. */
+  readonly isElsewhere: boolean;
+  /** `none`: the account has published no inbox. `unchecked`: nobody could say whether it has. */
+  readonly published: 'asking' | 'none' | 'unchecked' | 'known';
+  /** Those that are read now. */
+  readonly relays: readonly RelayReader[];
+  readonly isWanted: boolean;
+  start(): void;
+  stop(): void;
+  /** Goes on where the last run ended. */
+  next(): void;
+  /** Goes through everything once more. */
+  again(): void;
+}
+
+/** Whoever waits longer for their turn hears that another window has it. */
+const TURN_MS = 2_000;
+/** So often the relays are gone through without a press. */
+const RUN_MS = 3_600_000;
+/** Strangers cost the signer no more than this. */
+const MOST_A_RUN = 256;
+
+/** Reads the account's inbox on all its relays, in one window at a time, so that the signer is asked once. */
+export function createInboxReading(needs: InboxReadingNeeds): InboxReading {
+  const { account, clock, lock, directory, isPublicRelay, openPool, spanOf, isNew, take, prepare, onChange } = needs;
+  let wanted: Life | null = null;
+  /** The same while it is this window's turn. */
+  let turn: Life | null = null;
+  let relays: readonly RelayReader[] = [];
+  let published: InboxReading['published'] = 'asking';
+  let isElsewhere = false;
+
+  async function read(life: Life): Promise<void> {
+    if (!life.current()) return;
+    await prepare(life.signal);
+    if (!life.current()) return;
+    turn = life;
+    life.onClose(directory.onNews((pubkey) => pubkey === account && void findRelays(life)));
+    life.onClose(every(clock, RUN_MS, next));
+    void findRelays(life);
+    await new Promise<void>((resolve) => life.onClose(resolve));
+  }
+
+  async function findRelays(life: Life): Promise<void> {
+    const answer = await directory.lookUp([account]).catch(() => null);
+    if (!life.current()) return;
+    const inbox = answer?.get(account);
+    const usable = inbox?.relays.filter(isPublicRelay) ?? [];
+    published = usable.length > 0 ? 'known' : inbox ? 'none' : 'unchecked';
+    if (usable.join() !== relays.map(({ url }) => url).join()) {
+      closeRelays();
+      relays = usable.map(readerOf);
+      beginRun();
+    }
+    onChange();
+  }
+
+  const readerOf = (url: string) =>
+    createRelayReader({
+      ...{ account, clock, url, pool: openPool(url), isNew, take },
+      spanBefore: () => spanOf(url),
+      onChange(hasTaken) {
+        // others may hold the same, for which they had no place
+        if (hasTaken) for (const relay of relays) relay.goOn();
+        onChange();
+      },
+    });
+
+  /** A relay that makes copies up takes no places from the others. */
+  function beginRun(): void {
+    for (const relay of relays) relay.next(Math.ceil(MOST_A_RUN / relays.length));
+  }
+
+  function next(): void {
+    beginRun();
+    if (turn) void findRelays(turn);
+  }
+
+  function closeRelays(): void {
+    for (const relay of relays) relay.close();
+    relays = [];
+  }
+
+  return {
+    get isElsewhere() {
+      return isElsewhere;
+    },
+    get published() {
+      return published;
+    },
+    get relays() {
+      return relays;
+    },
+    get isWanted() {
+      return wanted !== null;
+    },
+    start() {
+      const life = createLife();
+      wanted = life;
+      const stopWaiting = clock.later(() => {
+        isElsewhere = true;
+        onChange();
+      }, TURN_MS);
+      life.onClose(stopWaiting);
+      lock(`quendle.ordinary-message-copies.v1.${account}`, () => {
+        stopWaiting();
+        isElsewhere = false;
+        return read(life);
+      }).catch((error) => console.warn('The inbox could not be read:', error));
+    },
+    stop() {
+      void wanted?.close();
+      wanted = null;
+      turn = null;
+      isElsewhere = false;
+      closeRelays();
+    },
+    next,
+    again() {
+      closeRelays();
+      if (turn) void findRelays(turn);
+    },
+  };
+}

@@ -1,0 +1,175 @@
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { GIFT_WRAP_KIND } from '../../../../lib/gift-wrap/layers.ts';
+import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import type { PoolView } from '../../relays/pool-view.ts';
+import { INBOX_SECONDS, type ReadSpan } from './kept-copies.ts';
+
+/** To one relay alone, so that it can be told when that one is back. */
+export type InboxPool = Pick<PoolView, 'subscribe' | 'query' | 'health' | 'connected' | 'onConnection' | 'close'> & {
+  /** Says to the relay who reads there, if anybody can. */
+  identify(): void;
+};
+
+export type RelayReaderNeeds = {
+  readonly account: string;
+  readonly clock: Clock;
+  readonly url: string;
+  readonly pool: InboxPool;
+  /** How far it was read before. */
+  spanBefore(): ReadSpan | null;
+  /** False for a copy that need not be opened, or waits already. */
+  isNew(copy: NostrEvent): boolean;
+  take(copy: NostrEvent): void;
+  /** The state is another one now. `hasTaken`: some copies were new. */
+  onChange(hasTaken: boolean): void;
+};
+
+export interface RelayReader {
+  readonly url: string;
+  /** `full`: it has more than this run has places for. `unknown`: it gives nothing unless it knows who reads. */
+  readonly state: 'reading' | 'full' | 'silent' | 'unknown' | 'whole';
+  /** Once it has given everything: how far that was, for the next time. */
+  readonly span: ReadSpan | null;
+  /** Goes on where it stopped for want of places. */
+  goOn(): void;
+  /** Begins another run, in which so many copies have a place. */
+  next(places: number): void;
+  close(): void;
+}
+
+const PAGE = 128;
+/** Whatever is on them, they have to be carried. */
+const MOST_PAGES_A_RUN = 64;
+/** The dates of copies lie up to two days back, on purpose. */
+const OVERLAP_SECONDS = 2 * 86_400 + 3_600;
+/** A relay may have got an old copy late. */
+const WHOLE_AFTER_SECONDS = 86_400;
+
+/** Reads the account's inbox on one relay: what comes in and, page by page, what it holds. */
+export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
+  const { account, clock, url, pool, spanBefore, isNew, take, onChange } = needs;
+  const filter = { kinds: [GIFT_WRAP_KIND], '#p': [account] };
+  let state: RelayReader['state'] = 'reading';
+  let span: ReadSpan | null = null;
+  let places = 0;
+  let pages = 0;
+  /** Everything after this date has been taken. */
+  let until = Number.POSITIVE_INFINITY;
+  let startedAt = 0;
+  /** Something newer may be there: it had no place, or there was no connection. */
+  let isOverrun = false;
+  let wasAway = false;
+  let isAsking = false;
+  let isClosed = false;
+
+  function begin(): void {
+    until = Number.POSITIVE_INFINITY;
+    startedAt = nowSeconds(clock);
+    isOverrun = false;
+    state = 'reading';
+  }
+
+  /** Gives whether there was a place for it. */
+  function receive(copy: NostrEvent): boolean {
+    if (!isNew(copy)) return true;
+    if (places === 0) return false;
+    places--;
+    take(copy);
+    return true;
+  }
+
+  async function read(): Promise<void> {
+    if (isAsking || isClosed) return;
+    isAsking = true;
+    state = 'reading';
+    const before = places;
+    while (state === 'reading' && !isClosed) {
+      if (pages === 0) state = 'full';
+      else await readPage();
+    }
+    isAsking = false;
+    if (!isClosed) onChange(places < before);
+  }
+
+  async function readPage(): Promise<void> {
+    const now = nowSeconds(clock);
+    const before = spanBefore();
+    const isWholeDue = !before || before.wholeAt < now - WHOLE_AFTER_SECONDS;
+    const since = isWholeDue ? now - INBOX_SECONDS : before.at - OVERLAP_SECONDS;
+    const page = { ...filter, since, limit: PAGE, ...(until < Number.POSITIVE_INFINITY && { until }) };
+    pages--;
+    const { events, complete } = until < since ? { events: [], complete: true } : await pool.query(url, [page]);
+    if (isClosed) return;
+
+    const left = events.toSorted((a, b) => b.created_at - a.created_at).find((copy) => !receive(copy));
+    if (left) {
+      until = left.created_at;
+      state = 'full';
+    } else if (!complete) {
+      state = isUnknown() ? 'unknown' : 'silent';
+    } else if (events.length > 0) {
+      const oldest = Math.min(...events.map(({ created_at }) => created_at));
+      // several can share a second, and more of them than fit on a page would bar the way
+      until = oldest < until ? oldest : until - 1;
+    } else if (isOverrun) {
+      begin();
+    } else {
+      state = 'whole';
+      span = { at: startedAt, wholeAt: isWholeDue ? startedAt : before.wholeAt };
+    }
+  }
+
+  const isUnknown = () =>
+    pool
+      .health()
+      .some(
+        ({ readEvidence, authentication }) => readEvidence === 'authentication-required' || authentication === 'failed',
+      );
+
+  /** What came while it was away may be older than what the subscription gives again. */
+  function connectionChanged(): void {
+    if (!pool.connected) {
+      wasAway = true;
+      return;
+    }
+    isOverrun ||= wasAway;
+    wasAway = false;
+    if (state === 'whole') begin();
+    void read();
+  }
+
+  begin();
+  const endings = [
+    pool.onConnection(connectionChanged),
+    pool.subscribe(
+      [{ ...filter, since: nowSeconds(clock) - INBOX_SECONDS, limit: PAGE }],
+      (copy) => {
+        if (!receive(copy)) isOverrun = true;
+      },
+      // later: it may be told during the call that subscribes
+      () => queueMicrotask(() => !isClosed && isUnknown() && pool.identify()),
+    ),
+  ];
+
+  return {
+    url,
+    get state() {
+      return state === 'whole' && isOverrun ? 'full' : state;
+    },
+    get span() {
+      return span;
+    },
+    goOn: () => state === 'full' && void read(),
+    next(most) {
+      places = most;
+      pages = MOST_PAGES_A_RUN;
+      if (state === 'whole') begin();
+      void read();
+    },
+    close() {
+      isClosed = true;
+      for (const end of endings) end();
+      pool.close();
+    },
+  };
+}

@@ -1,0 +1,97 @@
+import { createLife, type Life } from '../../../../lib/flow/life.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
+import type { LargeRecordStore } from '../../../../lib/storage/large-records.ts';
+import { type CapturedAccountSigner, captureAccountSigner } from '../../account/account-signer.ts';
+import type { ActingPerson } from '../../account/acting-person.ts';
+import type { Page } from '../../open/page.ts';
+import { publishToPublicRelays } from '../../relays/public-publish.ts';
+import type { PeopleInbox } from '../inbox/people-inbox.ts';
+import { createKeptDrafts } from './kept-drafts.ts';
+import { type ComposerNeeds, createMessageComposer, type MessageComposer } from './message-composer.ts';
+import { createUnconfirmedMessages } from './unconfirmed-messages.ts';
+
+export type ComposerConnection = Pick<ComposerNeeds, 'directory' | 'isPublicRelay' | 'isBlocked'> & {
+  readonly records: LargeRecordStore;
+  /** Of whoever acts here. */
+  inbox(): Pick<PeopleInbox, 'recordOutgoing'> | null;
+};
+
+/** What whoever acts here writes to people. */
+export interface PageComposer {
+  /** Another one for another account, and after each change of what it may reach. Null where nothing can be written. */
+  readonly current: MessageComposer | null;
+  onChange(listener: () => void): () => void;
+}
+
+export function connectComposer(
+  { clock, random, relays, network }: Pick<Page, 'clock' | 'random' | 'relays' | 'network'>,
+  people: Pick<ActingPerson, 'account' | 'current'>,
+  { records, inbox, ...needs }: ComposerConnection,
+): PageComposer {
+  const { account } = people;
+  const changed = createListeners('message composer');
+  let here: { readonly life: Life; readonly composer: MessageComposer } | null = null;
+  let writer: string | null = null;
+  let ending = Promise.resolve();
+
+  /** Its holder may be away: who writes then, waits for them. */
+  async function capture(pubkey: string): Promise<CapturedAccountSigner> {
+    if (!account.current) await people.current.reconnect();
+    const { current } = account;
+    if (current?.pubkey !== pubkey) throw new Error('timeout');
+    const openSocket = (url: string) => new WebSocket(url);
+    const signer = captureAccountSigner(current, {
+      ...{ current: () => account.current, nowMs: clock.nowMs, openSocket },
+      ...{ encrypts: true, allowPastedKey: true },
+    });
+    if (!signer) throw new Error('This signer cannot encrypt messages.');
+    return signer;
+  }
+
+  function open(pubkey: string): void {
+    const life = createLife();
+    const composer = createMessageComposer(life, {
+      ...needs,
+      ...{ clock, random },
+      signer: {
+        pubkey,
+        encrypt: async (...asked) => (await capture(pubkey)).encrypt(...asked),
+        signEvent: async (...asked) => (await capture(pubkey)).signEvent(...asked),
+      },
+      drafts: createKeptDrafts(records.of(pubkey, 'drafts')),
+      unconfirmed: createUnconfirmedMessages(records.of(pubkey, 'unconfirmed'), pubkey),
+      publish: (event, urls, { isCurrent, onAccepted }) =>
+        publishToPublicRelays({
+          ...{ event, relays: urls, isCurrent, onAccepted },
+          openPool: (url) => relays.pool('nostr-message', [{ url, read: false, write: true }]),
+        }),
+      inbox: { recordOutgoing: (outgoing) => inbox()?.recordOutgoing(outgoing) },
+    });
+    composer.onChange(changed.tell);
+    here = { life, composer };
+  }
+
+  function update(): void {
+    const next = network.nostr ? (account.remembered?.pubkey ?? null) : null;
+    if (next === writer) return;
+    writer = next;
+    const ended = here?.life.close();
+    here = null;
+    // what was being written must lie on the disk before it is read again
+    ending = ending.then(() => ended);
+    void ending.then(() => {
+      if (next !== null && next === writer && !here) open(next);
+      changed.tell();
+    });
+  }
+
+  account.onChange(update);
+  network.listen(update);
+  update();
+  return {
+    get current() {
+      return here?.composer ?? null;
+    },
+    onChange: changed.add,
+  };
+}

@@ -1,0 +1,176 @@
+import { expect, it, test } from 'vitest';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { ann, ben, createWritingAnn, never, ONE, OWN, TWO } from './write-fixture.ts';
+
+const refuse = () => Promise.reject(new Error('blocked: not from here'));
+
+function begin() {
+  const clock = createFakeClock();
+  const world = createWritingAnn(clock);
+  const program = world.start();
+  const phases = () => program.composer.writtenTo(ben).map(({ phase }) => phase);
+  return { clock, world, ...program, phases };
+}
+
+it('brings a message to the other one and to the own devices, and asks the signer four times', async () => {
+  const { clock, world, composer, phases } = begin();
+  composer.writeDraft(ben, '');
+  composer.send(ben, 'Are you there?');
+  await clock.pass(0);
+  expect(phases()).toEqual(['sent']);
+  expect(await world.benReads()).toMatchObject([{ author: ann, peer: ann, text: 'Are you there?' }]);
+  expect(world.arrived.map(([url]) => url)).toEqual([ONE, TWO, OWN]);
+  expect(world.asked).toEqual(['encrypt', 'sign', 'encrypt', 'sign']);
+  const copy = world.arrived.at(-1)?.[1];
+  expect(world.recorded.at(-1)).toMatchObject({ status: 'sent', copy, message: { peer: ben } });
+  expect([world.draftRecords.kept.size, world.unconfirmedRecords.kept.size]).toEqual([0, 0]);
+});
+
+it('dates messages of one second one after the other, unless the clock was set back', async () => {
+  const { clock, composer } = begin();
+  const ahead = () => composer.writtenTo(ben).map(({ sentAt }) => sentAt - clock.nowMs() / 1000);
+  for (const text of ['One', 'Two', 'Three']) composer.send(ben, text);
+  expect(ahead()).toEqual([0, 1, 2]);
+  clock.setBack(3_600_000);
+  composer.send(ben, 'Four');
+  expect(ahead().at(-1)).toBe(0);
+});
+
+it('waits for no relay that stays silent while another has the message', async () => {
+  const { clock, world, composer, phases } = begin();
+  world.relay = (url) => (url === ONE ? never() : Promise.resolve());
+  composer.send(ben, 'One');
+  await clock.pass(0);
+  expect(phases()).toEqual(['sent']);
+  expect(world.arrived.map(([url]) => url)).toEqual([TWO, OWN]);
+});
+
+test('a signer that sleeps keeps the text, and the next start has it in the field again', async () => {
+  const { clock, world, composer, phases, end } = begin();
+  world.signer = never;
+  composer.send(ben, 'Asked before the phone slept');
+  composer.writeDraft(ben, 'And one more thing');
+  await clock.pass(60_000);
+  expect(phases()).toEqual(['preparing']);
+  await end();
+  const { composer: next } = world.start();
+  await clock.pass(0);
+  expect(next.draftFor(ben)).toBe('Asked before the phone slept\nAnd one more thing');
+  expect(next.writtenTo(ben)).toEqual([]);
+  expect(world.arrived).toEqual([]);
+});
+
+test('somebody who is blocked meanwhile gets nothing', async () => {
+  const { clock, world, composer } = begin();
+  world.signer = async (answer) => {
+    world.blocked.add(ben);
+    return answer;
+  };
+  composer.send(ben, 'Hello');
+  await clock.pass(0);
+  expect(world.arrived).toEqual([]);
+  expect(composer.writtenTo(ben)).toEqual([]);
+  expect(composer.draftFor(ben)).toBe('Hello');
+});
+
+test('what is sealed and has not arrived can be sent again after a start: the very same events', async () => {
+  const { clock, world, composer, phases, end } = begin();
+  const tried = new Set<string>();
+  world.relay = (_url, { id }) => {
+    tried.add(id);
+    return refuse();
+  };
+  composer.send(ben, 'Hello');
+  await clock.pass(0);
+  expect(phases()).toEqual(['unconfirmed']);
+  expect(composer.writtenTo(ben)[0]?.unconfirmed).toEqual([ONE, TWO]);
+  await end();
+
+  const { composer: next } = world.start();
+  await clock.pass(0);
+  expect(next.draftFor(ben)).toBe('');
+  const [message] = next.writtenTo(ben);
+  expect(message).toMatchObject({ text: 'Hello', phase: 'unconfirmed' });
+  world.relay = (url) => (url === OWN ? refuse() : Promise.resolve());
+  next.retry(message?.id ?? '');
+  await clock.pass(0);
+  expect(next.writtenTo(ben)[0]?.phase).toBe('copy-unconfirmed');
+  world.relay = async () => {};
+  next.retry(message?.id ?? '');
+  await clock.pass(0);
+  expect(next.writtenTo(ben)[0]?.phase).toBe('sent');
+  expect(new Set(world.arrived.map(([, { id }]) => id))).toEqual(tried);
+  expect(world.arrived.filter(([url]) => url === ONE)).toHaveLength(1);
+  expect(world.asked).toHaveLength(4);
+  expect(world.unconfirmedRecords.kept.size).toBe(0);
+});
+
+test.each<[string, Partial<Record<'theirs' | 'mine', string[] | null>>, string, boolean]>([
+  ['they have no inbox', { theirs: [] }, 'This person needs usable inbox relays', true],
+  ['their inbox is this computer', { theirs: ['ws://localhost:8080/'] }, 'This person needs usable inbox relays', true],
+  ['the writer has none', { mine: [] }, 'Publish your inbox relays in Settings', false],
+  ['nobody has answered', { theirs: null }, 'Inbox relays could not be checked.', false],
+])('says why a message stays here: %s', async (_name, { theirs, mine }, status, isUnreachable) => {
+  const { clock, world, composer } = begin();
+  if (theirs !== undefined) world.inboxes.set(ben, theirs && { relays: theirs });
+  if (mine !== undefined) world.inboxes.set(ann, mine && { relays: mine });
+  composer.send(ben, 'Hello');
+  await clock.pass(0);
+  const [message] = composer.writtenTo(ben);
+  expect(message).toMatchObject({ phase: 'not-sent', status: expect.stringContaining(status), isUnreachable });
+  expect(world.asked).toEqual([]);
+  composer.takeBack(message?.id ?? '');
+  expect(composer.draftFor(ben)).toBe('Hello');
+  expect(composer.writtenTo(ben)).toEqual([]);
+});
+
+test.each<[string, string]>([
+  ['nip46-sign_event-timeout', 'Your signer did not answer the request to sign your inbox copy.'],
+  ['nip46-sign_event-publish-failed', 'Quendle could not reach your remote signer to sign your inbox copy.'],
+  ['User rejected', 'Your signer refused to sign your inbox copy.'],
+  ['out of order', 'Quendle could not sign your inbox copy.'],
+])('when the signer fails with "%s", it goes on from there', async (failure, status) => {
+  const { clock, world, composer } = begin();
+  world.signer = async (answer) => {
+    if (world.asked.length === 4) throw new Error(failure);
+    return answer;
+  };
+  composer.send(ben, 'Hello');
+  await clock.pass(0);
+  const [message] = composer.writtenTo(ben);
+  expect(message).toMatchObject({ phase: 'not-sent', status: expect.stringContaining(status) });
+  composer.retry(message?.id ?? '');
+  await clock.pass(0);
+  expect(world.asked.slice(4)).toEqual(['sign']);
+  expect(await world.benReads()).toMatchObject([{ text: 'Hello', id: message?.id }]);
+});
+
+test('a seal that says something else is not sent, and made anew', async () => {
+  const { clock, world, composer } = begin();
+  world.signer = async (answer) => (typeof answer === 'string' ? answer : { ...answer, tags: [['client', 'signer']] });
+  composer.send(ben, 'Hello');
+  await clock.pass(0);
+  const [message] = composer.writtenTo(ben);
+  expect(message?.status).toContain('Your signer returned an invalid seal for the recipient’s copy.');
+  world.signer = async (answer) => answer;
+  composer.retry(message?.id ?? '');
+  await clock.pass(0);
+  expect(world.asked.slice(2)).toEqual(['encrypt', 'sign', 'encrypt', 'sign']);
+});
+
+test('whoever turns out to read elsewhere gets there what was sent meanwhile', async () => {
+  const { clock, world, composer } = begin();
+  composer.send(ben, 'Hello');
+  await clock.pass(0);
+  const MOVED = 'wss://moved.example/';
+  world.inboxes.set(ben, { relays: [TWO, MOVED] });
+  world.hearOf(ben);
+  await clock.pass(0);
+  expect(world.arrived.map(([url]) => url)).toEqual([ONE, TWO, OWN, MOVED]);
+
+  await clock.pass(600_000);
+  world.inboxes.set(ben, { relays: ['wss://later.example/'] });
+  world.hearOf(ben);
+  await clock.pass(0);
+  expect(world.arrived).toHaveLength(4);
+});

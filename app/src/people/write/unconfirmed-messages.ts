@@ -1,0 +1,49 @@
+import { isRecord } from '../../../../lib/check.ts';
+import { type Rumor, readRumor } from '../../../../lib/gift-wrap/layers.ts';
+import { readEvent } from '../../../../lib/nostr/event.ts';
+import { parseJson } from '../../../../lib/parse-json.ts';
+import type { LargeRecords } from '../../../../lib/storage/large-records.ts';
+import type { SealedMessage } from './seal-message.ts';
+
+/** A sealed message of which a copy has not arrived. Sending it again must send the same events: others know them by their ids. */
+export type UnconfirmedMessage = SealedMessage & {
+  /** A relay of the other one has theirs. */
+  readonly isDelivered: boolean;
+};
+
+export interface UnconfirmedMessages {
+  /** The oldest first. Those that nobody would get any more are removed. */
+  read(now: number): Promise<readonly UnconfirmedMessage[]>;
+  /** Rejects when this device cannot keep it. */
+  keep(message: UnconfirmedMessage): Promise<void>;
+  remove(rumor: Rumor): Promise<void>;
+}
+
+/** So far back people read their inboxes. */
+const KEPT_SECONDS = 32 * 24 * 60 * 60;
+const MOST_KEPT = 128;
+
+export const createUnconfirmedMessages = (records: LargeRecords, account: string): UnconfirmedMessages => ({
+  async read(now) {
+    const kept = await records.all();
+    const messages = [...kept.values()]
+      .flatMap((text) => readMessage(text, account, now) ?? [])
+      .filter(({ rumor }) => rumor.created_at > now - KEPT_SECONDS)
+      .sort((a, b) => a.rumor.created_at - b.rumor.created_at)
+      .slice(-MOST_KEPT);
+    const ids = new Set(messages.map(({ rumor }) => rumor.id));
+    const others = [...kept.keys()].filter((id) => !ids.has(id));
+    if (others.length > 0) await records.write(new Map(others.map((id) => [id, null])));
+    return messages;
+  },
+  keep: (message) => records.write(new Map([[message.rumor.id, JSON.stringify(message)]])),
+  remove: ({ id }) => records.write(new Map([[id, null]])),
+});
+
+function readMessage(text: string, account: string, now: number): UnconfirmedMessage | null {
+  const kept = parseJson(text);
+  if (!isRecord(kept)) return null;
+  const rumor = readRumor(kept.rumor, account, account, now);
+  const [theirs, mine] = [kept.theirs, kept.mine].map(readEvent);
+  return rumor && theirs && mine ? { rumor, theirs, mine, isDelivered: kept.isDelivered === true } : null;
+}

@@ -1,0 +1,69 @@
+import { isRecord } from '../check.ts';
+import { eventId, type NostrEvent } from '../nostr/event.ts';
+import type { OrdinaryMessage } from './ordinary-message.ts';
+import { endOf, isExpiredByTag, isNip44Payload, readersOf, readStrictEvent } from './strict-event.ts';
+
+/**
+ * A private message travels in three layers (NIP-17, NIP-59). The rumor is the message, and unsigned: nobody can prove to others
+ * who wrote it. The seal around it is signed by its author and closed for one reader. The gift wrap around both is signed by a key
+ * that nobody uses twice, so relays see only for whom it is.
+ */
+export const RUMOR_KIND = 14;
+export const SEAL_KIND = 13;
+export const GIFT_WRAP_KIND = 1059;
+
+export type Rumor = Omit<NostrEvent, 'sig'>;
+
+/** It marks an invitation to a private chat. Other programs show such a message as the link that it holds. */
+export const INVITATION_TAG = 'quendle-invitation';
+
+/** Clocks of others may be ahead. Whoever shows a message waits until its time has come. */
+const LARGEST_LEAD_SECONDS = 24 * 60 * 60;
+/** What `readStrictEvent` wants in its place. */
+const NO_SIGNATURE = '0'.repeat(128);
+
+const isTimely = (event: Pick<NostrEvent, 'created_at' | 'tags'>, now: number) =>
+  event.created_at <= now + LARGEST_LEAD_SECONDS && !isExpiredByTag(event, now);
+
+/** As a connection brought it, which has checked the signature. */
+export function readGiftWrap(event: NostrEvent, account: string, now: number): NostrEvent | null {
+  const wrap = readStrictEvent(event, () => true);
+  if (wrap?.kind !== GIFT_WRAP_KIND || !isTimely(wrap, now) || !isNip44Payload(wrap.content)) return null;
+  const readers = readersOf(wrap);
+  return readers?.length === 1 && readers[0] === account ? wrap : null;
+}
+
+/** Anything but its own end that stood on a seal would tell about the message. */
+export function readSeal(value: unknown, now: number): NostrEvent | null {
+  const seal = readStrictEvent(value);
+  if (seal?.kind !== SEAL_KIND || !isTimely(seal, now) || !isNip44Payload(seal.content)) return null;
+  return seal.tags.length === 0 || (seal.tags.length === 1 && endOf(seal) !== undefined) ? seal : null;
+}
+
+/** `author` is whoever signed the seal: a message in another name is forged. */
+export function readRumor(value: unknown, author: string, account: string, now: number): Rumor | null {
+  if (!isRecord(value)) return null;
+  const { sig } = value;
+  // other programs write an empty signature
+  if (sig !== undefined && sig !== '') return null;
+  const event = readStrictEvent({ ...value, sig: NO_SIGNATURE }, (event) => eventId(event) === event.id);
+  if (event?.kind !== RUMOR_KIND || event.pubkey !== author || !isTimely(event, now)) return null;
+  if (isInvitation(event) && 'sig' in value) return null;
+
+  const readers = readersOf(event);
+  if (!readers?.length || ![event.pubkey, ...readers].includes(account)) return null;
+  const { sig: _none, ...rumor } = event;
+  return rumor;
+}
+
+export const isInvitation = ({ tags }: Pick<NostrEvent, 'tags'>): boolean =>
+  tags.some(([name]) => name === INVITATION_TAG);
+
+/** The message as one of its members has it. */
+export function readOrdinaryText(rumor: Rumor, account: string): OrdinaryMessage {
+  const { id, pubkey: author, created_at: sentAt, content: text } = rumor;
+  const members = [...new Set([author, ...(readersOf(rumor) ?? [])])].sort();
+  const expiresAt = endOf(rumor);
+  const peer = members.length === 2 ? members.find((member) => member !== account) : undefined;
+  return { id, author, sentAt, text, members, ...(expiresAt !== undefined && { expiresAt }), ...(peer && { peer }) };
+}

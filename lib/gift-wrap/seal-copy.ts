@@ -1,0 +1,64 @@
+import { wipe } from '../crypto/bytes.ts';
+import { conversationKey, encryptNip44 } from '../crypto/nip44.ts';
+import { newSecretKey } from '../crypto/nostr-keys.ts';
+import { eventId, type NostrEvent, readEvent, signEvent, type UnsignedEvent } from '../nostr/event.ts';
+import { verifyEventUncached } from '../nostr/event-verifier.ts';
+import { GIFT_WRAP_KIND, RUMOR_KIND, type Rumor, SEAL_KIND } from './layers.ts';
+import { isNip44Payload } from './strict-event.ts';
+
+/** Both say when a message was sent, which relays need not know. */
+const MOST_SECONDS_BACK = 2 * 24 * 60 * 60;
+
+export type SealingSigner = {
+  readonly pubkey: string;
+  encrypt(peer: string, text: string): Promise<string>;
+  signEvent(event: UnsignedEvent): Promise<NostrEvent>;
+};
+
+/** The signer gave something else than it was asked for. */
+export class SignerAnswerError extends Error {
+  override readonly name = 'SignerAnswerError';
+  readonly step: 'encrypt' | 'sign';
+
+  constructor(step: 'encrypt' | 'sign') {
+    super(`The signer did not ${step} the message as it was asked to.`);
+    this.step = step;
+  }
+}
+
+/** A message to one person. */
+export function ordinaryRumor(author: string, recipient: string, text: string, sentAt: number): Rumor {
+  const rumor = { pubkey: author, created_at: sentAt, kind: RUMOR_KIND, tags: [['p', recipient]], content: text };
+  return { id: eventId(rumor), ...rumor };
+}
+
+export type Sealing = {
+  readonly signer: SealingSigner;
+  /** Whole seconds. */
+  readonly now: number;
+  readonly random: () => number;
+};
+
+/** Closes a message for one reader. The author's other devices are a reader, too. */
+export async function sealCopy(rumor: Rumor, reader: string, { signer, now, random }: Sealing): Promise<NostrEvent> {
+  const someTimeBefore = () => Math.max(0, now - Math.floor(random() * MOST_SECONDS_BACK));
+
+  const content = await signer.encrypt(reader, JSON.stringify(rumor));
+  if (!isNip44Payload(content)) throw new SignerAnswerError('encrypt');
+  const asked = { kind: SEAL_KIND, created_at: someTimeBefore(), tags: [], content };
+  const seal = readEvent(await signer.signEvent(asked));
+  if (seal?.id !== eventId({ pubkey: signer.pubkey, ...asked }) || !verifyEventUncached(seal)) {
+    throw new SignerAnswerError('sign');
+  }
+
+  const onceKey = newSecretKey();
+  const shared = conversationKey(onceKey, reader);
+  try {
+    const wrapped = encryptNip44(JSON.stringify(seal), shared);
+    const tags = [['p', reader]];
+    return signEvent({ kind: GIFT_WRAP_KIND, created_at: someTimeBefore(), tags, content: wrapped }, onceKey);
+  } finally {
+    wipe(onceKey);
+    wipe(shared);
+  }
+}
