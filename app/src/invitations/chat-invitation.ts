@@ -1,0 +1,69 @@
+import { isHexKey } from '../../../lib/check.ts';
+import { INVITATION_TAG, RUMOR_KIND, type Rumor } from '../../../lib/gift-wrap/layers.ts';
+import { eventId } from '../../../lib/nostr/event.ts';
+import type { RoomPolicy } from '../../../lib/room/access/room-policy.ts';
+import { parseRoomLink, type RoomLink } from '../../../lib/room/links/room-link.ts';
+
+/** Somebody has made a room for the two of them. */
+export type ChatInvitation = {
+  readonly id: string;
+  readonly sender: string;
+  readonly recipient: string;
+  readonly roomId: string;
+  readonly link: string;
+  /** Whole seconds. */
+  readonly sentAt: number;
+};
+
+/** The other one leads to a room on somebody's home node. */
+const VERSION = '1';
+const LONGEST_LINK = 12_000;
+
+/** Who may enter a private chat: these two, and nobody else. */
+export const privateChatPolicy = (one: string, other: string): RoomPolicy => ({
+  tier: 'open',
+  members: [one, other].sort(),
+});
+
+/** With whom somebody writes in a room, if its link makes it a private chat of theirs. */
+export function otherInChat({ policy }: Pick<RoomLink, 'policy'>, own: string): string | null {
+  const { members = [], quiet } = policy ?? {};
+  const others = members.filter((member) => member !== own);
+  return members.length === 2 && others.length === 1 && !quiet ? (others[0] ?? null) : null;
+}
+
+export type NewInvitation = Omit<ChatInvitation, 'id'>;
+
+/** To be sealed for both. Throws when nobody could read it. */
+export function buildInvitationRumor({ sender, recipient, roomId, link, sentAt }: NewInvitation): Rumor {
+  const tags = [
+    ['p', recipient],
+    [INVITATION_TAG, VERSION, roomId],
+  ];
+  const fields = { pubkey: sender, created_at: sentAt, kind: RUMOR_KIND, tags, content: link };
+  const rumor = { id: eventId(fields), ...fields };
+  if (!parseInvitationRumor(rumor, sender)) throw new Error('Invalid private conversation invitation');
+  return rumor;
+}
+
+/** As one of the two has it, or null for anything else. `rumor` was read from a sealed message. */
+export function parseInvitationRumor(rumor: Rumor, account: string): ChatInvitation | null {
+  const { id, pubkey: sender, created_at: sentAt, content: link, tags } = rumor;
+  const [to, invitation, ...more] = tags;
+  if (to?.length !== 2 || invitation?.length !== 3 || more.length > 0) return null;
+  const [[p, recipient = ''], [name, version, roomId = '']] = [to, invitation];
+  if (p !== 'p' || name !== INVITATION_TAG || version !== VERSION || !isHexKey(roomId)) return null;
+  if (!isHexKey(recipient) || recipient === sender || ![sender, recipient].includes(account)) return null;
+  return link.length <= LONGEST_LINK && isChatLink(link, sender, recipient)
+    ? { id, sender, recipient, roomId, link, sentAt }
+    : null;
+}
+
+function isChatLink(link: string, sender: string, recipient: string): boolean {
+  try {
+    const room = parseRoomLink(link);
+    return room.invitation?.persistent === true && !room.pairingCode && otherInChat(room, sender) === recipient;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,47 @@
+import { isRecord, isWholeNumber } from '../../../lib/check.ts';
+import { type Rumor, readRumor } from '../../../lib/gift-wrap/layers.ts';
+import { type NostrEvent, readEvent } from '../../../lib/nostr/event.ts';
+import { type ChatInvitation, parseInvitationRumor } from './chat-invitation.ts';
+
+/** What this device knows of a private chat, from its invitation on. Times are whole seconds. */
+export type ChatRecord = {
+  readonly rumor: Rumor;
+  readonly isDeclined: boolean;
+  /** When each of the two was first seen there by the other, or has written there. */
+  readonly usedAt: ReadonlyMap<string, number>;
+  /** Sealed copies that no relay has yet. */
+  readonly unsent: { readonly theirs: NostrEvent | null; readonly mine: NostrEvent | null };
+};
+
+export const NOTHING_UNSENT: ChatRecord['unsent'] = { theirs: null, mine: null };
+
+export const newChatRecord = (rumor: Rumor, unsent = NOTHING_UNSENT): ChatRecord => ({
+  ...{ rumor, unsent, isDeclined: false, usedAt: new Map() },
+});
+
+/** What was kept for an account. */
+export const chatRecordReader =
+  (account: string, now: () => number) =>
+  (value: unknown): ChatRecord | null => {
+    if (!isRecord(value) || !isRecord(value.rumor)) return null;
+    const { isDeclined, usedAt, unsent } = value;
+    const rumor = readRumor(value.rumor, String(value.rumor.pubkey), account, now());
+    if (!rumor || !parseInvitationRumor(rumor, account)) return null;
+    return {
+      rumor,
+      isDeclined: isDeclined === true,
+      usedAt: new Map(isRecord(usedAt) ? Object.entries(usedAt).filter(isUse) : []),
+      unsent: isRecord(unsent) ? { theirs: readEvent(unsent.theirs), mine: readEvent(unsent.mine) } : NOTHING_UNSENT,
+    };
+  };
+
+const isUse = (entry: [string, unknown]): entry is [string, number] => isWholeNumber(entry[1]);
+
+/** As it is kept. */
+export const writeChatRecord = ({ usedAt, ...record }: ChatRecord): unknown => ({
+  ...record,
+  usedAt: Object.fromEntries(usedAt),
+});
+
+export const invitationIn = ({ rumor }: ChatRecord, account: string): ChatInvitation =>
+  parseInvitationRumor(rumor, account) as ChatInvitation;

@@ -1,0 +1,210 @@
+import { expect, test, vi } from 'vitest';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { createLife } from '../../../lib/flow/life.ts';
+import type { Rumor } from '../../../lib/gift-wrap/layers.ts';
+import { type NostrEvent, signEvent } from '../../../lib/nostr/event.ts';
+import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
+import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
+import type { KeptMap } from '../records/kept-map.ts';
+import type { SavedRoom } from '../records/saved-room.ts';
+import { buildInvitationRumor, parseInvitationRumor, privateChatPolicy } from './chat-invitation.ts';
+import type { ChatRecord } from './chat-record.ts';
+import { createPrivateChats } from './private-chats.ts';
+
+const keys = [1, 2, 3].map((byte) => new Uint8Array(32).fill(byte)) as [Uint8Array, Uint8Array, Uint8Array];
+const [ANN, BEN, CAT] = keys.map(publicKeyOf) as [string, string, string];
+const T = 1_767_225_600;
+const roomId = (index: number) => index.toString(16).padStart(64, '0');
+
+function chatLink(one: string, other: string, more = {}): string {
+  const { invitation } = createRoomInvitation(true);
+  const policy = privateChatPolicy(one, other);
+  return encodeRoomLink('https://quendle.example/j/', { relays: [], iceUrls: [], invitation, policy, ...more });
+}
+
+test('an invitation is one for these two, and to a room for these two', () => {
+  const invitation = { sender: ANN, recipient: BEN, roomId: roomId(1), link: chatLink(ANN, BEN), sentAt: T };
+  const rumor = buildInvitationRumor(invitation);
+  expect(parseInvitationRumor(rumor, BEN)).toEqual({ id: rumor.id, ...invitation });
+  expect(parseInvitationRumor(rumor, CAT)).toBeNull();
+  const [to, name] = rumor.tags as [string[], string[]];
+  const group = createRoomInvitation(false).invitation;
+  const wrong: Partial<Rumor>[] = [
+    { tags: [...rumor.tags, ['e', 'more']] },
+    { tags: [['p', ANN], name] },
+    { tags: [to, [name[0] ?? '', '3', roomId(1)]] },
+    { content: chatLink(ANN, CAT) },
+    { content: chatLink(ANN, BEN, { policy: { ...privateChatPolicy(ANN, BEN), quiet: true } }) },
+    { content: chatLink(ANN, BEN, { invitation: group }) },
+    { content: `${'a'.repeat(12_001)}#` },
+  ];
+  for (const changed of wrong) expect(parseInvitationRumor({ ...rumor, ...changed }, BEN)).toBeNull();
+});
+
+/** Two people with a device each, and relays between them. */
+function setUp(random = () => 0.5) {
+  const clock = createFakeClock(T * 1000);
+  const relays = { areGone: false };
+  /** What waits at each one's inbox relays. */
+  const inboxes = new Map<string, Rumor[]>([ANN, BEN, CAT].map((pubkey) => [pubkey, []]));
+  let rooms = 0;
+  /** Who has written in which room, and when. */
+  const words = new Map<string, { readonly from: string; readonly at: number }[]>();
+
+  function person(account: string, secretKey: Uint8Array) {
+    const saved = new Map<string, SavedRoom>();
+    const forgotten = new Set<string>();
+    const records = new Map<string, ChatRecord>();
+    const listeners = new Set<() => void>();
+    const sealed = new Map<string, Rumor>();
+    const kept: KeptMap<ChatRecord> = {
+      ...{ opened: Promise.resolve(), all: records },
+      async set(name, value) {
+        if (value) records.set(name, value);
+        else records.delete(name);
+        for (const listener of listeners) listener();
+      },
+      onChange: (listener) => {
+        listeners.add(listener);
+        return () => listeners.delete(listener);
+      },
+    };
+    const save = (room: string, link: string, startsAt: number) => {
+      forgotten.delete(room);
+      saved.set(room, { roomId: room, link, openedAt: startsAt, startsAt, readAt: 0, readIds: [] });
+    };
+    const publish = vi.fn(async (event: NostrEvent, reader: string) => {
+      if (relays.areGone || reader === CAT) throw new Error('No inbox relay accepted the message');
+      inboxes.get(reader)?.push(sealed.get(event.id) as Rumor);
+    });
+    const seal = vi.fn(async (rumor: Rumor) => {
+      const [theirs, mine] = ['theirs', 'mine'].map((copy) =>
+        signEvent({ kind: 1059, created_at: T, tags: [], content: copy + rumor.id }, secretKey),
+      ) as [NostrEvent, NostrEvent];
+      for (const copy of [theirs, mine]) sealed.set(copy.id, rumor);
+      return { theirs, mine };
+    });
+    const chats = createPrivateChats(createLife(), {
+      ...{ account, clock, kept, publish, isBlocked: () => false, isKnown: () => false },
+      savedRooms: () => [...saved.values()],
+      isForgotten: (room) => forgotten.has(room),
+      async createRoom(peer) {
+        const room = roomId(++rooms + Math.floor(random() * 2 ** 30) * 2 ** 10);
+        const link = chatLink(account, peer);
+        save(room, link, nowSeconds(clock));
+        return { roomId: room, link, discard: () => saved.delete(room) };
+      },
+      seal,
+    });
+    return {
+      ...{ account, chats, saved, publish, seal },
+      async open(peer: string) {
+        const { roomId: room, link, sentAt } = await chats.start(peer);
+        if (!saved.has(room)) save(room, link, sentAt);
+        return room;
+      },
+      forget(room: string) {
+        saved.delete(room);
+        forgotten.add(room);
+      },
+      write(room: string) {
+        words.set(room, [...(words.get(room) ?? []), { from: account, at: nowSeconds(clock) }]);
+        chats.noteUse(room, account, nowSeconds(clock));
+      },
+      /** Opens the program: what has come meanwhile arrives. */
+      async look() {
+        for (const rumor of inboxes.get(account)?.splice(0) ?? []) await chats.keep(rumor);
+        for (const [room, said] of words) {
+          const [first] = said.filter(({ from }) => from !== account);
+          if (saved.has(room) && first) chats.noteUse(room, first.from, first.at);
+        }
+      },
+    };
+  }
+  const [ann, ben] = [person(ANN, keys[0]), person(BEN, keys[1])];
+  return { clock, relays, ann, ben };
+}
+
+test('an invitation arrives whoever else cannot be reached, and leads to one room', async () => {
+  const { clock, relays, ann, ben } = setUp();
+  await ann.open(CAT);
+  relays.areGone = true;
+  const room = await ann.open(BEN);
+  await clock.pass(1000);
+  expect([ann.chats.isSending, ann.chats.with(BEN)?.roomId]).toEqual([true, room]);
+  relays.areGone = false;
+  await clock.pass(60_000);
+  await ben.look();
+  expect(ben.chats.invitations.map(({ sender, roomId }) => [sender, roomId])).toEqual([[ANN, room]]);
+  expect(await ben.open(ANN)).toBe(room);
+  expect([ben.chats.invitations, ann.chats.invitations]).toEqual([[], []]);
+});
+
+test('whoever has declined and then wants to write comes where the other one is', async () => {
+  const { clock, ann, ben } = setUp();
+  const room = await ann.open(BEN);
+  await clock.pass(1000);
+  await ben.look();
+  await ben.chats.decline(room);
+  expect([ben.chats.invitations, ben.chats.with(ANN)]).toEqual([[], null]);
+  expect(await ben.open(ANN)).toBe(room);
+});
+
+test('a room whose invitation cannot be sealed is gone again, and the next try makes another', async () => {
+  const { ann } = setUp();
+  ann.seal.mockRejectedValueOnce(new Error('Your signer refused.'));
+  await expect(ann.open(BEN)).rejects.toThrow('Your signer refused.');
+  expect([ann.saved.size, ann.chats.with(BEN)]).toEqual([0, null]);
+  await ann.open(BEN);
+  expect(ann.saved.size).toBe(1);
+});
+
+/** The same numbers in each run. */
+function createChance(seed: number) {
+  let state = seed;
+  return () => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return state / 2 ** 32;
+  };
+}
+
+test('whatever two people do at whatever time, they meet in one room', async () => {
+  for (let seed = 1; seed <= 100; seed++) {
+    const random = createChance(seed);
+    const { clock, relays, ann, ben } = setUp(random);
+    const history: string[] = [];
+    for (let step = 0; step < 12; step++) {
+      const [person, peer] = random() < 0.5 ? ([ann, BEN] as const) : ([ben, ANN] as const);
+      const name = person === ann ? 'Ann' : 'Ben';
+      const at = Math.floor(random() * 6);
+      relays.areGone = random() < 0.2;
+      const chat = person.chats.with(peer);
+      if (at === 0) await person.look();
+      if (at === 1 || at === 2) history.push(`${name} opens ${(await person.open(peer)).slice(-4)}`);
+      if (at === 3 && chat?.isSaved) person.write(chat.roomId);
+      if (at === 4 && chat?.isSaved) person.forget(chat.roomId);
+      if (at === 5 && chat && !chat.isSaved) await person.chats.decline(chat.roomId);
+      history.push(
+        `${name} ${['looks', 'opened', 'opened', 'writes', 'forgets', 'declines'][at]} ${chat?.roomId.slice(-4) ?? ''}`,
+      );
+      await clock.pass(120_000);
+    }
+    relays.areGone = false;
+    await clock.pass(3_700_000);
+    for (let round = 0; round < 2; round++) {
+      for (const [person, peer] of [
+        [ann, BEN],
+        [ben, ANN],
+      ] as const) {
+        await person.look();
+        person.write(await person.open(peer));
+        await clock.pass(120_000);
+      }
+    }
+    for (const person of [ann, ben]) await person.look();
+    const rooms = [await ann.open(BEN), await ben.open(ANN)];
+    expect(rooms[0], `seed ${seed}: ${history.join('; ')}`).toBe(rooms[1]);
+  }
+}, 60_000);

@@ -1,0 +1,259 @@
+import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import type { Life } from '../../../lib/flow/life.ts';
+import { createListeners } from '../../../lib/flow/listeners.ts';
+import type { Rumor } from '../../../lib/gift-wrap/layers.ts';
+import type { NostrEvent } from '../../../lib/nostr/event.ts';
+import { backoffDelay } from '../../../lib/nostr/relay-backoff.ts';
+import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
+import type { KeptMap } from '../records/kept-map.ts';
+import { isRoomOver, type SavedRoom } from '../records/saved-room.ts';
+import { buildInvitationRumor, type ChatInvitation, otherInChat, parseInvitationRumor } from './chat-invitation.ts';
+import { type ChatRecord, invitationIn, newChatRecord } from './chat-record.ts';
+import { type ChatCandidate, chooseChat } from './which-chat.ts';
+
+/** Where this person and another one write to each other, both in Quendle. */
+export type PrivateChat = {
+  readonly roomId: string;
+  readonly link: string;
+  /** Whole seconds. */
+  readonly sentAt: number;
+  /** It stands in the list of rooms. */
+  readonly isSaved: boolean;
+};
+
+export interface PrivateChats {
+  readonly opened: Promise<void>;
+  /** The one that both choose, if the person wants it: null after they have declined or forgotten it. */
+  with(peer: string): PrivateChat | null;
+  /** What others have sent, and the person has not answered. */
+  readonly invitations: readonly ChatInvitation[];
+  /** Some of their own have not reached any relay. */
+  readonly isSending: boolean;
+  /** Gives the chat that there is, or makes one and invites the other. Rejects with the sentence to show. */
+  start(peer: string): Promise<PrivateChat>;
+  decline(roomId: string): Promise<void>;
+  /** An invitation out of a sealed message. Gives whether it is settled: it need not be offered again. */
+  keep(rumor: Rumor): Promise<boolean>;
+  /** One of the two was seen in the chat by the other, or has written there. In whole seconds. */
+  noteUse(roomId: string, who: string, at: number): void;
+  /** There may be a connection again. */
+  wake(): void;
+  onChange(listener: () => void): () => void;
+}
+
+export type PrivateChatsNeeds = {
+  readonly account: string;
+  readonly clock: Clock;
+  readonly kept: KeptMap<ChatRecord>;
+  savedRooms(): readonly SavedRoom[];
+  /** The person has forgotten it, on any of their devices. */
+  isForgotten(roomId: string): boolean;
+  isBlocked(pubkey: string): boolean;
+  /** Whether somebody is more than a stranger. */
+  isKnown(pubkey: string): boolean;
+  /** Makes a room for two, from which nothing is left when its invitation cannot be sealed. */
+  createRoom(peer: string): Promise<NewChatRoom>;
+  /** A copy for each of the two. */
+  seal(rumor: Rumor, peer: string): Promise<{ readonly theirs: NostrEvent; readonly mine: NostrEvent }>;
+  /** Rejects when none of that person's relays takes it. */
+  publish(event: NostrEvent, reader: string): Promise<void>;
+};
+
+export type NewChatRoom = { readonly roomId: string; readonly link: string; discard(): void };
+
+const MOST_KEPT = 256;
+const FIRST_PAUSE_MS = 10_000;
+const LONGEST_PAUSE_MS = 3_600_000;
+const STARTING = 'A private conversation is already opening.';
+const BLOCKED = 'The room or contact permission changed.';
+
+type Candidate = ChatCandidate & PrivateChat & { readonly isForgotten: boolean };
+
+export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): PrivateChats {
+  const { account, clock, kept, savedRooms, isForgotten, isBlocked, isKnown, createRoom, seal, publish } = needs;
+  const changes = createListeners('private chats');
+  const now = () => nowSeconds(clock);
+  let isStarting = false;
+  let isDelivering = false;
+  let failures = 0;
+  let stopWaiting = () => {};
+
+  const invitations = () => Array.from(kept.all.values(), (record) => invitationIn(record, account));
+  const otherOf = ({ sender, recipient }: ChatInvitation) => (sender === account ? recipient : sender);
+  const recordOf = (roomId: string) => kept.all.get(roomId);
+
+  /** Also those that the person has forgotten: the other one knows nothing of that. */
+  function chatsWith(peer: string): readonly Candidate[] {
+    const rooms = new Map(savedRooms().map((room) => [room.roomId, room]));
+    const invited = invitations().filter((invitation) => otherOf(invitation) === peer);
+    const known = new Set(invited.map(({ roomId }) => roomId));
+    const fromElsewhere = [...rooms.values()].filter(
+      ({ roomId, link }) => !known.has(roomId) && otherIn(link) === peer,
+    );
+    return [
+      ...invited.map(({ roomId, link, sentAt, sender }) => {
+        const saved = rooms.get(roomId);
+        const { usedAt } = recordOf(roomId) as ChatRecord;
+        return {
+          ...{ roomId, sentAt, usedAt, inviter: sender },
+          ...{ link: saved?.link ?? link, isSaved: saved !== undefined, isForgotten: !saved && isForgotten(roomId) },
+        };
+      }),
+      ...fromElsewhere.map(({ roomId, link, startsAt, openedAt }) => ({
+        ...{ roomId, link, sentAt: startsAt ?? openedAt, inviter: null, usedAt: new Map() },
+        ...{ isSaved: true, isForgotten: false },
+      })),
+    ].filter(({ roomId }) => {
+      const saved = rooms.get(roomId);
+      return !saved || !isRoomOver(saved, now());
+    });
+  }
+
+  function otherIn(link: string): string | null {
+    try {
+      return otherInChat(parseRoomLink(link), account);
+    } catch {
+      return null;
+    }
+  }
+
+  const invitationOf = (roomId: string) => invitationIn(recordOf(roomId) as ChatRecord, account);
+  const chatWith = (peer: string) => chooseChat(chatsWith(peer));
+
+  function isOffered(invitation: ChatInvitation): boolean {
+    const { sender, roomId } = invitation;
+    if (sender === account || isBlocked(sender) || recordOf(roomId)?.isDeclined || isForgotten(roomId)) return false;
+    const chat = chatWith(sender);
+    return chat?.roomId === roomId && !chat.isSaved;
+  }
+
+  /** Strangers may send as many as they like. */
+  async function makeSpace(): Promise<void> {
+    if (kept.all.size < MOST_KEPT) return;
+    const saved = new Set(savedRooms().map(({ roomId }) => roomId));
+    const rank = ({ sender, roomId }: ChatInvitation) =>
+      sender !== account && !isKnown(sender) && !saved.has(roomId) ? 0 : saved.has(roomId) ? 1 : 2;
+    const [first] = invitations().sort((a, b) => rank(a) - rank(b) || a.sentAt - b.sentAt);
+    if (first) await kept.set(first.roomId, null);
+  }
+
+  async function add(roomId: string, record: ChatRecord): Promise<void> {
+    await makeSpace();
+    await kept.set(roomId, record);
+  }
+
+  const update = async (roomId: string, change: Partial<ChatRecord>) => {
+    const record = recordOf(roomId);
+    if (record) await kept.set(roomId, { ...record, ...change });
+  };
+
+  /** Tries all that waits. One whose relays are gone holds up no other. */
+  async function deliver(): Promise<void> {
+    if (isDelivering || !life.current()) return;
+    isDelivering = true;
+    stopWaiting();
+    for (const [roomId, { unsent }] of kept.all) {
+      const { recipient } = invitationIn(recordOf(roomId) as ChatRecord, account);
+      for (const [copy, reader] of [
+        ['theirs', recipient],
+        ['mine', account],
+      ] as const) {
+        const event = unsent[copy];
+        if (!event || (copy === 'theirs' && isBlocked(recipient))) continue;
+        const isOut = await publish(event, reader).then(
+          () => true,
+          () => false,
+        );
+        const left = recordOf(roomId)?.unsent;
+        if (isOut && left) await update(roomId, { unsent: { ...left, [copy]: null } });
+      }
+    }
+    isDelivering = false;
+    if (!isSending()) failures = 0;
+    else if (life.current()) {
+      stopWaiting = clock.later(deliverOrWarn, backoffDelay(++failures, FIRST_PAUSE_MS, LONGEST_PAUSE_MS));
+    }
+  }
+  const deliverOrWarn = () => {
+    deliver().catch((error) => {
+      isDelivering = false;
+      console.warn('That an invitation was sent could not be kept:', error);
+    });
+  };
+  const isSending = () => [...kept.all.values()].some(({ unsent }) => unsent.theirs || unsent.mine);
+
+  async function make(peer: string): Promise<PrivateChat> {
+    const room = await createRoom(peer);
+    const { roomId, link } = room;
+    const sentAt = now();
+    try {
+      const rumor = buildInvitationRumor({ sender: account, recipient: peer, roomId, link, sentAt });
+      const unsent = await seal(rumor, peer);
+      if (!life.current() || isBlocked(peer)) throw new Error(BLOCKED);
+      await add(roomId, newChatRecord(rumor, unsent));
+    } catch (error) {
+      room.discard();
+      throw error;
+    }
+    deliverOrWarn();
+    return { roomId, link, sentAt, isSaved: true };
+  }
+
+  void kept.opened.then(deliverOrWarn);
+  life.onClose(kept.onChange(changes.tell));
+  life.onClose(() => stopWaiting());
+  return {
+    opened: kept.opened,
+    with(peer) {
+      const chat = chatWith(peer);
+      return chat && (chat.isSaved || isOffered(invitationOf(chat.roomId))) ? chat : null;
+    },
+    get invitations() {
+      return invitations().filter(isOffered);
+    },
+    get isSending() {
+      return isSending();
+    },
+    async start(peer) {
+      if (isStarting) throw new Error(STARTING);
+      isStarting = true;
+      try {
+        await kept.opened;
+        const chat = chatWith(peer);
+        // the other one only learns by another invitation that this person reads there no more
+        const hasLeft = chat?.isForgotten && recordOf(chat.roomId)?.usedAt.has(account);
+        if (!chat) return await make(peer);
+        if (hasLeft) {
+          await make(peer);
+          // they may have invited this person meanwhile
+          return chatWith(peer) as PrivateChat;
+        }
+        // one that was declined as well: the other one writes there
+        if (recordOf(chat.roomId)?.isDeclined) await update(chat.roomId, { isDeclined: false });
+        return chat;
+      } finally {
+        isStarting = false;
+      }
+    },
+    decline: (roomId) => update(roomId, { isDeclined: true }),
+    async keep(rumor) {
+      await kept.opened;
+      const invitation = parseInvitationRumor(rumor, account);
+      if (!invitation || recordOf(invitation.roomId)) return true;
+      await add(invitation.roomId, newChatRecord(rumor));
+      return true;
+    },
+    noteUse(roomId, who, at) {
+      const { usedAt } = recordOf(roomId) ?? {};
+      if (!usedAt || (usedAt.get(who) ?? Number.POSITIVE_INFINITY) <= at) return;
+      update(roomId, { usedAt: new Map(usedAt).set(who, at) }).catch((error) =>
+        console.warn('That somebody was in a private chat could not be kept:', error),
+      );
+    },
+    wake() {
+      failures = 0;
+      deliverOrWarn();
+    },
+    onChange: changes.add,
+  };
+}
