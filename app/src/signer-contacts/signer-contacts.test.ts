@@ -1,0 +1,124 @@
+import { expect, test, vi } from 'vitest';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { createLife } from '../../../lib/flow/life.ts';
+import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
+import { ContactsSigner } from '../../../testing/contacts-signer.ts';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { createMemoryRelay } from '../../../testing/memory-relay.ts';
+import { acknowledgementTag, pairingCode, projectionTag } from './pairing.ts';
+import { TIER } from './scopes.ts';
+import { createSignerContacts } from './signer-contacts.ts';
+
+const [annSk, benSk, catSk] = [1, 2, 3].map((byte) => new Uint8Array(32).fill(byte)) as [
+  Uint8Array,
+  Uint8Array,
+  Uint8Array,
+];
+const [ANN, BEN, CAT] = [annSk, benSk, catSk].map(publicKeyOf) as [string, string, string];
+const RELAY = 'wss://relay.example/';
+const person = (digit: string, pubkey: string, more = {}) => ({
+  ...{ contactId: digit.repeat(32), identities: [{ pubkey }], ...more },
+});
+
+test('codes and places are those of the application', () => {
+  const grantId = 'a1'.repeat(16);
+  expect(pairingCode({ account: ANN, challenge: 'c3'.repeat(16), grantId, railPubkey: BEN })).toBe('927989');
+  expect([projectionTag(grantId), acknowledgementTag('c3'.repeat(16))]).toEqual([
+    '29508d9898346d4cc943b9efc4d73cfc',
+    '2f5741496db55a84816ee11b788d3f54',
+  ]);
+});
+
+let profiles = 0;
+
+/** An account on one device, whose signer application shares contacts over a relay. */
+function setUp() {
+  const clock = createFakeClock();
+  const relay = createMemoryRelay();
+  const signer = new ContactsSigner(annSk, benSk);
+  const life = createLife();
+  const decrypt = vi.fn(async (author: string, payload: string) => signer.open(author, payload));
+  const store = createLargeRecordStore(`contacts-${profiles++}`);
+  const open = () =>
+    createSignerContacts(life, {
+      ...{ account: ANN, records: store.of(ANN, 'contacts'), clock, decrypt, lock: (_name, work) => work() },
+      openPool: () => relay.connect() as never,
+    });
+  const publish = (event: Parameters<ReturnType<typeof relay.connect>['publish']>[0]) => relay.connect().publish(event);
+  const now = () => nowSeconds(clock);
+  async function link(contacts: ReturnType<typeof open>, granted?: readonly string[]) {
+    const pairing = contacts.pair(RELAY, [TIER]);
+    const ending = pairing.wait(async (code) => /^\d{6}$/.test(code));
+    await publish(signer.answer(pairing.uri, now(), granted));
+    return ending;
+  }
+  return { clock, signer, open, publish, now, link, decrypt, store };
+}
+
+test('whom the application knows and blocks is known here, and the signer is asked once for each copy', async () => {
+  const { clock, signer, open, publish, now, link, decrypt } = setUp();
+  const contacts = open();
+  await contacts.opened;
+  expect(contacts.view.status).toBe('disconnected');
+  expect(await link(contacts)).toBe('paired');
+  expect(contacts.view.status).toBe('waiting');
+
+  await publish(
+    await signer.share([person('1', BEN, { displayName: 'Ben' }), person('2', CAT, { blocked: true })], now()),
+  );
+  await vi.waitFor(() => expect(contacts.view.status).toBe('ready'));
+  expect(contacts.view.contacts).toEqual([{ pubkey: BEN, name: 'Ben', tier: null, verification: null, checks: [] }]);
+  expect([...contacts.view.blocked]).toEqual([CAT]);
+
+  const asked = decrypt.mock.calls.length;
+  const again = open();
+  await again.opened;
+  expect(again.view).toEqual(contacts.view);
+  await clock.pass(60_000);
+  expect(decrypt).toHaveBeenCalledTimes(asked);
+
+  await clock.pass(86_400_000);
+  expect([contacts.view.status, contacts.view.contacts.length]).toEqual(['stale', 1]);
+  await clock.pass(30 * 86_400_000);
+  expect([contacts.view.status, contacts.view.contacts.length]).toEqual(['lapsed', 0]);
+
+  await publish(await signer.share([], now(), { revoked: true }));
+  await vi.waitFor(() => expect(contacts.view.status).toBe('revoked'));
+  expect([...contacts.view.blocked]).toEqual([CAT]);
+});
+
+test('nothing is taken that was not granted, or not whole', async () => {
+  const { signer, open, publish, now, link } = setUp();
+  const contacts = open();
+  await contacts.opened;
+  await expect(link(contacts, ['obrin.contacts.blocks.read'])).rejects.toThrow('did not share names and keys');
+  await link(contacts);
+  const refused = [
+    signer.share([person('1', BEN, { avatar: 'x' })], now() + 1),
+    signer.share([person('1', BEN, { effectiveTier: 'kin' })], now() + 2),
+    signer.share([person('1', BEN)], now() + 3, { expiresAt: now() + 100_000 }),
+    signer.share([person('1', BEN)], now() + 4, { grantId: 'b'.repeat(32) }),
+  ];
+  for (const event of await Promise.all(refused)) await publish(event);
+  await publish(await signer.share([person('2', CAT)], now() + 5));
+  await vi.waitFor(() => expect(contacts.view.contacts.map(({ pubkey }) => pubkey)).toEqual([CAT]));
+});
+
+test('a sleeping signer or a lost relay changes nothing; a damaged record does', async () => {
+  const { clock, signer, open, publish, now, link, decrypt, store } = setUp();
+  const contacts = open();
+  await contacts.opened;
+  await link(contacts);
+  decrypt.mockRejectedValueOnce(new Error('timeout'));
+  await publish(await signer.share([person('1', BEN)], now()));
+  await vi.waitFor(() => expect(decrypt).toHaveBeenCalledTimes(2));
+  expect(contacts.view.status).toBe('waiting');
+  await clock.pass(60_000);
+  await vi.waitFor(() => expect(contacts.view.status).toBe('ready'));
+
+  await store.of(ANN, 'contacts').write(new Map([['state', '{}']]));
+  const damaged = open();
+  await damaged.opened;
+  expect(damaged.view.status).toBe('unavailable');
+});
