@@ -1,0 +1,59 @@
+import { createListeners } from '../../../lib/flow/listeners.ts';
+import { parseJson } from '../../../lib/parse-json.ts';
+import type { LargeRecords } from '../../../lib/storage/large-records.ts';
+import type { Reader } from './records.ts';
+
+/** Large records of one kind that are read once, so that lists can ask for any of them at once. */
+export interface KeptMap<Value> {
+  /** There is nothing before. */
+  readonly opened: Promise<void>;
+  readonly all: ReadonlyMap<string, Value>;
+  /** Null forgets one. It is on the disk when this resolves. */
+  set(name: string, value: Value | null): Promise<void>;
+  /** Also told when another window has changed something. */
+  onChange(listener: () => void): () => void;
+}
+
+export type KeptMapNeeds<Value> = {
+  readonly records: LargeRecords;
+  readonly read: Reader<Value>;
+  /** For what JSON cannot write by itself. */
+  readonly write?: (value: Value) => unknown;
+  /** Between the windows of the program. */
+  readonly channel: Pick<BroadcastChannel, 'postMessage' | 'addEventListener'>;
+};
+
+export function createKeptMap<Value>({ records, read, write = (value) => value, channel }: KeptMapNeeds<Value>): KeptMap<Value> {
+  const changes = createListeners('kept records');
+  let all: ReadonlyMap<string, Value> = new Map();
+
+  async function load(): Promise<void> {
+    const kept = await records.all();
+    all = new Map(
+      [...kept].flatMap(([name, text]) => {
+        const value = read(parseJson(text));
+        return value === null ? [] : [[name, value]];
+      }),
+    );
+    changes.tell();
+  }
+
+  const loadOrWarn = () => load().catch((error) => console.error('Kept records cannot be read:', error));
+  channel.addEventListener('message', () => void loadOrWarn());
+  return {
+    opened: loadOrWarn(),
+    get all() {
+      return all;
+    },
+    async set(name, value) {
+      await records.write(new Map([[name, value === null ? null : JSON.stringify(write(value))]]));
+      const next = new Map(all);
+      if (value === null) next.delete(name);
+      else next.set(name, value);
+      all = next;
+      channel.postMessage('changed');
+      changes.tell();
+    },
+    onChange: changes.add,
+  };
+}
