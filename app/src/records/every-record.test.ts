@@ -27,6 +27,7 @@ import { setAsks } from '../joining/letting-in/knock-setting.ts';
 import { setMute } from '../notifications/mutes.ts';
 import { setNotificationScope } from '../notifications/notification-levels.ts';
 import { createParticipantPhotos } from '../pictures/participant-photos.ts';
+import { createChannelChecks } from '../room/checks/channel-checks.ts';
 import { createRoomForgetting } from '../rooms/forget-room.ts';
 import { pinnedRooms, pinRoom } from '../rooms/list/pins.ts';
 import { BookmarkStore } from '../rooms/of-account/bookmark-store.ts';
@@ -101,6 +102,9 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   const span = { from: NOW, until: NOW, askedAt: NOW, isOver: false };
   createWholeSpans(store, roomId, () => () => {}).set(roomId, span);
   createReseedTurns(store, roomId, clock).take('wss://relay.example/', 'stream');
+  const lock = <T>(_name: string, work: () => Promise<T>) => work();
+  const checks = { store, lock, clock, roomId, own: person, isBlocked: () => false, send: async () => {} };
+  await createChannelChecks(checks).start(person === BEN ? ANN : BEN);
   const draft = createDraftStore(store, { roomId, account: person, deviceSk });
   draft.restore();
   draft.save({ text: 'I could', picked: new Map(), reply: null });

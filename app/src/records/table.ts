@@ -181,6 +181,12 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     mayBeReplaced: true,
     why: 'when relays are asked again whether they have lost something of it',
   },
+  'quendle.channel-checks.v1.': {
+    of: 'person',
+    room: true,
+    mayBeReplaced: true,
+    why: 'the words that were compared with somebody there',
+  },
   'quendle.uploads.v1.': { of: 'person', room: true, wasShared: true, why: 'files on servers, to delete them there' },
   'quendle.room-relays.v1.': {
     of: 'person',

@@ -1,7 +1,5 @@
 import { isHexKeyInAnyCase } from '../../check.ts';
-import { concatBytes, utf8 } from '../../crypto/bytes.ts';
-import { hmacSha256 } from '../../crypto/hash.ts';
-import { PASSWORD_WORD_LIST } from '../../words/word-list.ts';
+import { deriveRolePair } from '../../words/check-codes.ts';
 import { LABELS } from '../labels.ts';
 
 /** A person whose words were compared with what this device showed. */
@@ -20,7 +18,6 @@ export type VerificationStatus =
   | { readonly status: 'key-changed'; readonly verifiedAt: number; readonly expected: string };
 
 const WORDS_EACH = 3;
-const COUNTER = new Uint8Array(4);
 
 /**
  * Three words for each of two people, by their keys. Both see the same six: when they read them to each other, nobody stands
@@ -30,22 +27,9 @@ export function safetyWords(roomKey: Uint8Array, one: string, other: string): Re
   if (roomKey.length !== 32) throw new Error('verification needs the 32-byte room key');
   if (!isHexKeyInAnyCase(one) || !isHexKeyInAnyCase(other))
     throw new Error('verification needs two 64-hex participant keys');
-  const pair = [one.toLowerCase(), other.toLowerCase()].sort();
-  if (pair[0] === pair[1]) throw new Error('a participant cannot verify against itself');
-
-  const context = ['pair', [LABELS.verify, ...pair].join(':')];
-  return new Map(
-    pair.map((participant) => {
-      const code = hmacSha256(roomKey, concatBytes(utf8([...context, participant].join('\0')), COUNTER));
-      return [participant, wordsOf(code)];
-    }),
-  );
-}
-
-function wordsOf(code: Uint8Array): string {
-  const list = PASSWORD_WORD_LIST.split('\n');
-  const view = new DataView(code.buffer, code.byteOffset);
-  return Array.from({ length: WORDS_EACH }, (_, index) => list[view.getUint16(index * 2) % list.length]).join(' ');
+  const [first, second] = [one.toLowerCase(), other.toLowerCase()].sort() as [string, string];
+  if (first === second) throw new Error('a participant cannot verify against itself');
+  return deriveRolePair(roomKey, [LABELS.verify, first, second].join(':'), [first, second], WORDS_EACH);
 }
 
 export function verificationStatus(

@@ -1,0 +1,44 @@
+import { isHexKey, isRecord, isWholeNumber } from '../../../lib/check.ts';
+import type { Clock } from '../../../lib/flow/clock.ts';
+import type { KeptMap } from '../records/kept-map.ts';
+
+/** Whom an account does not want to hear from on this device. Nobody is told. */
+export interface BlockedPeople {
+  has(pubkey: string): boolean;
+  /** The latest first. */
+  readonly list: readonly BlockedPerson[];
+  /** Rejects with the sentence to show. */
+  block(pubkey: string): Promise<void>;
+  unblock(pubkey: string): Promise<void>;
+  onChange(listener: () => void): () => void;
+}
+
+/** In milliseconds. */
+export type Block = { readonly blockedAt: number };
+export type BlockedPerson = Block & { readonly pubkey: string };
+
+const MOST = 2000;
+
+export const readBlock = (value: unknown): Block | null =>
+  isRecord(value) && isWholeNumber(value.blockedAt) ? { blockedAt: value.blockedAt } : null;
+
+export function createBlockedPeople(account: string, kept: KeptMap<Block>, clock: Clock): BlockedPeople {
+  return {
+    has: (pubkey) => kept.all.has(pubkey),
+    get list() {
+      return Array.from(kept.all, ([pubkey, block]) => ({ pubkey, ...block })).sort(
+        (a, b) => b.blockedAt - a.blockedAt,
+      );
+    },
+    async block(pubkey) {
+      if (!isHexKey(pubkey)) throw new Error('A participant key is 64 hex characters.');
+      if (pubkey === account) throw new Error('You cannot block yourself.');
+      if (!kept.all.has(pubkey) && kept.all.size >= MOST) {
+        throw new Error('This device already holds as many blocks as it can. Unblock somebody first.');
+      }
+      await kept.set(pubkey, { blockedAt: clock.nowMs() });
+    },
+    unblock: (pubkey) => kept.set(pubkey, null),
+    onChange: kept.onChange,
+  };
+}

@@ -1,0 +1,32 @@
+import { concatBytes, utf8 } from '../crypto/bytes.ts';
+import { sha3 } from '../crypto/hash.ts';
+
+/** The letters and digits of addresses in the Tor network, each worth five bits. */
+const ALPHABET = 'abcdefghijklmnopqrstuvwxyz234567';
+const HOST = /^([a-z2-7]{56})\.onion$/;
+const KEY_BYTES = 32;
+const VERSION = 3;
+
+/** The host in lower case, if it names an onion service of the third version: a mistyped one has a wrong checksum. Else null. */
+export function readOnionHost(host: string): string | null {
+  const name = HOST.exec(host.toLowerCase())?.[1];
+  if (!name) return null;
+  const bytes = fromBase32(name);
+  const [key, checksum, version] = [bytes.subarray(0, KEY_BYTES), bytes.subarray(KEY_BYTES, -1), bytes.subarray(-1)];
+  const right = sha3(concatBytes(utf8('.onion checksum'), key, version));
+  return version[0] === VERSION && checksum.every((byte, index) => byte === right[index]) ? `${name}.onion` : null;
+}
+
+/** Without fill characters. Bits that are left over at the end are dropped. */
+export function fromBase32(text: string): Uint8Array {
+  const bytes: number[] = [];
+  let [value, bits] = [0, 0];
+  for (const letter of text) {
+    value = ((value << 5) | ALPHABET.indexOf(letter)) & 0xfff;
+    bits += 5;
+    if (bits < 8) continue;
+    bits -= 8;
+    bytes.push((value >> bits) & 0xff);
+  }
+  return Uint8Array.from(bytes);
+}
