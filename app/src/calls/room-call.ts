@@ -30,6 +30,8 @@ export type RoomCall = {
   /** What a press of the call button does: leave the call that this window is on, in whichever room, before any other. */
   readonly action: CallAction;
   press(): void;
+  /** Joins it with these devices on, or turns them on. */
+  join(choices: JoinChoices): void;
   /** This device is on it. */
   readonly own: OwnCall | null;
   /** What the person speaks and hears with there. */
@@ -142,7 +144,12 @@ export function createRoomCall(
       isMicOn: () => own.tracks.isOn('mic'),
       talkWhileHeld: (isHeld) => turn('mic', isHeld),
     });
-    if (first?.mic ?? (!own.isBesideOther && speaksOnJoin(store))) turn('mic', true);
+    if (!first && !own.isBesideOther && speaksOnJoin(store)) turn('mic', true);
+    turnOnFirst();
+  }
+
+  function turnOnFirst(): void {
+    if (first?.mic) turn('mic', true);
     if (first?.camera) turn('camera', true);
     first = null;
   }
@@ -224,6 +231,11 @@ export function createRoomCall(
     },
     press() {
       if (action() === 'leave') windowCall.leave();
+      else void start();
+    },
+    join(choices) {
+      first = choices;
+      if (joined) turnOnFirst();
       else void start();
     },
     get own() {

@@ -89,6 +89,7 @@ function setUp(random = () => 0.5) {
     const chats = createPrivateChats(createLife(), {
       ...{ account, clock, kept, publish, isBlocked: () => false, isKnown: () => false },
       savedRooms: () => [...saved.values()],
+      listedRooms: () => [...saved.values()],
       isForgotten: (room) => forgotten.has(room),
       async createRoom(peer) {
         const room = roomId(++rooms + Math.floor(random() * 2 ** 30) * 2 ** 10);

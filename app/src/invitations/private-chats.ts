@@ -25,6 +25,8 @@ export interface PrivateChats {
   readonly opened: Promise<void>;
   /** The one that both choose, if the person wants it: null after they have declined or forgotten it. */
   with(peer: string): PrivateChat | null;
+  /** All that stand in the list of rooms, by the other person. */
+  people(): readonly (readonly [peer: string, chat: PrivateChat])[];
   /** What others have sent, and the person has not answered. */
   readonly invitations: readonly ChatInvitation[];
   /** Some of their own have not reached any relay. */
@@ -46,6 +48,8 @@ export type PrivateChatsNeeds = {
   readonly clock: Clock;
   readonly kept: KeptMap<ChatRecord>;
   savedRooms(): readonly SavedRoom[];
+  /** The same, as the list has them at hand: a moment old. */
+  listedRooms(): readonly SavedRoom[];
   /** The person has forgotten it, on any of their devices. */
   isForgotten(roomId: string): boolean;
   isBlocked(pubkey: string): boolean;
@@ -70,9 +74,12 @@ const BLOCKED = 'The room or contact permission changed.';
 type Candidate = ChatCandidate & PrivateChat & { readonly isForgotten: boolean };
 
 export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): PrivateChats {
-  const { account, clock, kept, savedRooms, isForgotten, isBlocked, isKnown, createRoom, seal, publish } = needs;
+  const { account, clock, kept, savedRooms, listedRooms, isForgotten, isBlocked, isKnown, createRoom, seal, publish } =
+    needs;
   const changes = createListeners('private chats');
   const now = () => nowSeconds(clock);
+  /** With whom the rooms of these links are private chats. */
+  const others = new Map<string, string | null>();
   let isStarting = false;
   let isDelivering = false;
   let failures = 0;
@@ -82,48 +89,46 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
   const otherOf = ({ sender, recipient }: ChatInvitation) => (sender === account ? recipient : sender);
   const recordOf = (roomId: string) => kept.all.get(roomId);
 
-  /** Also those that the person has forgotten: the other one knows nothing of that. */
-  function chatsWith(peer: string): readonly Candidate[] {
-    const rooms = new Map(savedRooms().map((room) => [room.roomId, room]));
-    const invited = invitations().filter((invitation) => otherOf(invitation) === peer);
-    const known = new Set(invited.map(({ roomId }) => roomId));
-    const fromElsewhere = [...rooms.values()].filter(
-      ({ roomId, link }) => !known.has(roomId) && otherIn(link) === peer,
-    );
-    return [
-      ...invited.map(({ roomId, link, sentAt, sender }) => {
-        const saved = rooms.get(roomId);
-        const { usedAt } = recordOf(roomId) as ChatRecord;
-        return {
-          ...{ roomId, sentAt, usedAt, inviter: sender },
-          ...{ link: saved?.link ?? link, isSaved: saved !== undefined, isForgotten: !saved && isForgotten(roomId) },
-        };
-      }),
-      ...fromElsewhere.map(({ roomId, link, startsAt, openedAt }) => ({
-        ...{ roomId, link, sentAt: startsAt ?? openedAt, inviter: null, usedAt: new Map() },
-        ...{ isSaved: true, isForgotten: false },
-      })),
-    ].filter(({ roomId }) => {
-      const saved = rooms.get(roomId);
-      return !saved || !isRoomOver(saved, now());
-    });
-  }
-
   function otherIn(link: string): string | null {
-    try {
-      return otherInChat(parseRoomLink(link), account);
-    } catch {
-      return null;
-    }
+    const known = others.get(link);
+    if (known !== undefined) return known;
+    const other = readOther(link, account);
+    others.set(link, other);
+    return other;
   }
 
-  const invitationOf = (roomId: string) => invitationIn(recordOf(roomId) as ChatRecord, account);
-  const chatWith = (peer: string) => chooseChat(chatsWith(peer));
+  /** By the other person. Also those that this one has forgotten: the other one knows nothing of that. */
+  function chatsIn(saved: readonly SavedRoom[]): ReadonlyMap<string, readonly Candidate[]> {
+    const rooms = new Map(saved.map((room) => [room.roomId, room]));
+    const invited = invitations().map((invitation): readonly [string, Candidate] => {
+      const { roomId, link, sentAt, sender } = invitation;
+      const room = rooms.get(roomId);
+      const { usedAt } = recordOf(roomId) as ChatRecord;
+      const standing = { isSaved: room !== undefined, isForgotten: !room && isForgotten(roomId) };
+      return [otherOf(invitation), { roomId, sentAt, usedAt, inviter: sender, link: room?.link ?? link, ...standing }];
+    });
+    const known = new Set(invited.map(([, { roomId }]) => roomId));
+    const fromElsewhere = saved.flatMap(
+      ({ roomId, link, startsAt, openedAt }): readonly (readonly [string, Candidate])[] => {
+        const other = known.has(roomId) ? null : otherIn(link);
+        const standing = { isSaved: true, isForgotten: false };
+        const chat = { roomId, link, sentAt: startsAt ?? openedAt, inviter: null, usedAt: new Map(), ...standing };
+        return other ? [[other, chat]] : [];
+      },
+    );
+    const all = new Map<string, Candidate[]>();
+    for (const [peer, chat] of [...invited, ...fromElsewhere]) {
+      const room = rooms.get(chat.roomId);
+      if (!room || !isRoomOver(room, now())) all.set(peer, [...(all.get(peer) ?? []), chat]);
+    }
+    return all;
+  }
 
-  function isOffered(invitation: ChatInvitation): boolean {
-    const { sender, roomId } = invitation;
+  /** The one that both choose. */
+  const chatIn = (saved: readonly SavedRoom[], peer: string) => chooseChat(chatsIn(saved).get(peer) ?? []);
+
+  function isOffered({ sender, roomId }: ChatInvitation, chat: Candidate | null): boolean {
     if (sender === account || isBlocked(sender) || recordOf(roomId)?.isDeclined || isForgotten(roomId)) return false;
-    const chat = chatWith(sender);
     return chat?.roomId === roomId && !chat.isSaved;
   }
 
@@ -205,11 +210,22 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
   return {
     opened: kept.opened,
     with(peer) {
-      const chat = chatWith(peer);
-      return chat && (chat.isSaved || isOffered(invitationOf(chat.roomId))) ? chat : null;
+      const chat = chatIn(listedRooms(), peer);
+      const isWanted =
+        chat && (chat.isSaved || isOffered(invitationIn(recordOf(chat.roomId) as ChatRecord, account), chat));
+      return isWanted ? chat : null;
+    },
+    people() {
+      return [...chatsIn(listedRooms())].flatMap(([peer, chats]) => {
+        const chat = chooseChat(chats);
+        return chat?.isSaved ? [[peer, chat] as const] : [];
+      });
     },
     get invitations() {
-      return invitations().filter(isOffered);
+      const all = chatsIn(listedRooms());
+      return invitations().filter((invitation) =>
+        isOffered(invitation, chooseChat(all.get(otherOf(invitation)) ?? [])),
+      );
     },
     get isSending() {
       return isSending();
@@ -219,14 +235,14 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
       isStarting = true;
       try {
         await kept.opened;
-        const chat = chatWith(peer);
+        const chat = chatIn(savedRooms(), peer);
         // the other one only learns by another invitation that this person reads there no more
         const hasLeft = chat?.isForgotten && recordOf(chat.roomId)?.usedAt.has(account);
         if (!chat) return await make(peer);
         if (hasLeft) {
           await make(peer);
           // they may have invited this person meanwhile
-          return chatWith(peer) as PrivateChat;
+          return chatIn(savedRooms(), peer) as PrivateChat;
         }
         // one that was declined as well: the other one writes there
         if (recordOf(chat.roomId)?.isDeclined) await update(chat.roomId, { isDeclined: false });
@@ -256,4 +272,12 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
     },
     onChange: changes.add,
   };
+}
+
+function readOther(link: string, account: string): string | null {
+  try {
+    return otherInChat(parseRoomLink(link), account);
+  } catch {
+    return null;
+  }
 }

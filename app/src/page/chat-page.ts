@@ -49,15 +49,21 @@ export function createChatPage(needs: ChatPageNeeds) {
     const access = stage.shown?.access;
     return newcomersNote(Boolean(access && letsInByHand(here.person.records, access)));
   };
-  const parts = pageParts(page, needs, { invite, joinRule, shareRelays: () => commands?.shareRelays ?? null });
-  const { people, composer, deliver, showDestination } = parts;
+  const parts = pageParts(page, needs, {
+    ...{ invite, joinRule, shareRelays: () => commands?.shareRelays ?? null },
+    keepInvitation: async (rumor) => (await here.chats?.keep(rumor)) ?? false,
+  });
+  const { people, composer, showDestination } = parts;
   // a draft that is not kept would end with the page
   window.addEventListener('beforeunload', (event) => composer.mayLoseDrafts && event.preventDefault());
   const { quendleDesktop: desktop } = window;
   const mayLoseWork = () => composer.mayLoseDrafts;
   if (desktop) setUpUpdateNotice({ element: byId('updateNotice'), desktop, mayLoseWork });
   const showChats = () => showDestination('chats');
-  const partsOf = (person: Person) => personParts(person, page, { ...needs, deliver, showChats, composer });
+  const { deliver, inbox, offers } = parts;
+  const joinCall = (choices: JoinChoices) => commands?.joinCall(choices);
+  const partsOf = (person: Person) =>
+    personParts(person, page, { ...needs, deliver, inbox, offers, composer, showChats, joinCall });
   let here = partsOf(people.current);
 
   /** What people have chosen at the door of a room. */
@@ -112,6 +118,7 @@ export function createChatPage(needs: ChatPageNeeds) {
       furnish(openRoom(room, joined, here.person, page), {
         ...parts,
         list: here.list,
+        chats: here.chats,
         notices: here.notices,
         notifications: here.notifications,
         holds: here.holds,

@@ -15,6 +15,8 @@ import { createDeliver } from '../notifications/deliver.ts';
 import { isNoticeSettingOn } from '../notifications/notice-settings.ts';
 import type { Page } from '../open/page.ts';
 import { connectInbox } from '../people/inbox/connect-inbox.ts';
+import type { PeopleInboxNeeds } from '../people/inbox/people-inbox.ts';
+import { createPeopleOffers } from '../people/pane/host.ts';
 import { prepareLogoImage } from '../pictures/crop.ts';
 import { createPeoplePictures } from '../pictures/people-pictures.ts';
 import type { ShowSettingsPage } from '../settings/settings-pane.tsx';
@@ -29,11 +31,12 @@ import { part } from './start-problem.ts';
 
 export type PageParts = ReturnType<typeof pageParts>;
 
-/** What the window asks of the room on screen. */
-type ShownRoomNeeds = Pick<LogNeeds, 'invite' | 'joinRule'> & { shareRelays(): RoomCommands['shareRelays'] };
+/** What the window asks of the room on screen, and of whoever acts here. */
+type HereNeeds = Pick<LogNeeds, 'invite' | 'joinRule'> &
+  Pick<PeopleInboxNeeds, 'keepInvitation'> & { shareRelays(): RoomCommands['shareRelays'] };
 
 /** Everything that the window has once, whoever acts in it. A new subject adds a line. */
-export function pageParts(page: Page, needs: PageNeeds, { shareRelays, ...room }: ShownRoomNeeds) {
+export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvitation, ...room }: HereNeeds) {
   const { window, clock, store } = page;
   const chime = createChime({ clock, createContext: () => new AudioContext() });
   const windowCall = createWindowCall(window.quendleDesktop);
@@ -46,7 +49,7 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, ...room }
   const people = part('account', () => accountParts(page, needs, lookups, showSettingsPage));
   const diagnose = connectDiagnostics(page, people, chime);
   const publicRelays = windowPublicRelays(page);
-  const inbox = part('private messages', () => connectInbox(page, people, lookups));
+  const inbox = part('private messages', () => connectInbox(page, people, lookups, keepInvitation));
   const openInboxRelays = connectPeople(page, people, inbox, () => void showSettingsPage('account'));
   const showPage = part('settings', () =>
     connectSettings(
@@ -73,7 +76,7 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, ...room }
   const files = part('files', () => createPageFiles(page, people.account, () => showSettingsPage('files')));
   return {
     ...{ deliver, diagnose, showDestination, showSettingsPage },
-    ...{ people, composer, search, conversation, files, windowCall, publicRelays },
+    ...{ people, inbox, offers: createPeopleOffers(), composer, search, conversation, files, windowCall, publicRelays },
   };
 }
 

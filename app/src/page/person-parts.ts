@@ -1,13 +1,19 @@
 import type { Person } from '../account/person.ts';
 import { whoAsks } from '../account/who-goes-in.ts';
+import type { JoinChoices } from '../calls/join-choices.ts';
 import type { Composer } from '../conversation/composer/composer.ts';
 import { createUploadHolds, type UploadHolds } from '../files/group-storage/upload-holds.ts';
+import { connectPrivateChats } from '../invitations/connect-private-chats.ts';
+import { offerPrivateChats } from '../invitations/offer-private-chats.tsx';
+import type { PrivateChats } from '../invitations/private-chats.ts';
 import { createAskToJoin } from '../joining/asking/ask-to-join.ts';
 import { createWaysIn, type WaysIn } from '../joining/ways-in.ts';
 import type { Deliver } from '../notifications/deliver.ts';
 import { createNotices, type Notices, type RoomNews } from '../notifications/notices.ts';
 import { createPersonNotifications, type PersonNotifications } from '../notifications/room-notifications.ts';
 import type { Page } from '../open/page.ts';
+import type { PageInbox } from '../people/inbox/connect-inbox.ts';
+import type { PeopleOffers } from '../people/pane/host.ts';
 import { createParticipantPhotos, type ParticipantPhotos } from '../pictures/participant-photos.ts';
 import { addKeptRelays } from '../room/facts/room-relays.ts';
 import { isReadingLatest } from '../rooms/list/read-marks.ts';
@@ -22,6 +28,8 @@ export type PersonParts = {
   readonly ways: WaysIn;
   readonly list: RoomList;
   readonly notices: Notices;
+  /** Where they write to one other person each. Null for a visitor. */
+  readonly chats: PrivateChats | null;
   /** What the person wants to hear of. */
   readonly notifications: PersonNotifications;
   /** Files that wait until their group's computers take them. */
@@ -34,6 +42,10 @@ export type PersonPartsNeeds = {
   /** Told the number of unread messages in all rooms that are not muted. */
   unreadChanged(count: number): void;
   readonly deliver: Deliver;
+  readonly inbox: PageInbox;
+  readonly offers: PeopleOffers;
+  /** Goes on the call of the room on screen. */
+  joinCall(choices: JoinChoices): void;
   /** Whatever else is on screen gives way to the rooms. */
   showChats(): void;
   readonly composer: Pick<Composer, 'forgetRoom'>;
@@ -41,7 +53,7 @@ export type PersonPartsNeeds = {
 
 /** Everything that somebody has as long as they act at this window. A new subject adds a line. */
 export function personParts(person: Person, page: Page, needs: PersonPartsNeeds): PersonParts {
-  const { unreadChanged, showChats, deliver, composer } = needs;
+  const { unreadChanged, showChats, deliver, composer, inbox, offers, joinCall } = needs;
   const { stage, clock, relays, attendance } = page;
   addKeptRelays(person.records, relays.choices);
   const holds = createUploadHolds();
@@ -88,5 +100,19 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
     }),
   );
   const photos = createParticipantPhotos(person.records);
-  return { person, ways, list, holds, notices, notifications, photos };
+  const chats = connectPrivateChats(person, page, {
+    ...{ inbox, listedRooms: () => list.rooms },
+    // nobody can be blocked yet, and nobody has a name here
+    isBlocked: () => false,
+    isKnown: (pubkey) => inbox.current?.isKnown(pubkey) ?? false,
+    nameOf: () => null,
+  });
+  if (chats) {
+    offerPrivateChats(person, page, {
+      ...{ chats, ways, offers, showChats, joinCall },
+      looksOf: () => null,
+      block: async () => {},
+    });
+  }
+  return { person, ways, list, chats, holds, notices, notifications, photos };
 }

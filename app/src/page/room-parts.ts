@@ -5,6 +5,7 @@ import type { JoinChoices } from '../calls/join-choices.ts';
 import { showRing } from '../calls/ring/show-ring.ts';
 import { createRoomCall } from '../calls/room-call.ts';
 import { showCall } from '../calls/show-call.ts';
+import { noteChatUse } from '../invitations/note-chat-use.ts';
 import { openInviteDialog } from '../joining/invite/invite-dialog.tsx';
 import { answerGuests } from '../joining/letting-in/answer-guests.ts';
 import { letsInByHand } from '../joining/letting-in/knock-setting.ts';
@@ -38,6 +39,7 @@ import type { PersonParts } from './person-parts.ts';
 /** What menus can do with the room on screen. Each opens its dialog. */
 export type RoomCommands = {
   call(): void;
+  joinCall(choices: JoinChoices): void;
   readonly callLabel: RoomMenuState['call'];
   search(): void;
   invite(): void;
@@ -54,7 +56,7 @@ export type RoomPartsNeeds = Pick<
   PageParts,
   'people' | 'composer' | 'conversation' | 'search' | 'files' | 'windowCall' | 'publicRelays'
 > &
-  Pick<PersonParts, 'list' | 'holds' | 'notices' | 'notifications' | 'photos'> &
+  Pick<PersonParts, 'chats' | 'list' | 'holds' | 'notices' | 'notifications' | 'photos'> &
   Pick<WaysIn, 'replaceKey'> & {
     openAccount(): void;
     /** Null for whoever came in without a question. */
@@ -88,6 +90,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   });
   stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
   const approved = createApprovedRooms({ store: records, clock, lock });
+  if (needs.chats) noteChatUse(room, needs.chats);
   followLink(room);
   reseedRoomArchive(room);
   answerGuests(room, {
@@ -111,6 +114,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     notifications: needs.notifications.in(session.roomId),
     shareRelays,
     call: call.press,
+    joinCall: call.join,
     get callLabel() {
       return CALL_BUTTONS[call.action].text;
     },

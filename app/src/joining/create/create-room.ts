@@ -1,6 +1,7 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
+import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
 import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
@@ -30,6 +31,8 @@ export type NewRoom = {
   readonly asks: boolean;
   /** Whole seconds, or null for a room without an end. One that asks has none. */
   readonly lifetime: number | null;
+  /** For a private chat. Its link names nobody: to each of the two it is called like the other one. */
+  readonly chat?: { readonly policy: RoomPolicy; readonly relays: readonly string[] };
 };
 
 export type CreatedRoom = { readonly access: RoomAccess; readonly link: string };
@@ -39,7 +42,7 @@ export type CreatedRoom = { readonly access: RoomAccess; readonly link: string }
  * out, nothing shows the room; when that fails or is called off, nothing of it stays on this device.
  */
 export function createRoomFlow({ store, clock, relays, base }: CreateRoomNeeds) {
-  return async ({ name, asks, lifetime }: NewRoom, signal?: AbortSignal): Promise<CreatedRoom> => {
+  return async ({ name, asks, lifetime, chat }: NewRoom, signal?: AbortSignal): Promise<CreatedRoom> => {
     const secret = generateRoomSecret();
     const { invitation, inviterSk } = createRoomInvitation(!asks);
     const { roomId } = deriveRoom(secret);
@@ -47,19 +50,21 @@ export function createRoomFlow({ store, clock, relays, base }: CreateRoomNeeds) 
     const now = nowSeconds(clock);
     const endsAt = lifetime === null ? null : now + lifetime;
     // everybody must be able to do both where the room meets
-    const shared = relays.choices
-      .effective('default')
-      .filter(({ read, write }) => read && write)
-      .map(({ url }) => url);
+    const shared =
+      chat?.relays ??
+      relays.choices
+        .effective('default')
+        .filter(({ read, write }) => read && write)
+        .map(({ url }) => url);
     const access: RoomAccess = {
       roomId,
       secret,
       invitation,
       inviterSk,
-      policy: null,
+      policy: chat?.policy ?? null,
       relays: shared,
       iceUrls: [],
-      name: sanitiseDisplayName(name),
+      name: chat ? null : sanitiseDisplayName(name),
       endsAt,
       destruct: false,
       startedHere: true,
@@ -77,7 +82,7 @@ export function createRoomFlow({ store, clock, relays, base }: CreateRoomNeeds) 
       signal?.throwIfAborted();
       relays.choices.inheritDefaults(scope);
       relays.choices.setRoomRelays(roomId, { fixed: shared, signed: true });
-      rememberRoom(store, { roomId, link, openedAt: now, startsAt: now, endsAt });
+      rememberRoom(store, { roomId, link, name, openedAt: now, startsAt: now, endsAt });
       setRoomKept(store, roomId, true);
       return { access, link };
     } catch (error) {

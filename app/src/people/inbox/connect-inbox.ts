@@ -8,7 +8,13 @@ import { INBOX_SCOPE } from '../../relays/identity-grants.ts';
 import { createFollowList, type FollowList } from '../follow-list.ts';
 import { createNostrDirectory, type NostrDirectory } from './directory.ts';
 import { inboxSigner } from './inbox-signer.ts';
-import { type AccountInbox, createPeopleInbox, type InboxSigner, type PeopleInbox } from './people-inbox.ts';
+import {
+  type AccountInbox,
+  createPeopleInbox,
+  type InboxSigner,
+  type PeopleInbox,
+  type PeopleInboxNeeds,
+} from './people-inbox.ts';
 import type { InboxPool } from './read-relay.ts';
 
 /** The inbox of whoever acts here. */
@@ -35,6 +41,7 @@ export function connectInbox(
   page: Page,
   people: Pick<ActingPerson, 'account' | 'current'>,
   lookups: LookupSettings,
+  keepInvitation: PeopleInboxNeeds['keepInvitation'],
 ): PageInbox {
   const { window, clock, relays, network, largeRecords, profileRelays } = page;
   const { document, navigator } = window;
@@ -95,9 +102,9 @@ export function connectInbox(
       }),
       ready: follows.ready,
       isFollowed: follows.follows,
-      // nobody can be blocked yet, and nobody keeps invitations
+      // nobody can be blocked yet
       isBlocked: () => false,
-      keepInvitation: async () => false,
+      keepInvitation,
     });
     inbox.onChange(changed.tell);
     return { pubkey, inbox, follows };

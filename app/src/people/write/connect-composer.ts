@@ -1,8 +1,8 @@
 import { createLife, type Life } from '../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { LargeRecordStore } from '../../../../lib/storage/large-records.ts';
-import { type CapturedAccountSigner, captureAccountSigner } from '../../account/account-signer.ts';
 import type { ActingPerson } from '../../account/acting-person.ts';
+import { sealingSigner } from '../../account/sealing-signer.ts';
 import type { Page } from '../../open/page.ts';
 import { publishToPublicRelays } from '../../relays/public-publish.ts';
 import type { PeopleInbox } from '../inbox/people-inbox.ts';
@@ -34,30 +34,12 @@ export function connectComposer(
   let writer: string | null = null;
   let ending = Promise.resolve();
 
-  /** Its holder may be away: who writes then, waits for them. */
-  async function capture(pubkey: string): Promise<CapturedAccountSigner> {
-    if (!account.current) await people.current.reconnect();
-    const { current } = account;
-    if (current?.pubkey !== pubkey) throw new Error('timeout');
-    const openSocket = (url: string) => new WebSocket(url);
-    const signer = captureAccountSigner(current, {
-      ...{ current: () => account.current, nowMs: clock.nowMs, openSocket },
-      ...{ encrypts: true, allowPastedKey: true },
-    });
-    if (!signer) throw new Error('This signer cannot encrypt messages.');
-    return signer;
-  }
-
   function open(pubkey: string): void {
     const life = createLife();
     const composer = createMessageComposer(life, {
       ...needs,
       ...{ clock, random },
-      signer: {
-        pubkey,
-        encrypt: async (...asked) => (await capture(pubkey)).encrypt(...asked),
-        signEvent: async (...asked) => (await capture(pubkey)).signEvent(...asked),
-      },
+      signer: sealingSigner(pubkey, { clock, account, reconnect: () => people.current.reconnect() }),
       drafts: createKeptDrafts(records.of(pubkey, 'drafts')),
       unconfirmed: createUnconfirmedMessages(records.of(pubkey, 'unconfirmed'), pubkey),
       publish: (event, urls, { isCurrent, onAccepted }) =>

@@ -41,6 +41,8 @@ export type RoomListNeeds = {
 
 /** One person's rooms, what is new in them, and how far the person has read. It ends with them. */
 export type RoomList = {
+  /** As they were read last. */
+  readonly rooms: readonly SavedRoom[];
   /** The room with this link is on screen now, or none. */
   show(link: string | null): void;
   /** The person is in the room. Gives what its people call it. */
@@ -226,6 +228,9 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   read();
 
   return {
+    get rooms() {
+      return rooms;
+    },
     show(link) {
       shownLink = link;
       // at once, because the person may have pressed on a row

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../../lib/check.ts';
 import { type NostrEvent, readEvent, tagValue } from '../../../../lib/nostr/event.ts';
-import { readAllRecords, writeRecord } from '../../records/records.ts';
+import { readAllRecords, readRecord, writeRecord } from '../../records/records.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import { type BookmarkValue, newBookmarkPlace, readBookmark, secondOf, writeBookmark } from './bookmark-record.ts';
 
@@ -22,6 +22,14 @@ export type StoredBookmark = {
   readonly isApplied: boolean;
 };
 
+const recordOf = (pubkey: string, roomId: string) => `quendle.bookmarks.${pubkey}.${roomId}`;
+
+/** Whether the account has forgotten the room, on any of its devices. */
+export function isForgottenByAccount(store: PersonStore, pubkey: string, roomId: string): boolean {
+  const { known, queued } = readRecord(store, recordOf(pubkey, roomId), readStored) ?? NOTHING;
+  return (queued ?? known)?.value.room === null;
+}
+
 const NOTHING: StoredBookmark = { known: null, queued: null, isApplied: true };
 
 /** What this device knows of an account's bookmarks, and what it still has to tell. It knows no network. */
@@ -32,7 +40,7 @@ export class BookmarkStore {
 
   constructor(store: PersonStore, pubkey: string) {
     this.#store = store;
-    this.#prefix = `quendle.bookmarks.${pubkey}.`;
+    this.#prefix = recordOf(pubkey, '');
     const kept = readAllRecords(store, this.#prefix, readStored);
     this.#bookmarks = new Map(kept.flatMap(({ id, value }) => (value ? [[id, value]] : [])));
   }

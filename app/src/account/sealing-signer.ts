@@ -1,0 +1,34 @@
+import type { Clock } from '../../../lib/flow/clock.ts';
+import type { AccountContext } from './account-context.ts';
+import { type CapturedAccountSigner, captureAccountSigner } from './account-signer.ts';
+
+export type SealingSignerNeeds = {
+  readonly clock: Clock;
+  readonly account: Pick<AccountContext, 'current'>;
+  /** Asks the signer of the last time. */
+  reconnect(): Promise<boolean>;
+};
+
+/** Seals messages in the name of one account. Its holder may be away: who writes then, waits for them. */
+export function sealingSigner(
+  pubkey: string,
+  { clock, account, reconnect }: SealingSignerNeeds,
+): Pick<CapturedAccountSigner, 'pubkey' | 'encrypt' | 'signEvent'> {
+  async function capture(): Promise<CapturedAccountSigner> {
+    if (!account.current) await reconnect();
+    const { current } = account;
+    if (current?.pubkey !== pubkey) throw new Error('timeout');
+    const signer = captureAccountSigner(current, {
+      ...{ current: () => account.current, nowMs: clock.nowMs, openSocket: (url: string) => new WebSocket(url) },
+      ...{ encrypts: true, allowPastedKey: true },
+    });
+    if (!signer) throw new Error('This signer cannot encrypt messages.');
+    return signer;
+  }
+
+  return {
+    pubkey,
+    encrypt: async (...asked) => (await capture()).encrypt(...asked),
+    signEvent: async (...asked) => (await capture()).signEvent(...asked),
+  };
+}

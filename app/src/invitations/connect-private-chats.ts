@@ -1,0 +1,90 @@
+import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { conversationRelays } from '../../../lib/nostr/inbox-relays.ts';
+import type { Person } from '../account/person.ts';
+import { sealingSigner } from '../account/sealing-signer.ts';
+import { createRoomFlow } from '../joining/create/create-room.ts';
+import type { Page } from '../open/page.ts';
+import type { PageInbox } from '../people/inbox/connect-inbox.ts';
+import { createSealing } from '../people/write/seal-message.ts';
+import { createKeptMap } from '../records/kept-map.ts';
+import { listRoomRecords, type SavedRoom } from '../records/saved-room.ts';
+import { forgetSavedRoom } from '../records/saved-rooms.ts';
+import { publishToPublicRelays } from '../relays/public-publish.ts';
+import { isForgottenByAccount } from '../rooms/of-account/bookmark-store.ts';
+import { privateChatPolicy } from './chat-invitation.ts';
+import { chatRecordReader, writeChatRecord } from './chat-record.ts';
+import { createPrivateChats, type PrivateChats } from './private-chats.ts';
+
+export type PrivateChatNeeds = {
+  readonly inbox: Pick<PageInbox, 'directory' | 'isPublicRelay'>;
+  listedRooms(): readonly SavedRoom[];
+  isBlocked(pubkey: string): boolean;
+  isKnown(pubkey: string): boolean;
+  /** As this person calls somebody. */
+  nameOf(pubkey: string): string | null;
+};
+
+/** The private chats of whoever acts here. Null for a visitor: only an account can be written to. */
+export function connectPrivateChats(person: Person, page: Page, needs: PrivateChatNeeds): PrivateChats | null {
+  const { pubkey: me, records, account, reconnect } = person;
+  if (me === null) return null;
+  const { clock, random, relays, largeRecords, window, linkBase } = page;
+  const { directory, isPublicRelay } = needs.inbox;
+  const now = () => nowSeconds(clock);
+  const signer = sealingSigner(me, { clock, account, reconnect });
+  const createRoom = createRoomFlow({ store: records, clock, relays, base: linkBase });
+
+  /** Where people read what is sent to them alone. */
+  async function inboxesOf(...people: readonly string[]): Promise<readonly (readonly string[])[]> {
+    const found = await directory.lookUp(people).catch(() => null);
+    return people.map((pubkey) => found?.get(pubkey)?.relays.filter(isPublicRelay) ?? []);
+  }
+  const defaults = () => relays.configuration('default').flatMap(({ url, write }) => (write ? [url] : []));
+
+  const channel = new BroadcastChannel(`quendle.private-chats.${me}`);
+  person.onClose(() => channel.close());
+  const chats = createPrivateChats(person, {
+    ...{ account: me, clock, isBlocked: needs.isBlocked, isKnown: needs.isKnown },
+    kept: createKeptMap({
+      ...{ records: largeRecords.of(me, 'private-chats'), channel },
+      ...{ read: chatRecordReader(me, now), write: writeChatRecord },
+    }),
+    savedRooms: () => listRoomRecords(records),
+    listedRooms: needs.listedRooms,
+    isForgotten: (roomId) => isForgottenByAccount(records, me, roomId),
+    async createRoom(peer) {
+      const [theirs = [], mine = []] = await inboxesOf(peer, me);
+      const chat = {
+        policy: privateChatPolicy(me, peer),
+        relays: conversationRelays({ theirs, mine, fallback: defaults() }),
+      };
+      const name = needs.nameOf(peer) ?? 'Private chat';
+      const { access, link } = await createRoom({ name, asks: false, lifetime: null, chat }, person.signal);
+      return {
+        ...{ roomId: access.roomId, link },
+        discard() {
+          forgetSavedRoom(records, access.roomId);
+          relays.choices.forgetRoom(access.roomId);
+        },
+      };
+    },
+    seal: (rumor, peer) =>
+      createSealing(rumor, peer)({ signer: sealing(signer, person), now: now(), random }, () => {}),
+    async publish(event, reader) {
+      const [found = []] = await inboxesOf(reader);
+      await publishToPublicRelays({
+        ...{ event, relays: found.length > 0 ? found : defaults(), isCurrent: person.current },
+        openPool: (url) => relays.pool('nostr-message', [{ url, read: false, write: true }]),
+      });
+    },
+  });
+  window.addEventListener('online', chats.wake, { signal: person.signal });
+  return chats;
+}
+
+/** Nothing is sealed any more for somebody who has gone. */
+const sealing = (signer: ReturnType<typeof sealingSigner>, { current }: Pick<Person, 'current'>) => ({
+  pubkey: signer.pubkey,
+  encrypt: (peer: string, text: string) => signer.encrypt(peer, text, current),
+  signEvent: (event: Parameters<typeof signer.signEvent>[0]) => signer.signEvent(event, current),
+});

@@ -1,0 +1,122 @@
+import { messageOf } from '../../../lib/message-of.ts';
+import type { Person } from '../account/person.ts';
+import type { JoinChoices } from '../calls/join-choices.ts';
+import { formatClock } from '../conversation/log/message-time.ts';
+import type { WaysIn } from '../joining/ways-in.ts';
+import type { Page } from '../open/page.ts';
+import type { ChosenPerson, PeopleOffers } from '../people/pane/host.ts';
+import type { PersonPicture } from '../pictures/people-pictures.ts';
+import { loadSavedRoom } from '../records/saved-room.ts';
+import { rememberRoom } from '../records/saved-rooms.ts';
+import { dayOf } from '../rooms/list/room-list-model.ts';
+import { ChatInvitationsList, type ShownInvitation } from './invitations-list.tsx';
+import type { PrivateChat, PrivateChats } from './private-chats.ts';
+
+export type ChatOfferNeeds = {
+  readonly offers: PeopleOffers;
+  readonly chats: PrivateChats;
+  readonly ways: Pick<WaysIn, 'open'>;
+  showChats(): void;
+  /** Goes on the call of the room on screen with these devices. */
+  joinCall(choices: JoinChoices): void;
+  /** Null for strangers: they do not choose what stands here. */
+  looksOf(pubkey: string): { readonly name: string | null; readonly picture: PersonPicture | null } | null;
+  block(pubkey: string): Promise<void>;
+};
+
+const NOT_OPEN = 'The private chat did not open. Try again.';
+/** A signer may have to be asked. */
+const LONGEST_ENTRY_MS = 15_000;
+
+/** What private chats add to somebody in People. */
+export function offerPrivateChats(person: Person, page: Page, needs: ChatOfferNeeds): void {
+  const { offers, chats, ways, showChats, joinCall, looksOf, block } = needs;
+  const { records } = person;
+  const { clock, stage } = page;
+
+  function show({ roomId, link, sentAt, isSaved }: PrivateChat, name: string): void {
+    if (!isSaved) rememberRoom(records, { roomId, link, name, openedAt: sentAt, startsAt: sentAt });
+    showChats();
+    ways.open(link, name);
+  }
+
+  /** Resolves when the person is in the room, and gives false when they are not for a while. */
+  function entered(roomId: string): Promise<boolean> {
+    const isIn = () => stage.shown?.joined != null && stage.shown.access?.roomId === roomId;
+    if (isIn()) return Promise.resolve(true);
+    const { promise, resolve } = Promise.withResolvers<boolean>();
+    const stopWaiting = clock.later(() => resolve(false), LONGEST_ENTRY_MS);
+    // behind the parts of the room, which listen too
+    const stopListening = stage.onEntered(() => queueMicrotask(() => isIn() && resolve(true)));
+    return promise.finally(() => {
+      stopWaiting();
+      stopListening();
+    });
+  }
+
+  async function open({ pubkey, name }: ChosenPerson): Promise<PrivateChat> {
+    const chat = await chats.start(pubkey);
+    show(chat, name);
+    return chat;
+  }
+
+  /** What fails is said beside the button. */
+  const outcome = async (work: () => Promise<string | null>): Promise<string | null> => {
+    try {
+      return await work();
+    } catch (error) {
+      console.warn('A private chat did not open:', error);
+      return messageOf(error) || NOT_OPEN;
+    }
+  };
+
+  const shown = (): readonly ShownInvitation[] =>
+    chats.invitations.map(({ roomId, sender, sentAt }) => ({
+      ...{ roomId, sender, name: null, picture: null, ...looksOf(sender) },
+      time: dayOf(new Date(sentAt * 1000), new Date(clock.nowMs())) ?? formatClock(sentAt),
+    }));
+
+  offers.add(person, {
+    privateChats() {
+      const people = chats.people();
+      return new Map(
+        people.map(([pubkey, chat]) => {
+          const title = loadSavedRoom(records, chat.roomId)?.name ?? 'Private chat';
+          return [pubkey, { title, open: () => show(chat, title) }];
+        }),
+      );
+    },
+    inviteOptions: (pubkey) => ({
+      privateChat: { existing: chats.with(pubkey) !== null, enabled: true },
+      room: { enabled: false },
+    }),
+    invitePrivateChat: (who, tellThem) =>
+      outcome(async () => {
+        const isNew = chats.with(who.pubkey) === null;
+        await open(who);
+        if (isNew) await tellThem();
+        return null;
+      }),
+    call: (who, video) =>
+      outcome(async () => {
+        const { roomId } = await open(who);
+        if (!(await entered(roomId))) return NOT_OPEN;
+        joinCall({ mic: true, camera: video, relayOnly: false });
+        return null;
+      }),
+    invitations: () => (
+      <ChatInvitationsList
+        invitations={shown()}
+        actions={{
+          accept: async ({ sender, name }) => void (await open({ pubkey: sender, name: name ?? 'Private chat' })),
+          decline: ({ roomId }) => chats.decline(roomId),
+          async declineAndBlock({ roomId, sender }) {
+            await chats.decline(roomId);
+            await block(sender);
+          },
+        }}
+      />
+    ),
+  });
+  person.onClose(chats.onChange(offers.changed));
+}

@@ -1,0 +1,94 @@
+import type { ComponentChild } from 'preact';
+import type { Life } from '../../../../lib/flow/life.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
+
+/** Whom the person has chosen in People. */
+export type ChosenPerson = {
+  readonly pubkey: string;
+  /** As it stands in the list: of a stranger, the short npub. */
+  readonly name: string;
+};
+
+/** Gives the sentence to show, or null when all went well. */
+export type Outcome = Promise<string | null>;
+
+/** Tells somebody in a Nostr message that they were invited. */
+export type TellThem = () => Promise<void>;
+
+export type ChatWithPerson = { readonly title: string; open(): void };
+
+/** What may be offered to somebody, and why not. */
+export type InviteOptions = {
+  readonly privateChat: { readonly existing: boolean; readonly enabled: boolean; readonly reason?: string | undefined };
+  readonly room: { readonly enabled: boolean; readonly reason?: string | undefined };
+};
+
+export type SharedRoom = { readonly roomId: string; readonly title: string; open(): void };
+
+/** A room to which the person has invited somebody. */
+export type SentInvitation = SharedRoom & {
+  /** They are there, or have written. */
+  readonly joined: boolean;
+  /** Whole seconds; null when nobody knows. */
+  readonly at: number | null;
+};
+
+/**
+ * What can be done with people besides writing to them. Each subject of the program offers its own, and what nobody offers has no
+ * control on screen.
+ */
+export type PeoplePaneHost = {
+  /** All private chats of the account, by the other person's key. */
+  privateChats(): ReadonlyMap<string, ChatWithPerson>;
+  inviteOptions(pubkey: string): InviteOptions;
+  /** Opens the private chat with somebody, or starts one. */
+  invitePrivateChat(person: ChosenPerson, tellThem: TellThem): Outcome;
+  /** Invites somebody to one of the person's rooms. */
+  invite(person: ChosenPerson, tellThem: TellThem): Outcome;
+  call(person: ChosenPerson, video: boolean): Outcome;
+  sharedRooms(pubkey: string): readonly SharedRoom[];
+  sentInvitations(pubkey: string): readonly SentInvitation[];
+  /** The private chats to which others have invited the person: what stands below the list. */
+  invitations(): ComponentChild;
+  checkWords(person: ChosenPerson): Outcome;
+  pasteCard(): void;
+  showMyCard(): void;
+  linkObrin(): void;
+};
+
+/** What is offered at the moment. */
+export interface PeopleOffers {
+  readonly current: Partial<PeoplePaneHost>;
+  /** Holds as long as the life lasts. */
+  add(life: Pick<Life, 'onClose'>, offers: Partial<PeoplePaneHost>): void;
+  /** To be called when an offer would answer something else than before. */
+  changed(): void;
+  onChange(listener: () => void): () => void;
+}
+
+export function createPeopleOffers(): PeopleOffers {
+  const changes = createListeners('people offers');
+  const all = new Set<Partial<PeoplePaneHost>>();
+  let current: Partial<PeoplePaneHost> = {};
+
+  function update(): void {
+    current = Object.assign({}, ...all);
+    changes.tell();
+  }
+
+  return {
+    get current() {
+      return current;
+    },
+    add(life, offers) {
+      all.add(offers);
+      life.onClose(() => {
+        all.delete(offers);
+        update();
+      });
+      update();
+    },
+    changed: changes.tell,
+    onChange: changes.add,
+  };
+}
