@@ -12,6 +12,10 @@ export const timeRedraws = (held: number, runs: number) => redrawByTurns('log.br
 /** A message arrives in one of so many rooms, and the list is drawn anew; by turns with a list without any. */
 export const timeListRedraws = (rooms: number, runs: number) => redrawByTurns('room-list.browser.ts', [rooms, 0], runs);
 
+/** Somebody else speaks on a call of so many, by turns with a small one. */
+export const timeStageRedraws = (people: number, few: number, runs: number) =>
+  redrawByTurns('stage.browser.tsx', [people, few], runs);
+
 async function redrawByTurns(page: string, [much, little]: [number, number], runs: number): Promise<RedrawTimes> {
   const program = await startTestShell({ pages: await buildPage(page) });
   const redraw = (count: number) => program.evaluate<number>(`redraw(${count})`);

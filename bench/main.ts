@@ -5,7 +5,7 @@ import { measureComingBack } from './coming-back.ts';
 import { timeFiles } from './files.ts';
 import { timeFolding } from './fold.ts';
 import { timeJoins } from './join.ts';
-import { timeListRedraws, timeRedraws } from './log.ts';
+import { timeListRedraws, timeRedraws, timeStageRedraws } from './log.ts';
 import { timeMessages } from './message.ts';
 import { timePicker } from './picker.ts';
 import { timePrivateMessages } from './private-message.ts';
@@ -137,6 +137,14 @@ const REDRAWS = isSmoke ? 1 : 50;
 const redraws = await timeRedraws(EVENTS, REDRAWS);
 line(`\nMedian of ${REDRAWS}`.padEnd(29), `of ${EVENTS}`, 'of 500', 'ratio');
 compare('One more message in a log', 'ms', redraws.long, redraws.short);
+
+const stages = await timeStageRedraws(25, 5, REDRAWS);
+line(`\nMedian of ${REDRAWS}`.padEnd(29), 'of 25', 'of 5', 'ratio');
+line(
+  'Another speaker on a call',
+  ...[stages.long, stages.short].map((times) => `${median(times).toFixed(1)} ms`),
+  `${(median(stages.long) / median(stages.short)).toFixed(2)} ×`,
+);
 
 const OPENINGS = isSmoke ? 1 : 7;
 const pickers = await timePicker(OPENINGS);

@@ -31,7 +31,7 @@ const picturesOf = ({ evaluate }: Person) =>
   evaluate<number>(`[...document.querySelectorAll('.media[data-own="false"] video')]
     .filter(({ videoWidth, srcObject }) => videoWidth > 0 && !srcObject.getTracks()[0].muted).length`);
 const hasLoadedCalls = ({ evaluate }: Person) =>
-  evaluate<boolean>(`performance.getEntriesByType('resource').some(({ name }) => name.includes('call-mesh'))`);
+  evaluate<boolean>(`performance.getEntriesByType('resource').some(({ name }) => name.match(/call-(mesh|screen)/))`);
 
 test('a call rings, connects at the first press, and waits in the dock while somebody looks at another room', async () => {
   const [ann, ben] = await Promise.all([person(), person()]);
@@ -60,6 +60,49 @@ test('a call rings, connects at the first press, and waits in the dock while som
   await ben.clicks('Leave call');
   await ann.sees('On the call. Just you.');
   await ben.sees('Call on · Ann');
+});
+
+test('people see each other as they like, with the chat beside them or without', async () => {
+  const [ann, ben, cid] = await Promise.all([person(), person(), person()]);
+  await ann.startsRoom('Ann', 'Choir');
+  const link = await ann.invites();
+  for (const [each, name] of [
+    [ben, 'Ben'],
+    [cid, 'Cid'],
+  ] as const)
+    await each.joins(link, name);
+  await ann.sees('3 here');
+  await ann.clicks('Start call');
+  for (const each of [ben, cid]) await each.clicks('Join call');
+  for (const each of [ben, cid]) await each.clicks('Camera');
+  await expect.poll(() => picturesOf(ann), { timeout: 20_000 }).toBe(2);
+
+  const widthOf = (name: string) =>
+    ann.evaluate<number>(`[...document.querySelectorAll('#room > .participant')]
+      .find(({ innerText }) => innerText.includes('${name}'))?.offsetWidth ?? 0`);
+  expect(await widthOf('Ben')).toBe(await widthOf('You'));
+  await ann.clicks('Pin Cid');
+  await expect.poll(async () => (await widthOf('Cid')) / (await widthOf('Ben'))).toBeGreaterThan(2);
+  const before = await widthOf('Cid');
+  await ann.clicks('Chat');
+  await expect.poll(() => widthOf('Cid')).toBeGreaterThan(before);
+  await ben.write('Who has the notes?');
+  await ann.clicks('Open chat, 1 unread');
+  await ann.sees('Who has the notes?');
+  await ann.evaluate(
+    `document.querySelector('#chatInput').dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))`,
+  );
+  expect(await ann.evaluate('document.activeElement.id')).toBe('callChatToggle');
+
+  await ann.clicks('Full screen');
+  await ann.clicks('Exit');
+  await ann.clicks('View options');
+  await ann.clicks('Hide people without video');
+  await expect.poll(() => widthOf('You')).toBe(0);
+
+  // whoever switches their camera off is not left standing there as a still picture
+  await cid.clicks('Camera');
+  await expect.poll(() => picturesOf(ann)).toBe(1);
 });
 
 test('whoever comes back after their program was killed is on the call again at one press', async () => {

@@ -15,13 +15,15 @@ type RoomAvatarProps = {
   readonly roomId: string | null;
   readonly title: string;
   readonly logo?: StillImage | null;
+  /** In place of the first letter. */
+  readonly sign?: string;
   readonly id?: string;
 };
 
 /** The round that stands for a room. Its size follows the text around it. */
-export const RoomAvatar = ({ roomId, title, logo, id }: RoomAvatarProps) => (
+export const RoomAvatar = ({ roomId, title, logo, sign, id }: RoomAvatarProps) => (
   <span id={id} class="avatar" data-colour={roomId === null ? undefined : avatarColourIndex(roomId)} aria-hidden="true">
-    {avatarInitial(title)}
+    {sign ?? avatarInitial(title)}
     {logo && <AvatarPicture key={logo.sha256} src={logoDataUrl(logo)} />}
   </span>
 );

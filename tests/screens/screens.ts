@@ -125,6 +125,7 @@ const SCREENS: readonly Screen[] = [
       })`);
     },
   ],
+  ['pictures alone', ({ ada }) => ada.clicks('Chat')],
   [
     'docked call',
     async ({ ada }) => {

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
-import type { ReceivedTrack } from '../../../lib/calls/mesh/call-mesh.ts';
+import { GREY_DOT } from '../../../lib/chat/logo-image-fixture.ts';
 import type { Participant } from '../../../lib/session/people-view.ts';
 import { CallBarSettler, callBarMode } from './call-bar-mode.ts';
-import { callTiles } from './call-tiles.ts';
+import { callTiles, sharedScreens } from './call-tiles.ts';
+import type { CallPicture } from './received/call-pictures.ts';
 
 const CALL = 'c'.repeat(32);
 
@@ -11,41 +12,48 @@ function person(participant: string, roles: readonly string[] = [], callId = CAL
   return {
     ...{ participant, name: participant, devices: [device], agent: false, requestReceipts: false, monitor: null },
     mic: roles.includes('mic') ? device : null,
-    tracks: roles.map((role) => ({ role, device, trackId: role })),
+    tracks: roles.map((role) => ({ role, device, trackId: role, ...(role === 'mic' && { muted: true }) })),
     call: { id: callId, since: 1, devices: [{ device, callProfile: 2 }] },
   } as Participant;
 }
 
-const track = (kind: string) => ({ kind }) as MediaStreamTrack;
-const received = (participant: string) =>
-  (['mic', 'camera', 'screen'] as const).map(
-    (role): ReceivedTrack => ({
-      ...{ participant, device: `${participant}-device`, role },
-      track: track(role === 'mic' ? 'audio' : 'video'),
-    }),
-  );
+const picture = (participant: string, role: CallPicture['role'], videoWidth = 640): CallPicture => ({
+  ...{ id: `${participant}|${role}`, participant, device: `${participant}-device`, role, isOwn: false },
+  video: { videoWidth, videoHeight: 480 } as HTMLVideoElement,
+});
+
+const labels = (participant: string) => participant;
 
 test('everybody on the call has a tile, with the pictures that are on, and oneself comes last', () => {
   const tiles = callTiles({
-    ...{ callId: CALL, labels: (participant) => participant },
+    ...{ callId: CALL, labels, hasRelay: false, photoOf: (participant) => (participant === 'Cid' ? GREY_DOT : null) },
     participants: [
-      person('Ann', ['camera']),
-      person('Ben', ['mic', 'camera']),
+      person('Ann'),
+      person('Ben', ['mic']),
       person('Cid'),
       person('Dan', [], 'd'.repeat(32)),
+      person('Eve', ['mic']),
     ],
-    own: [{ role: 'camera', track: track('video') }],
-    received: [...received('Ben'), ...received('Cid')],
-    hasRelay: false,
-    stateOf: (device) => (device === 'Ben-device' ? 'connected' : 'resting'),
+    pictures: [picture('Ann', 'camera'), picture('Ben', 'camera', 360), picture('Ben', 'screen')],
+    isSpeaking: (participant) => participant === 'Eve',
+    stateOf: (device) => (device === 'Cid-device' ? 'resting' : 'connected'),
   });
   expect(
-    tiles.map(({ name, isSelf, isMuted, note, pictures }) => [name, isSelf, isMuted, note, pictures.length]),
+    tiles.map(({ name, isSelf, isMuted, note, cameras, portrait, photo }) => [
+      ...[name, isSelf, isMuted, note, cameras.length, portrait, photo],
+    ]),
   ).toEqual([
-    ['Ben', false, false, null, 1],
-    ['Cid', false, true, 'could not connect, trying again', 0],
-    ['Ann', true, true, null, 1],
+    ['Ben', false, true, null, 1, 0.75, null],
+    ['Cid', false, true, 'could not connect, trying again', 0, null, GREY_DOT],
+    // heard before the room hears that she is no longer muted
+    ['Eve', false, false, null, 0, null, null],
+    ['Ann', true, true, null, 1, null, null],
   ]);
+});
+
+test('a shared screen is nobody’s camera', () => {
+  const [screen, ...others] = sharedScreens({ labels, pictures: [picture('Ann', 'camera'), picture('Ben', 'screen')] });
+  expect([screen?.name, screen?.aspect, others.length]).toEqual(['Ben', 4 / 3, 0]);
 });
 
 test('the call keeps its place when pictures stop for less than a second, and gives it back at once when it is over', () => {

@@ -1,30 +1,35 @@
-import type { ReceivedTrack } from '../../../lib/calls/mesh/call-mesh.ts';
 import type { RouteState } from '../../../lib/calls/mesh/call-route.ts';
-import type { LocalTrack } from '../../../lib/calls/peers/media-slots.ts';
+import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
 import type { Participant } from '../../../lib/session/people-view.ts';
 import type { PersonLabel } from '../conversation/log/person-label.ts';
+import type { CallPicture } from './received/call-pictures.ts';
+import type { StageNow } from './stage/stage-model.ts';
 
-export type CallPicture = { readonly track: MediaStreamTrack; readonly isScreen: boolean; readonly isOwn: boolean };
-
-/** One person on the call, with all that their devices show. */
-export type CallTile = {
-  readonly participant: string;
+/** One person on the call, with all that their cameras show. */
+export type CallTile = StageNow['people'][number] & {
   readonly name: string;
-  readonly isSelf: boolean;
   readonly isMuted: boolean;
   /** Why there is nothing to see or hear yet. */
   readonly note: string | null;
   /** There is no direct way to this person. */
   readonly isUnreached: boolean;
-  readonly pictures: readonly CallPicture[];
+  readonly photo: StillImage | null;
+  readonly cameras: readonly CallPicture[];
+};
+
+export type SharedScreen = StageNow['shares'][number] & {
+  /** Who shares it. */
+  readonly name: string;
+  readonly picture: CallPicture;
 };
 
 export type CallTilesNeeds = {
   readonly callId: string;
   readonly participants: readonly Participant[];
   readonly labels: PersonLabel;
-  readonly own: readonly LocalTrack[];
-  readonly received: readonly ReceivedTrack[];
+  readonly pictures: readonly CallPicture[];
+  isSpeaking(participant: string): boolean;
+  photoOf(participant: string): StillImage | null;
   stateOf(device: string): RouteState | null;
   /** Relays can carry the call where there is no direct way. */
   readonly hasRelay: boolean;
@@ -38,22 +43,13 @@ const NOTES: Readonly<Record<RouteState, string | null>> = {
   resting: 'could not connect, trying again',
 };
 
+const aspectOf = ({ video }: CallPicture) => video.videoWidth / video.videoHeight;
+
 /** This person comes last, as the others see them first. */
 export function callTiles(needs: CallTilesNeeds): readonly CallTile[] {
-  const { callId, participants, labels, own, received, stateOf, hasRelay } = needs;
+  const { callId, participants, labels, pictures, stateOf, hasRelay } = needs;
   const [self] = participants;
   const onCall = participants.filter(({ call }) => call?.id === callId);
-
-  function picturesOf({ participant, tracks }: Participant): readonly CallPicture[] {
-    const shown = received.flatMap(({ role, track, ...from }) => {
-      // what is received never stops: the room's entries say what is on
-      const isOn =
-        from.participant === participant && tracks.some((on) => on.device === from.device && on.role === role);
-      return isOn && track.kind === 'video' ? [{ track, isScreen: role === 'screen', isOwn: false }] : [];
-    });
-    const mine = participant === self?.participant ? own.filter(({ track }) => track.kind === 'video') : [];
-    return [...shown, ...mine.map(({ role, track }) => ({ track, isScreen: role === 'screen', isOwn: true }))];
-  }
 
   /** To whichever of the person's devices it leads furthest. */
   function wayTo({ call }: Participant): RouteState {
@@ -67,15 +63,30 @@ export function callTiles(needs: CallTilesNeeds): readonly CallTile[] {
       const isSelf = participant === self?.participant;
       const way = isSelf ? 'connected' : wayTo(person);
       const spoken = tracks.find((track) => track.role === 'mic' && (mic === null || track.device === mic));
+      const isSpeaking = needs.isSpeaking(participant);
+      const cameras = pictures.filter((each) => each.participant === participant && each.role === 'camera');
+      const [camera] = cameras;
+      const aspect = camera && cameras.length === 1 ? aspectOf(camera) : 1;
       return {
-        participant,
+        id: participant,
         name: labels(participant),
-        isSelf,
-        isMuted: !spoken || spoken.muted === true,
+        ...{ isSelf, isSpeaking, cameras },
+        // that somebody has unmuted themselves comes over relays, later than their voice
+        isMuted: !isSpeaking && (!spoken || spoken.muted === true),
         note: way === 'relaying' && !hasRelay ? 'no relay server, still trying…' : NOTES[way],
         isUnreached: way === 'relaying' || way === 'resting',
-        pictures: picturesOf(person),
+        photo: needs.photoOf(participant),
+        hasCamera: cameras.length > 0,
+        portrait: aspect < 1 ? aspect : null,
       };
     },
   );
 }
+
+export const sharedScreens = ({ pictures, labels }: Pick<CallTilesNeeds, 'pictures' | 'labels'>): SharedScreen[] =>
+  pictures
+    .filter(({ role }) => role === 'screen')
+    .map((picture) => ({
+      ...{ id: picture.id, isOwn: picture.isOwn, picture },
+      ...{ name: labels(picture.participant), aspect: aspectOf(picture) },
+    }));

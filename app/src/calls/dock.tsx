@@ -2,14 +2,22 @@ import { render } from 'preact';
 import { every, nowSeconds } from '../../../lib/flow/clock.ts';
 import { Icon } from '../../../lib/ui/icons.tsx';
 import type { OpenRoom } from '../open/open-room.ts';
+import type { CallPeople } from './call-people.ts';
 import { callDuration } from './call-words.ts';
 import type { RoomCall } from './room-call.ts';
+import { SmallPictures } from './stage/small-pictures.tsx';
+
+export type DockNeeds = { readonly dock: HTMLElement; readonly people: CallPeople };
+
+/** More would leave no room for the list above. */
+const MOST_SEEN = 6;
 
 /** The call that this device is on waits below the list of rooms, while its own room is not on screen. */
-export function showDock(room: OpenRoom, call: RoomCall, dock: HTMLElement): void {
+export function showDock(room: OpenRoom, call: RoomCall, { dock, people }: DockNeeds): void {
   const { stage, clock } = room.page;
   let isShown = false;
   let isDrawn = false;
+  let isFolded = false;
   let stopTicking = () => {};
 
   function draw(): void {
@@ -28,7 +36,12 @@ export function showDock(room: OpenRoom, call: RoomCall, dock: HTMLElement): voi
         <Dock
           title={room.title}
           time={callDuration(own.since, nowSeconds(clock))}
+          people={isFolded ? null : people}
           micOn={own.tracks.isOn('mic')}
+          fold={() => {
+            isFolded = !isFolded;
+            draw();
+          }}
           toggleMic={call.toggleMic}
           back={() => stage.show(room)}
           leave={call.leave}
@@ -46,24 +59,38 @@ export function showDock(room: OpenRoom, call: RoomCall, dock: HTMLElement): voi
       draw();
     });
   });
-  room.onClose(call.onChange(draw));
+  room.onClose(people.onChange(draw));
 }
 
 type DockProps = {
   readonly title: string;
   readonly time: string;
   readonly micOn: boolean;
+  /** Null while the pictures are folded away. */
+  readonly people: CallPeople | null;
+  fold(): void;
   toggleMic(): void;
   back(): void;
   leave(): void;
 };
 
-const Dock = ({ title, time, micOn, toggleMic, back, leave }: DockProps) => (
+const Dock = ({ title, time, people, micOn, fold, toggleMic, back, leave }: DockProps) => (
   <>
     <h3 id="callDockText">On a call in {title}</h3>
     <p id="callDockTime" class="hint">
       {time}
     </p>
+    <button
+      id="callGalleryCollapse"
+      class="icon-button"
+      type="button"
+      aria-expanded={people !== null}
+      aria-label={people ? 'Hide the gallery' : 'Show the gallery'}
+      onClick={fold}
+    >
+      <Icon name="chevron" />
+    </button>
+    {people && <SmallPictures tiles={people.tiles().slice(0, MOST_SEEN)} screens={people.screens()} />}
     <div class="dock-buttons">
       <button
         id="callDockMic"

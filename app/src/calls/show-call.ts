@@ -1,66 +1,160 @@
 import { commandKey } from '../../../lib/menu-commands.ts';
-import { labelPeople } from '../conversation/log/person-label.ts';
 import type { OpenRoom } from '../open/open-room.ts';
+import { type ChatBeside, leavesChat, openChatBeside } from './area/chat-beside.ts';
+import { createFullScreen } from './area/full-screen.ts';
 import { CallBarSettler, callBarMode } from './call-bar-mode.ts';
-import { callTiles } from './call-tiles.ts';
-import { drawCall } from './call-view.tsx';
-import { elsewhereText, NO_RELAY_HERE, onCallWithText } from './call-words.ts';
+import type { CallPeople } from './call-people.ts';
+import { drawCall, drawViewChoice } from './call-view.tsx';
+import { elsewhereText, NO_RELAY_HERE } from './call-words.ts';
+import type { OwnCall } from './own-call.ts';
 import type { RoomCall } from './room-call.ts';
 import { openMicrophones } from './speaking/microphones-sheet.tsx';
+import { createSpeakingLine } from './stage/speaking-line.ts';
+import { createStageModel, type StageModel } from './stage/stage-model.ts';
+import { viewSettings } from './stage/view-settings.ts';
+import { watchSize } from './stage/watch-size.ts';
 
-/** Shows who is on the call, while this device is on it and its room on screen. */
-export function showCall(room: OpenRoom, call: RoomCall, pane: HTMLElement): void {
+export type ShowCallNeeds = {
+  readonly pane: HTMLElement;
+  /** In the room's bar, for how the call is shown. */
+  readonly views: { readonly current: HTMLElement | null };
+  readonly people: CallPeople;
+  /** Where one writes. */
+  readonly composer: { focus(): void };
+};
+
+/** The style sheet has the same. */
+const CHAT_BESIDE = '(width >= 900px) and (height > 540px)';
+
+/** Shows the call that this device is on, while its room is on screen. */
+export function showCall(room: OpenRoom, call: RoomCall, { pane, views, people, composer }: ShowCallNeeds): void {
   const { session, page } = room;
-  const { clock, stage } = page;
+  const { clock, store, window } = page;
   const root = pane.ownerDocument.documentElement;
+  const workspace = pane.closest('main') as HTMLElement;
+  /** What the person has chosen holds until they leave the call, wherever they look meanwhile. */
+  let chosen: { readonly own: OwnCall; readonly stage: StageModel } | null = null;
 
-  stage.whileShown(room, (shown) => {
+  const stageOf = (own: OwnCall): StageModel => {
+    if (chosen?.own !== own) chosen = { own, stage: createStageModel(viewSettings(store)) };
+    return chosen.stage;
+  };
+
+  page.stage.whileShown(room, (shown) => {
     const settler = new CallBarSettler();
+    const speakingLine = createSpeakingLine();
+    const isWide = window.matchMedia(CHAT_BESIDE);
+    const [stageSize, roomSize] = [watchSize(redraw), watchSize(redraw)];
+    const fullScreen = createFullScreen(shown, workspace, redraw);
+    let chat: ChatBeside | null = null;
+    let scroll = { x: 0, y: 0 };
+    let frame = 0;
     let stopWaiting = () => {};
 
-    function draw(): void {
-      stopWaiting();
-      const { own, media } = call;
-      const callId = session.calls.current?.id;
-      const participants = session.participants();
-      const tiles =
-        own && callId
-          ? callTiles({
-              ...{ callId, participants, labels: labelPeople(participants) },
-              ...{ own: own.tracks.all, received: own.mesh.received(), stateOf: own.mesh.stateOf },
-              hasRelay: call.hasRelay,
-            })
-          : [];
-      const wanted = callBarMode({ mineOn: own !== null, pictures: tiles.some(({ pictures }) => pictures.length > 0) });
-      root.dataset.callPane = settler.settle(wanted, clock.steadyMs());
-      if (settler.due !== null) stopWaiting = clock.later(draw, settler.due - clock.steadyMs());
-      drawCall(
-        pane,
-        own &&
-          media && {
-            tiles,
-            commandKey: commandKey(page.window.quendleDesktop?.platform),
-            menu: { ...media, own, showMicrophones: () => openMicrophones(room, media.speaking) },
-            who: onCallWithText(tiles.filter(({ isSelf }) => !isSelf).map(({ name }) => name)),
-            micOn: own.tracks.isOn('mic'),
-            cameraOn: own.tracks.isOn('camera'),
-            elsewhere: elsewhereText(own.elsewhere),
-            soundIsHere: !own.elsewhere.sound,
-            problem: call.problem,
-            missing: !call.hasRelay && tiles.some(({ isUnreached }) => isUnreached) ? NO_RELAY_HERE : null,
-            toggleMic: call.toggleMic,
-            toggleCamera: call.toggleCamera,
-            leave: call.leave,
-            takeSound: call.takeSound,
-          },
-      );
+    function redraw(): void {
+      frame ||= window.requestAnimationFrame(draw);
     }
 
-    shown.onClose(call.onChange(draw));
+    function draw(): void {
+      frame = 0;
+      stopWaiting();
+      const { own, media } = call;
+      const now = clock.steadyMs();
+      const [tiles, screens] = [people.tiles(), people.screens()];
+      const hasPictures = screens.length > 0 || tiles.some(({ hasCamera }) => hasCamera);
+      const mode = settler.settle(callBarMode({ mineOn: own !== null, pictures: hasPictures }), now);
+      root.dataset.callPane = mode;
+      followChat(mode === 'live' && isWide.matches);
+      if (mode !== 'live') fullScreen?.leave();
+      if (!own || !media) {
+        clear();
+        return;
+      }
+
+      const stage = stageOf(own);
+      const { size } = stageSize;
+      const staged = mode === 'live' ? stage.place({ ...size, scroll, now, people: tiles, shares: screens }) : null;
+      const others = tiles.filter(({ isSelf }) => !isSelf);
+      const speaking = speakingLine(others, now);
+      const waits = [settler.due && settler.due - now, speaking.recheckIn, staged?.recheckIn ?? null];
+      const due = waits.filter((wait) => wait !== null);
+      if (due.length > 0) stopWaiting = clock.later(redraw, Math.min(...due));
+
+      const views = staged && { ...staged, ...viewActions(stage), hasShares: screens.length > 0 };
+      drawViews(chat && views);
+      drawCall(pane, {
+        ...{ tiles, screens, views: chat ? null : views },
+        stage: staged && { staged, ...stageActions(stage) },
+        bar: {
+          ...{ speaking, micOn: own.tracks.isOn('mic'), cameraOn: own.tracks.isOn('camera') },
+          ...{ chat: chat?.bar ?? null, isFullScreen: staged && (fullScreen?.isOn ?? null) },
+          menu: { ...media, own, showMicrophones: () => openMicrophones(room, media.speaking) },
+          ...{ toggleMic: call.toggleMic, toggleCamera: call.toggleCamera, leave: call.leave },
+          ...{ commandKey: commandKey(window.quendleDesktop?.platform), toggleChat },
+          toggleFullScreen: () => fullScreen?.toggle(),
+        },
+        divider: chat?.bar.isOpen ? chat.divider(roomSize.size.width) : null,
+        notes: {
+          ...{ elsewhere: elsewhereText(own.elsewhere), soundIsHere: !own.elsewhere.sound, problem: call.problem },
+          missing: !call.hasRelay && tiles.some(({ isUnreached }) => isUnreached) ? NO_RELAY_HERE : null,
+          takeSound: call.takeSound,
+        },
+      });
+    }
+
+    /** What is chosen shows at once. */
+    const then =
+      <Args extends readonly unknown[]>(run: (...args: Args) => void) =>
+      (...args: Args) => {
+        run(...args);
+        redraw();
+      };
+    const viewActions = ({ choose, hides, hide, moveSelf }: StageModel) => ({
+      ...{ choose: then(choose), hides, hide: then(hide), moveSelf: then(() => moveSelf()) },
+    });
+    const stageActions = ({ turnTo, pin, moveSelf }: StageModel) => ({
+      ...{ measure: stageSize.watch, turnTo: then(turnTo), pin: then(pin), moveSelf: then(moveSelf) },
+      scrolled({ scrollLeft: x, scrollTop: y }: HTMLElement) {
+        scroll = { x, y };
+        draw();
+      },
+    });
+
+    function followChat(isBeside: boolean): void {
+      if (isBeside === (chat !== null)) return;
+      chat?.end();
+      chat = isBeside ? openChatBeside({ root, store, session, onChange: redraw }) : null;
+    }
+
+    function toggleChat(): void {
+      chat?.toggle();
+      if (chat?.bar.isOpen) composer.focus();
+    }
+
+    function drawViews(choice: Parameters<typeof drawViewChoice>[1]): void {
+      if (views.current) drawViewChoice(views.current, choice);
+    }
+
+    function clear(): void {
+      drawViews(null);
+      drawCall(pane, null);
+    }
+
+    roomSize.watch(workspace);
+    shown.onClose(people.onChange(redraw));
+    isWide.addEventListener('change', redraw, { signal: shown.signal });
+    workspace.addEventListener(
+      'keydown',
+      (event) => chat && leavesChat(event) && pane.querySelector<HTMLElement>('#callChatToggle')?.focus(),
+      { signal: shown.signal },
+    );
     shown.onClose(() => {
       stopWaiting();
+      window.cancelAnimationFrame(frame);
+      roomSize.watch(null);
+      followChat(false);
+      clear();
       delete root.dataset.callPane;
-      drawCall(pane, null);
     });
     draw();
   });

@@ -1,10 +1,12 @@
+import { createRef } from 'preact';
 import type { RoomMenuState } from '../../../lib/menu-commands.ts';
 import { CALL_BUTTONS } from '../calls/call-words.ts';
-import { showDock } from '../calls/dock.tsx';
+
 import type { JoinChoices } from '../calls/join-choices.ts';
+import { openCallScreen } from '../calls/open-call-screen.ts';
+
 import { showRing } from '../calls/ring/show-ring.ts';
 import { createRoomCall } from '../calls/room-call.ts';
-import { showCall } from '../calls/show-call.ts';
 import { noteChatUse } from '../invitations/note-chat-use.ts';
 import { openInviteDialog } from '../joining/invite/invite-dialog.tsx';
 import { answerGuests } from '../joining/letting-in/answer-guests.ts';
@@ -99,9 +101,12 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   });
 
   const call = createRoomCall(room, needs.windowCall, needs.publicRelays, needs.callChoices);
-  showCall(room, call, byId('callPane'));
-  showRing(room, call, byId('callNotice'));
-  showDock(room, call, byId('callDock'));
+  const callViews = createRef<HTMLDivElement>();
+  openCallScreen(room, call, {
+    ...{ pane: byId('callPane'), dock: byId('callDock'), views: callViews },
+    ...{ speaking: call.speaking, photos, composer },
+  });
+  showRing(room, call, { element: byId('callNotice'), photos });
 
   const details = createRoomDetails(room, {
     ...{ replaceKey: needs.replaceKey, openAccount: needs.openAccount, invite: needs.invite, files, photos },
@@ -134,7 +139,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     shown.onClose(needs.list.onPinned(() => needs.offer(commands)));
     shown.onClose(() => needs.offer(null));
   });
-  roomBar(room, byId('roomBar'), { ending, leave: () => stage.show(null), inRoom: { ...commands, call } });
+  roomBar(room, byId('roomBar'), { ending, leave: () => stage.show(null), inRoom: { ...commands, call, callViews } });
   endWithPerson(room);
 }
 

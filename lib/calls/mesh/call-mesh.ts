@@ -2,9 +2,12 @@ import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 import { ROOM_EVENT_KINDS } from '../../room/kinds.ts';
+import type { TrackRole } from '../../room/wire/roster-entry.ts';
 import type { RoomSession } from '../../session/room-session.ts';
+import { assignReceivedTracks, type ReceiverRecord } from '../media/assign-tracks.ts';
 import { cameraRungFor } from '../media/camera-rung.ts';
-import type { CallPeer, CallPeerNeeds, NamedTrack, PeerTrack } from '../peers/call-peer.ts';
+import { lastPacketAt, TrackProgress } from '../media/track-progress.ts';
+import type { CallPeer, CallPeerNeeds, PeerTrack } from '../peers/call-peer.ts';
 import type { LocalTrack } from '../peers/media-slots.ts';
 import { createNegotiatingPeer } from '../peers/negotiating-peer.ts';
 import { isOpeningOffer } from '../peers/offer-generation.ts';
@@ -35,7 +38,12 @@ export type CallMeshNeeds = {
   onChange(): void;
 };
 
-export type ReceivedTrack = LocalTrack & { readonly participant: string; readonly device: string };
+export type ReceivedTrack = LocalTrack & {
+  readonly participant: string;
+  readonly device: string;
+  /** When something last came in, by the engine's own count. */
+  packetAt(): number;
+};
 
 /**
  * Connects this device with all others on the call that it is on, and with nobody else. To be made before it enters the call:
@@ -59,6 +67,8 @@ type Way = {
   readonly route: CallRoute;
   /** By role, or by itself where that is said only in the room. */
   readonly received: Map<string, PeerTrack>;
+  /** What each track was taken for when somebody last asked. */
+  assigned: ReadonlyMap<TrackRole, MediaStreamTrack>;
   /** How the device speaks, whatever it says of itself in the room. */
   profile: ReachedDevice['callProfile'];
   /** Its signals have shown that it has an older version. */
@@ -76,6 +86,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
   const generations = new Map<string, number>();
   const limiter = createInboundSignalLimiter(clock);
   const early = createEarlySignals(clock);
+  const progress = new TrackProgress();
   let tracks: readonly LocalTrack[] = [];
   /** The call on which this device was when it last looked. */
   let enteredId: string | undefined;
@@ -143,7 +154,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     });
     const way: Way = {
       ...{ participant, route, received, profile: callProfile, isOutdated: false },
-      ...{ peer: null, tier: 'direct' },
+      ...{ assigned: new Map(), peer: null, tier: 'direct' },
     };
     ways.set(device, way);
     // two that begin at once say everything twice
@@ -154,9 +165,29 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
 
   const tracksOf = (device: string) =>
     session.participants().flatMap(({ tracks }) => tracks.filter((track) => track.device === device));
-  const roleOf = (device: string, { trackId }: NamedTrack) =>
-    tracksOf(device).find((track) => track.trackId === trackId)?.role;
   const announcedBy = (device: string) => new Set(tracksOf(device).map(({ role }) => role));
+
+  function receivedFrom(device: string, way: Way): readonly ReceivedTrack[] {
+    const { participant, assigned: bound } = way;
+    const arrived = [...way.received.values()];
+    const receivers = arrived.map((each): ReceiverRecord => {
+      const { track, transceiver } = each;
+      return {
+        ...{ track, role: 'role' in each ? each.role : null, trackId: 'trackId' in each ? each.trackId : null },
+        receives: transceiver.currentDirection !== 'inactive' && transceiver.currentDirection !== 'sendonly',
+        progressing: progress.look(track, lastPacketAt(transceiver), clock.steadyMs()),
+      };
+    });
+    const needs = { adverts: tracksOf(device), receivers, bound };
+    way.assigned = new Map([
+      ...assignReceivedTracks({ kind: 'audio', ...needs }),
+      ...assignReceivedTracks({ kind: 'video', ...needs }),
+    ]);
+    return Array.from(way.assigned, ([role, track]) => {
+      const { transceiver } = arrived.find((each) => each.track === track) as PeerTrack;
+      return { participant, device, role, track, packetAt: () => lastPacketAt(transceiver) };
+    });
+  }
 
   function disconnect(device: string, way: Way): void {
     if (!way.peer) return;
@@ -198,13 +229,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
       tracks = next;
       for (const { peer } of ways.values()) peer?.send(tracks);
     },
-    received: () =>
-      [...ways].flatMap(([device, { participant, received }]) =>
-        [...received.values()].flatMap((each) => {
-          const role = 'role' in each ? each.role : roleOf(device, each);
-          return role ? [{ participant, device, role, track: each.track }] : [];
-        }),
-      ),
+    received: () => [...ways].flatMap(([device, way]) => receivedFrom(device, way)),
     stateOf: (device) => ways.get(device)?.route.state ?? null,
     reconnected() {
       for (const { peer } of ways.values()) peer?.reconnected();

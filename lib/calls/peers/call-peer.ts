@@ -42,6 +42,9 @@ export type CallPeerNeeds = {
   onFailed(): void;
 };
 
+/** Where it comes in. */
+type Received = { readonly transceiver: RTCRtpTransceiver };
+export type SlotTrack = LocalTrack & Received;
+export type NamedTrack = { readonly trackId: string; readonly track: MediaStreamTrack } & Received;
 /** Another one of the same role takes its place. Older versions say only in the room what a track is, by its id. */
-export type PeerTrack = LocalTrack | NamedTrack;
-export type NamedTrack = { readonly trackId: string; readonly track: MediaStreamTrack };
+export type PeerTrack = SlotTrack | NamedTrack;

@@ -213,7 +213,7 @@ export function createNegotiatedConnection(needs: NegotiatedConnectionNeeds): Ne
   });
   connection.addEventListener('track', ({ track, transceiver }) => {
     const trackId = sentTrackId(connection.remoteDescription?.sdp ?? '', transceiver.mid ?? '');
-    if (trackId && !isClosed) needs.onTrack({ trackId, track });
+    if (trackId && !isClosed) needs.onTrack({ trackId, track, transceiver });
   });
 
   // whoever sends nothing wants to hear nevertheless

@@ -1,8 +1,7 @@
 import type { TrackRole } from '../../room/wire/roster-entry.ts';
 import type { CameraRung } from '../media/camera-rung.ts';
 import { supervisePair } from '../repair/pair-supervisor.ts';
-import type { CallPeer, CallPeerNeeds } from './call-peer.ts';
-import type { LocalTrack } from './media-slots.ts';
+import type { CallPeer, CallPeerNeeds, SlotTrack } from './call-peer.ts';
 import { decideOfferGeneration, isOpeningOffer, type OpeningOffer } from './offer-generation.ts';
 import { createGeneration, type Generation } from './slot-generation.ts';
 
@@ -30,7 +29,7 @@ export function createSlotConnection(needs: SlotConnectionNeeds): CallPeer {
   let current: Generation | null = null;
   let retiring: Generation | null = null;
   /** What the new connection brings while the one before is still seen and heard. */
-  let received: readonly LocalTrack[] = [];
+  let received: readonly SlotTrack[] = [];
   let stopHandover = () => {};
   /** When something went wrong that another connection mends. */
   let opened: readonly number[] = [];

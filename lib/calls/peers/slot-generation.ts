@@ -7,6 +7,7 @@ import { sanitiseCandidate, sanitiseSdpCandidates } from '../media/candidate-pri
 import type { SupervisedConnection } from '../repair/pair-supervisor.ts';
 import type { CallSignal, SlotMap } from '../signals/call-signal.ts';
 import { createSignalChannel } from '../signals/signal-channel.ts';
+import type { SlotTrack } from './call-peer.ts';
 import { watchLine } from './line-watch.ts';
 import { bindSlots, type LocalTrack, type MediaSlots, openSlots } from './media-slots.ts';
 import type { OpeningOffer, StandingConnection } from './offer-generation.ts';
@@ -28,7 +29,7 @@ export type GenerationNeeds = {
   readonly clock: Clock;
   random(): number;
   transmit(signal: CallSignal): void;
-  onTrack(received: LocalTrack): void;
+  onTrack(received: SlotTrack): void;
   onConnected(): void;
   /** It cannot be mended from here. */
   onFailed(): void;
@@ -169,7 +170,7 @@ export function createGeneration(needs: GenerationNeeds): Generation {
   });
   connection.addEventListener('track', ({ track, transceiver }) => {
     const role = slotMap?.get(transceiver.mid ?? '');
-    if (role && !isRetired) needs.onTrack({ role, track });
+    if (role && !isRetired) needs.onTrack({ role, track, transceiver });
   });
 
   if (opening) channel.receive(opening);

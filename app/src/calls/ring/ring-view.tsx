@@ -1,17 +1,18 @@
 import { render } from 'preact';
+import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 
+type Caller = { readonly caller: string; readonly name: string; readonly photo: StillImage | null };
+
 /** Somebody is calling, or a call goes on that nobody answered here. */
-export type CallNotice =
-  | { readonly kind: 'ring'; readonly caller: string; readonly name: string }
-  | { readonly kind: 'on'; readonly text: string };
+export type CallNotice = ({ readonly kind: 'ring' } & Caller) | { readonly kind: 'on'; readonly text: string };
 
 export type CallNoticeActions = { join(): void; dismiss(): void };
 
 export function drawCallNotice(element: HTMLElement, notice: CallNotice | null, actions: CallNoticeActions): void {
   const { join, dismiss } = actions;
-  const ring = (caller: string, name: string) => (
+  const ring = ({ caller, name, photo }: Caller) => (
     <section
       id="callRing"
       class="call-ring in-call"
@@ -19,7 +20,7 @@ export function drawCallNotice(element: HTMLElement, notice: CallNotice | null, 
       aria-labelledby="callRingText"
       onKeyDown={({ key }) => key === 'Escape' && dismiss()}
     >
-      <RoomAvatar roomId={caller} title={name} />
+      <RoomAvatar roomId={caller} title={name} logo={photo} />
       <h2 id="callRingText">{name} is calling</h2>
       <button type="button" onClick={dismiss}>
         Not now
@@ -38,5 +39,5 @@ export function drawCallNotice(element: HTMLElement, notice: CallNotice | null, 
       </button>
     </p>
   );
-  render(notice && (notice.kind === 'ring' ? ring(notice.caller, notice.name) : banner(notice.text)), element);
+  render(notice && (notice.kind === 'ring' ? ring(notice) : banner(notice.text)), element);
 }

@@ -1,5 +1,6 @@
 import { labelPeople } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
+import type { PeoplePhotos } from '../call-people.ts';
 import { callOnText } from '../call-words.ts';
 import type { RoomCall } from '../room-call.ts';
 import { createRingDecider } from './ring-decider.ts';
@@ -7,8 +8,10 @@ import { type CallNotice, drawCallNotice } from './ring-view.tsx';
 
 const RING_SECONDS = 60;
 
+type RingNeeds = { readonly element: HTMLElement; readonly photos: Pick<PeoplePhotos, 'of'> };
+
 /** Says over the conversation that somebody calls, and later that a call is on. Only the room on screen rings. */
-export function showRing(room: OpenRoom, call: RoomCall, element: HTMLElement): void {
+export function showRing(room: OpenRoom, call: RoomCall, { element, photos }: RingNeeds): void {
   const { session, page } = room;
   const { clock, stage } = page;
   const decider = createRingDecider();
@@ -49,7 +52,10 @@ export function showRing(room: OpenRoom, call: RoomCall, element: HTMLElement): 
         (a, b) => (a.call?.since ?? 0) - (b.call?.since ?? 0) || (a.participant < b.participant ? -1 : 1),
       );
       const [caller] = callers;
-      if (isRinging && caller) return { kind: 'ring', caller: caller.participant, name: labels(caller.participant) };
+      if (isRinging && caller) {
+        const { participant } = caller;
+        return { kind: 'ring', caller: participant, name: labels(participant), photo: photos.of(participant) };
+      }
       return { kind: 'on', text: callOnText(callers.map(({ participant }) => labels(participant))) };
     }
 

@@ -1,4 +1,4 @@
-import { render, type VNode } from 'preact';
+import { type RefObject, render, type VNode } from 'preact';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { CALL_BUTTONS } from '../../calls/call-words.ts';
 import type { RoomCall } from '../../calls/room-call.ts';
@@ -18,7 +18,11 @@ export type RoomBarActions = {
   readonly inRoom: InRoom | null;
 };
 
-type InRoom = MoreMenuActions & { readonly call: Pick<RoomCall, 'action' | 'isStarting' | 'press'> };
+type InRoom = MoreMenuActions & {
+  readonly call: Pick<RoomCall, 'action' | 'isStarting' | 'press'>;
+  /** The call puts here how it can be shown. */
+  readonly callViews: RefObject<HTMLDivElement | null>;
+};
 
 export function drawRoomBar(bar: HTMLElement, { title, who, ends }: RoomBar, { leave, inRoom }: RoomBarActions): void {
   render(
@@ -44,8 +48,9 @@ export function drawRoomBar(bar: HTMLElement, { title, who, ends }: RoomBar, { l
   );
 }
 
-const RoomButtons = ({ call, ...others }: InRoom) => (
+const RoomButtons = ({ call, callViews, ...others }: InRoom) => (
   <>
+    <div id="callView" class="callView" ref={callViews} />
     <CallButton call={call} />
     <button
       class="icon-button in-wide-bar"

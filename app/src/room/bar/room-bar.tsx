@@ -1,4 +1,6 @@
+import { onCallWithText } from '../../calls/call-words.ts';
 import type { RoomCall } from '../../calls/room-call.ts';
+import { labelPeople } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { MAIN_CONVERSATION } from '../conversations/room-conversations.ts';
 import type { RoomEnding } from '../endings/countdown.ts';
@@ -17,10 +19,15 @@ export function roomBar(room: OpenRoom, element: HTMLElement, { ending, leave, i
   const ends = ending && <FusePill id="roomEndsLine" ending={ending} seconds={page.seconds} />;
   page.stage.whileShown(room, (shown) => {
     function draw(): void {
-      const who = transport.connected
-        ? whoLine(MAIN_CONVERSATION, session.participants())
-        : 'Connecting to the room’s relays…';
+      const who = transport.connected ? whoIsThere() : 'Connecting to the room’s relays…';
       drawRoomBar(element, { title: room.title, who, ends }, { leave, inRoom });
+    }
+    function whoIsThere(): string {
+      const { call } = inRoom;
+      const here = session.participants();
+      if (!call.own) return whoLine(MAIN_CONVERSATION, here);
+      const others = call.main?.participants.filter(({ participant }) => participant !== session.participant) ?? [];
+      return onCallWithText(others.map(({ participant }) => labelPeople(here)(participant)));
     }
     for (const end of [inRoom.call.onChange(draw), room.on('title', draw), transport.onConnection(draw)])
       shown.onClose(end);

@@ -1,0 +1,94 @@
+import { createListeners } from '../../../lib/flow/listeners.ts';
+import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
+import { labelPeople } from '../conversation/log/person-label.ts';
+import type { OpenRoom } from '../open/open-room.ts';
+import { type CallTile, callTiles, type SharedScreen, sharedScreens } from './call-tiles.ts';
+import type { OwnCall } from './own-call.ts';
+import { type CallPictures, createCallPictures, type SentPicture } from './received/call-pictures.ts';
+import type { RoomCall } from './room-call.ts';
+import type { Speaking } from './speaking/speaking.ts';
+
+/** Everybody on the call that this device is on, wherever they are shown. */
+export type CallPeople = {
+  tiles(): readonly CallTile[];
+  screens(): readonly SharedScreen[];
+  /** Somebody speaks, came or went, or looks different. */
+  onChange(listener: () => void): () => void;
+};
+
+/** How the people of the room look. */
+export type PeoplePhotos = {
+  of(participant: string): StillImage | null;
+  onChange(listener: () => void): () => void;
+};
+
+export type CallPeopleNeeds = {
+  readonly speaking: Speaking;
+  readonly photos: PeoplePhotos;
+};
+
+export function followCallPeople(room: OpenRoom, call: RoomCall, { speaking, photos }: CallPeopleNeeds): CallPeople {
+  const { session, page } = room;
+  const changes = createListeners();
+  let joined: { readonly own: OwnCall; readonly pictures: CallPictures } | null = null;
+
+  function follow(): void {
+    const { own } = call;
+    if (joined && joined.own !== own) {
+      joined.pictures.close();
+      joined = null;
+    }
+    if (own) {
+      const { clock, window } = page;
+      joined ??= { own, pictures: createCallPictures({ clock, document: window.document, onChange: changes.tell }) };
+      joined.pictures.follow([...received(own), ...sent(own)]);
+    }
+    changes.tell();
+  }
+
+  function received({ mesh }: OwnCall): readonly SentPicture[] {
+    const advertised = new Set(
+      session.participants().flatMap(({ tracks }) => tracks.map(({ device, role }) => `${device} ${role}`)),
+    );
+    return mesh.received().flatMap(({ role, ...track }) => {
+      const isAdvertised = advertised.has(`${track.device} ${role}`);
+      return isPicture(role) ? [{ ...track, role, isAdvertised, isOwn: false }] : [];
+    });
+  }
+
+  const sent = ({ tracks }: OwnCall): readonly SentPicture[] =>
+    tracks.all.flatMap(({ role, track }) =>
+      isPicture(role)
+        ? [
+            {
+              ...{ role, track, participant: session.participant, device: 'own', isOwn: true, isAdvertised: true },
+              packetAt: () => 0,
+            },
+          ]
+        : [],
+    );
+
+  for (const end of [call.onChange(follow), speaking.onChange(changes.tell), photos.onChange(changes.tell)])
+    room.onClose(end);
+  room.onClose(() => joined?.pictures.close());
+  follow();
+
+  const shown = () => {
+    const participants = session.participants();
+    return { participants, labels: labelPeople(participants), pictures: joined?.pictures.shown ?? [] };
+  };
+  return {
+    tiles() {
+      const callId = session.calls.current?.id;
+      if (!joined || !callId) return [];
+      return callTiles({
+        ...{ callId, ...shown(), hasRelay: call.hasRelay, stateOf: joined.own.mesh.stateOf },
+        ...{ isSpeaking: speaking.has, photoOf: photos.of },
+      });
+    },
+    screens: () => sharedScreens(shown()),
+    onChange: changes.add,
+  };
+}
+
+const isPicture = (role: string): role is SentPicture['role'] => role === 'camera' || role === 'screen';

@@ -1,0 +1,15 @@
+import type { OpenRoom } from '../open/open-room.ts';
+import { type CallPeopleNeeds, followCallPeople } from './call-people.ts';
+import { type DockNeeds, showDock } from './dock.tsx';
+import type { RoomCall } from './room-call.ts';
+import { type ShowCallNeeds, showCall } from './show-call.ts';
+
+export type CallScreenNeeds = CallPeopleNeeds & Omit<ShowCallNeeds, 'people'> & Omit<DockNeeds, 'people'>;
+
+/** What the person sees of the call: with its room on screen, and beside another one. */
+export function showCallScreen(room: OpenRoom, call: RoomCall, needs: CallScreenNeeds): void {
+  const { speaking, photos, pane, views, composer, dock } = needs;
+  const people = followCallPeople(room, call, { speaking, photos });
+  showCall(room, call, { pane, views, composer, people });
+  showDock(room, call, { dock, people });
+}

@@ -1,0 +1,84 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { systemClock } from '../../../../lib/flow/clock.ts';
+import { type CallPictures, createCallPictures, type SentPicture } from './call-pictures.ts';
+
+/** A camera that gives a picture whenever it is told to, or keeps giving them. */
+function openCamera() {
+  const canvas = document.createElement('canvas');
+  const pen = canvas.getContext('2d') as CanvasRenderingContext2D;
+  const [track] = canvas.captureStream().getTracks() as [MediaStreamTrack];
+  let timer = 0;
+  return {
+    track,
+    isOn(on: boolean) {
+      clearInterval(timer);
+      if (on) timer = window.setInterval(() => pen.fillRect(Math.random() * 100, 0, 10, 10), 40);
+    },
+  };
+}
+
+const onChange = vi.fn();
+let pictures: CallPictures;
+afterEach(() => pictures.close());
+
+function follow(track: MediaStreamTrack | null, isAdvertised = true): void {
+  const sent: Omit<SentPicture, 'track'> = {
+    ...{ participant: 'ben', device: 'ben-phone', role: 'camera', isOwn: false, isAdvertised, packetAt: () => 0 },
+  };
+  pictures.follow(track ? [{ ...sent, track }] : []);
+}
+
+const videos = () => pictures.shown.map(({ video }) => video);
+/** As the stage does. */
+const place = () => document.body.replaceChildren(...videos());
+
+test('a picture is there from its first frame on, stays while another camera begins, and goes when it is off', async () => {
+  pictures = createCallPictures({ document, clock: systemClock, onChange });
+  const [first, second] = [openCamera(), openCamera()];
+  follow(first.track);
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(videos()).toEqual([]);
+  first.isOn(true);
+  await expect.poll(videos).toHaveLength(1);
+  expect(onChange).toHaveBeenCalled();
+  place();
+  const [video] = videos();
+  follow(first.track);
+  expect(videos()[0] === video).toBe(true);
+
+  follow(second.track);
+  first.isOn(false);
+  expect(videos()[0] === video).toBe(true);
+  second.isOn(true);
+  await expect.poll(() => videos()[0] !== video).toBe(true);
+  place();
+
+  // the word that it is off may come before the last picture, and the other way round
+  follow(second.track, false);
+  await new Promise((resolve) => setTimeout(resolve, 1200));
+  expect(videos()).toHaveLength(1);
+  second.isOn(false);
+  await expect.poll(videos).toEqual([]);
+  follow(second.track);
+  second.isOn(true);
+  await expect.poll(videos).toHaveLength(1);
+  follow(null);
+  expect(videos()).toEqual([]);
+});
+
+test('what nobody sees rests, and goes on when it has a place', async () => {
+  pictures = createCallPictures({ document, clock: systemClock, onChange });
+  const camera = openCamera();
+  camera.isOn(true);
+  follow(camera.track);
+  await expect.poll(() => videos()[0]?.paused).toBe(true);
+  // nobody who turns to them later finds a picture of somebody whose camera is off
+  follow(camera.track, false);
+  await expect.poll(videos).toEqual([]);
+  follow(camera.track);
+  await expect.poll(videos).toHaveLength(1);
+  place();
+  await videos()[0]?.play();
+  await new Promise((resolve) => setTimeout(resolve, 1200));
+  expect(videos()[0]?.paused).toBe(false);
+});

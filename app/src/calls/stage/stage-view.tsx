@@ -1,0 +1,110 @@
+import type { CallTile, SharedScreen } from '../call-tiles.ts';
+import { dragSelf, swipe } from './by-hand.ts';
+import type { Corner } from './layout.ts';
+import type { Staged } from './stage-model.ts';
+import { ScreenTile, Tile } from './tile.tsx';
+
+export type StageView = {
+  readonly tiles: readonly CallTile[];
+  readonly screens: readonly SharedScreen[];
+  readonly staged: Staged;
+};
+
+export type StageActions = {
+  /** Told the element in which everybody stands, when it comes and when it goes. */
+  measure(room: HTMLElement | null): void;
+  scrolled(room: HTMLElement): void;
+  turnTo(page: number): void;
+  pin(person: string): void;
+  moveSelf(corner: Corner): void;
+};
+
+/** Only whoever has a place is drawn: a call of many costs no more than what is seen of it. */
+export function Stage({ tiles, screens, staged, ...actions }: StageView & StageActions) {
+  const isPaged = staged.pages > 1;
+  const featured = staged.people.get(staged.featured ?? '');
+  return (
+    <>
+      {isPaged && <Pager {...staged} turnTo={actions.turnTo} />}
+      <div
+        id="room"
+        data-layout={staged.mode}
+        ref={actions.measure}
+        onScroll={({ currentTarget }) => actions.scrolled(currentTarget)}
+        onPointerDown={(event) => isPaged && swipe(event, (pages) => actions.turnTo(staged.page + pages))}
+      >
+        {tiles.map((tile) => {
+          const place = staged.people.get(tile.id);
+          const isFloating = staged.floating === tile.id;
+          const drag = isFloating && featured && ((event: PointerEvent) => dragSelf(event, featured, actions.moveSelf));
+          return (
+            place && (
+              <Tile
+                key={tile.id}
+                {...{ tile, place, isFloating }}
+                isFeatured={staged.featured === tile.id}
+                {...(drag && { onPointerDown: drag })}
+              >
+                {staged.mode !== 'solo' && !tile.isSelf && (
+                  <PinButton name={tile.name} isPinned={staged.pinned === tile.id} press={() => actions.pin(tile.id)} />
+                )}
+              </Tile>
+            )
+          );
+        })}
+        {screens.map((screen) => {
+          const place = staged.shares.get(screen.id);
+          return place && <ScreenTile key={screen.id} screen={screen} place={place} />;
+        })}
+      </div>
+    </>
+  );
+}
+
+type PinProps = { readonly name: string; readonly isPinned: boolean; press(): void };
+
+function PinButton({ name, isPinned, press }: PinProps) {
+  const text = isPinned ? 'Unpin' : 'Pin';
+  return (
+    <button class="tilePin" type="button" aria-pressed={isPinned} aria-label={`${text} ${name}`} onClick={press}>
+      {text}
+    </button>
+  );
+}
+
+type PagerProps = Pick<Staged, 'page' | 'pages'> & Pick<StageActions, 'turnTo'>;
+
+function Pager({ page, pages, turnTo }: PagerProps) {
+  const targets: Readonly<Record<string, number>> = {
+    ...{ ArrowLeft: page - 1, PageUp: page - 1, ArrowRight: page + 1, PageDown: page + 1 },
+    ...{ Home: 0, End: pages - 1 },
+  };
+  return (
+    <fieldset
+      id="galleryPager"
+      class="galleryPager"
+      aria-label="Gallery pages"
+      onKeyDown={(event) => {
+        const target = targets[event.key];
+        if (target === undefined) return;
+        event.preventDefault();
+        turnTo(target);
+      }}
+    >
+      <button type="button" aria-label="Previous gallery page" disabled={page === 0} onClick={() => turnTo(page - 1)}>
+        ‹
+      </button>
+      <span role="status">
+        Page {page + 1} of {pages}
+      </span>
+      <button
+        type="button"
+        aria-label="Next gallery page"
+        disabled={page === pages - 1}
+        onClick={() => turnTo(page + 1)}
+      >
+        ›
+      </button>
+    </fieldset>
+  );
+}

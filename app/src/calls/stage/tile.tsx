@@ -1,0 +1,105 @@
+import type { ComponentChildren, CSSProperties } from 'preact';
+import { Icon } from '../../../../lib/ui/icons.tsx';
+import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
+import type { CallTile, SharedScreen } from '../call-tiles.ts';
+import type { CallPicture } from '../received/call-pictures.ts';
+import { fitAspect, type Rect } from './layout.ts';
+
+function at(place: Rect | undefined): CSSProperties | undefined {
+  if (!place) return undefined;
+  const { x, y, width, height } = place;
+  return { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` };
+}
+
+type TileProps = {
+  readonly tile: CallTile;
+  /** The style sheet decides where none is given. */
+  readonly place?: Rect;
+  /** Shown large. */
+  readonly isFeatured?: boolean;
+  /** Lies over the other person, and can be moved. */
+  readonly isFloating?: boolean;
+  onPointerDown?(event: PointerEvent): void;
+  /** What can be done with the picture. */
+  readonly children?: ComponentChildren;
+};
+
+/** A person: their picture, or their round. */
+export const Tile = ({ tile, place, isFeatured, isFloating, onPointerDown, children }: TileProps) => (
+  <article
+    class={tile.isSpeaking ? 'participant onCall speaking' : 'participant onCall'}
+    style={at(place)}
+    data-participant={tile.id}
+    data-self={tile.isSelf}
+    data-featured={isFeatured || undefined}
+    data-floating={isFloating || undefined}
+    onPointerDown={onPointerDown}
+  >
+    {tile.cameras.length === 0 && (
+      <RoomAvatar roomId={tile.id} title={tile.name} logo={tile.photo} sign={initialsOf(tile.name)} />
+    )}
+    {tile.cameras.map((camera) => (
+      <Picture key={camera.id} {...camera} />
+    ))}
+    <h3>
+      <span class="name" dir="auto">
+        {tile.isSelf ? 'You' : tile.name}
+      </span>
+      {tile.note && <span> · {tile.note}</span>}
+      {tile.isMuted && (
+        <>
+          <Icon name="micOff" />
+          <span class="for-ears">muted</span>
+        </>
+      )}
+    </h3>
+    {children}
+  </article>
+);
+
+/** For the name of a screen, which covers nothing of it. */
+const NAME_PX = 32;
+
+function aroundScreen({ x, y, width, height }: Rect, aspect: number): Rect {
+  const free = { x, y: y + NAME_PX, width, height: Math.max(0, height - NAME_PX) };
+  const picture = fitAspect(free, aspect);
+  return { ...picture, y: picture.y - NAME_PX, height: picture.height + NAME_PX };
+}
+
+/** What somebody shows of their screen. */
+export const ScreenTile = ({ screen, place }: { readonly screen: SharedScreen; readonly place?: Rect }) => (
+  <article class="participant shared-screen" style={at(place && aroundScreen(place, screen.aspect))}>
+    <h3>
+      <span class="name" dir="auto">
+        {screen.isOwn ? 'Your screen' : `${screen.name}’s screen`}
+      </span>
+    </h3>
+    <Picture {...screen.picture} />
+  </article>
+);
+
+const Picture = ({ video, role, isOwn }: CallPicture) => (
+  <div
+    class="media"
+    data-screen={role === 'screen'}
+    data-own={isOwn}
+    ref={(place) => {
+      if (!place || video.parentNode === place) return;
+      place.replaceChildren(video);
+      // the engine stops what leaves the document
+      video.play().catch(() => {}); // it is gone already
+    }}
+  />
+);
+
+/** Of the first name and the last. */
+export function initialsOf(name: string): string {
+  const words = name.trim().split(/\s+/u);
+  const ends = words.length > 1 ? [words[0], words.at(-1)] : [words[0]];
+  return (
+    ends
+      .map((word) => [...(word ?? '')][0] ?? '')
+      .join('')
+      .toUpperCase() || '?'
+  );
+}
