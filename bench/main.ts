@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { timeArchive } from './archive.ts';
 import { type CallTime, timeCalls, weighCall } from './call.ts';
+import { type CameraPace, timeCameras } from './camera.ts';
 import { measureComingBack } from './coming-back.ts';
 import { timeFiles } from './files.ts';
 import { timeFolding } from './fold.ts';
@@ -120,6 +121,14 @@ compare('Join call to first picture', 'ms', connected('program'), connected('bar
 const ON_CALL = isSmoke ? 2 : 5;
 const call = await weighCall(ON_CALL, isSmoke ? 1 : 30);
 compare(`Quiet call of ${ON_CALL}, processor`, '%', [call.program], [call.bare]);
+
+const CAMERA_ROUNDS = isSmoke ? 1 : 3;
+const cameras = await timeCameras(CAMERA_ROUNDS, isSmoke ? 1 : 10);
+line(`\nMedian of ${CAMERA_ROUNDS}`.padEnd(29), 'room blurred', 'as it is', 'ratio');
+const inCameras = (what: keyof CameraPace) =>
+  [cameras.map((pace) => pace.blurred[what]), cameras.map((pace) => pace.plain[what])] as const;
+compare('Camera pictures that arrive', '/s', ...inCameras('pictures'));
+compare('Longest stall of the page', 'ms', ...inCameras('stall'));
 
 const JOINS = isSmoke ? 1 : 10;
 line(`\nMedian of ${JOINS}`.padEnd(29), 'Quendle', 'bare relay', 'ratio');

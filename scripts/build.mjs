@@ -1,4 +1,5 @@
-import { cp, readFile, writeFile } from 'node:fs/promises';
+import { createHash } from 'node:crypto';
+import { cp, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { build } from 'vite';
 
 const { name, version, type } = JSON.parse(await readFile('package.json', 'utf8'));
@@ -44,7 +45,19 @@ const single = (outDir, name, input) =>
     },
   });
 
+/** What cuts people out of the camera's picture, each file under its digest: those that the camera's worker asks for. */
+async function copyCameraRuntime() {
+  const { files } = JSON.parse(await readFile('app/src/calls/camera/worker/camera-runtime-pin.json', 'utf8'));
+  for (const [file, digest] of Object.entries(files)) {
+    const content = await readFile(`node_modules/@litertjs/core/wasm/${file}`);
+    if (createHash('sha256').update(content).digest('hex') !== digest) throw new Error(`${file} is not the pinned one`);
+    await mkdir(`dist/web/camera-vision/runtime/${digest}`, { recursive: true });
+    await writeFile(`dist/web/camera-vision/runtime/${digest}/${file}`, content);
+  }
+}
+
 await page('web', '/j/', '../dist/web');
+await copyCameraRuntime();
 const licences = await Promise.all(['LICENSE', 'THIRD-PARTY.txt'].map((file) => readFile(file, 'utf8')));
 await writeFile('dist/web/licences.txt', licences.join('\n'));
 await build({

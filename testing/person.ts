@@ -1,5 +1,5 @@
 import { writeFile } from 'node:fs/promises';
-import { type Program, startProgram } from './program.ts';
+import { type Program, type ProgramOptions, startProgram } from './program.ts';
 import { certificate, publicKeyHash } from './tls.ts';
 
 /** How long a person would wait for what must come. */
@@ -95,7 +95,7 @@ export function personAt(
 /** Nobody listens there. */
 const NO_SERVER = 'https://127.0.0.1:9';
 
-export type PersonOptions = {
+export type PersonOptions = Pick<ProgramOptions, 'extraFlags' | 'programFiles'> & {
   readonly relay: string;
   /** Where public profiles and lists are looked up; on the same one without it. */
   readonly profileRelays?: readonly string[];
@@ -110,8 +110,9 @@ export type PersonOptions = {
 
 /** Starts the built program for somebody with local servers. */
 export async function startPerson(options: PersonOptions) {
-  const { relay, profileRelays, stun, files = NO_SERVER, profile, link } = options;
+  const { relay, profileRelays, stun, files = NO_SERVER, profile, link, ...rest } = options;
   const program = await startProgram({
+    ...rest,
     ...(profile && { profile }),
     endpoints: {
       ...{ relays: [relay], fileServers: [files] },

@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { filesIn } from '../desktop/src/program-files.ts';
+import { filesIn, type ProgramFiles } from '../desktop/src/program-files.ts';
 import { createChromiumShell } from '../desktop/src/shell/chromium/chromium-shell.ts';
 import type { Session } from '../desktop/src/shell/chromium/connection.ts';
 import type { MainWindow, MenuItem } from '../desktop/src/shell/shell.ts';
@@ -18,6 +18,8 @@ export type ProgramOptions = Partial<Pick<DesktopNeeds, 'args' | 'hosting' | 'en
   /** Kept when the program closes. Without one it has a profile of its own, for once. */
   readonly profile?: string;
   readonly extraFlags?: readonly string[];
+  /** In place of all that was built. */
+  readonly programFiles?: ProgramFiles;
   /** Of the local servers that `endpoints` names. */
   readonly certificate?: string;
 };
@@ -45,12 +47,12 @@ const itemsIn = (items: readonly MenuItem[]): readonly MenuItem[] =>
 export async function startProgram({
   profile,
   extraFlags = [],
+  programFiles: files = filesIn(PROGRAM_FOLDER),
   certificate,
   args = [],
   ...needs
 }: ProgramOptions = {}) {
   const folder = profile ?? (await mkdtemp(join(tmpdir(), 'quendle-program-')));
-  const files = filesIn(PROGRAM_FOLDER);
   let exited = () => {};
   const ended = new Promise<void>((resolve) => {
     exited = resolve;

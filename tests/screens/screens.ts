@@ -126,9 +126,13 @@ const SCREENS: readonly Screen[] = [
     },
   ],
   ['pictures alone', ({ ada }) => ada.clicks('Chat')],
+  ['more of a call', ({ ada }) => ada.clicks('More call controls')],
+  ['effects', ({ ada }) => ada.clicks('Effects…')],
+  ['backdrops', ({ ada }) => ada.clicks('Backdrop')],
   [
     'docked call',
     async ({ ada }) => {
+      await ada.clicks('Close Effects');
       await ada.clicks('Close this room');
       await ada.sees('On a call in Saturday workshop');
     },

@@ -5,7 +5,10 @@ import { findBrowser } from '../../desktop/src/shell/find-browser.mjs';
 
 const FONT = new URL('../../web/public/fonts/inter-latin.woff2', import.meta.url);
 
-/** `use` gets `paint(svg, size)`, which gives a square PNG. Words that are longer than their `data-longest` get smaller. */
+/**
+ * `use` gets `paint(svg, width, height)`, which gives a PNG, and a square one without a height. Words that are longer than their
+ * `data-longest` get smaller.
+ */
 export async function withPainter(use) {
   const browser = await chromium.launch({ executablePath: findBrowser() });
   try {
@@ -16,21 +19,21 @@ export async function withPainter(use) {
       body { margin: 0; font-family: Inter }
       svg { display: block }
     </style><main></main>`);
-    return await use(async (svg, size) => {
-      await page.setViewportSize({ width: size, height: size });
+    return await use(async (svg, width, height = width) => {
+      await page.setViewportSize({ width, height });
       await page.evaluate(
-        async ([drawing, side]) => {
+        async ([drawing, wide, high]) => {
           const main = document.querySelector('main');
           main.innerHTML = drawing;
-          main.firstElementChild.setAttribute('width', side);
-          main.firstElementChild.setAttribute('height', side);
+          main.firstElementChild.setAttribute('width', wide);
+          main.firstElementChild.setAttribute('height', high);
           await document.fonts.ready;
           for (const words of main.querySelectorAll('[data-longest]')) {
             const share = Math.min(1, words.dataset.longest / words.getComputedTextLength());
             words.setAttribute('font-size', share * words.getAttribute('font-size'));
           }
         },
-        [svg, size],
+        [svg, width, height],
       );
       return page.screenshot({ omitBackground: true });
     });

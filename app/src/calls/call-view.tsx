@@ -2,6 +2,8 @@ import { render } from 'preact';
 import { type CallBar, type CallBarActions, CallControls } from './area/call-bar.tsx';
 import { ChatDivider, type ChatDividerProps } from './area/chat-divider.tsx';
 import type { CallTile, SharedScreen } from './call-tiles.ts';
+import type { CameraEffects } from './camera/camera-effects.ts';
+import { HiddenNotice } from './devices/hidden-notice.tsx';
 import { SmallPictures } from './stage/small-pictures.tsx';
 import { Stage, type StageActions, type StageView } from './stage/stage-view.tsx';
 import { type ViewBar, type ViewBarActions, ViewChoice } from './stage/view-bar.tsx';
@@ -27,6 +29,7 @@ export type CallNotes = {
   readonly problem: string | null;
   /** Without which somebody is not reached. */
   readonly missing: string | null;
+  readonly camera: CameraEffects;
   takeSound(): void;
 };
 
@@ -62,7 +65,7 @@ export function drawCall(pane: HTMLElement, view: CallScreen | null): void {
 export const drawViewChoice = (host: HTMLElement, views: (ViewBar & ViewBarActions) | null): void =>
   render(views && <ViewChoice {...views} />, host);
 
-const Notes = ({ problem, missing, elsewhere, soundIsHere, takeSound }: CallNotes) => (
+const Notes = ({ problem, missing, camera, elsewhere, soundIsHere, takeSound }: CallNotes) => (
   <div class="call-notes">
     {problem && (
       <p class="notice" role="alert">
@@ -74,6 +77,7 @@ const Notes = ({ problem, missing, elsewhere, soundIsHere, takeSound }: CallNote
         {missing}
       </p>
     )}
+    <HiddenNotice camera={camera} />
     {elsewhere && (
       <p>
         {elsewhere}{' '}

@@ -2,6 +2,7 @@ import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
 import type { DeviceStore } from '../records/stores.ts';
 import { type CallSound, createCallSound } from './call-sound.ts';
+import { type CameraEffects, createCameraEffects } from './camera/camera-effects.ts';
 import { type DeviceList, followDevices } from './devices/device-list.ts';
 import { localDevices } from './devices/open-device.ts';
 import { createOwnView, type OwnView } from './devices/own-view.ts';
@@ -26,6 +27,7 @@ export type OwnMedia = {
   readonly list: DeviceList;
   readonly ownView: OwnView;
   readonly voice: Voice;
+  readonly camera: CameraEffects;
   readonly sound: CallSound;
   readonly speaking: FollowedSpeaking;
 };
@@ -39,9 +41,10 @@ export function openOwnMedia(life: Life, { window, store, clock, volumeOf, renew
   const use = (device: LocalDevice | 'speaker') => (device === 'speaker' ? sound.adjust() : renew(device));
   const list = followDevices(life, { mediaDevices, store, use });
   const voice = createVoice({ store, clock, renew: () => renew('mic') });
+  const camera = createCameraEffects(life, { store, clock, document });
   return {
-    ...{ list, voice, sound, ownView: createOwnView(store, document.documentElement) },
-    devices: localDevices({ mediaDevices, store, voice }),
+    ...{ list, voice, camera, sound, ownView: createOwnView(store, document.documentElement) },
+    devices: localDevices({ mediaDevices, store, voice, camera }),
     speaking: createSpeaking(life, { clock, samples: createAudioSamples() }),
   };
 }

@@ -35,7 +35,7 @@ export type RoomCall = {
   /** This device is on it. */
   readonly own: OwnCall | null;
   /** What the person speaks and hears with there. */
-  readonly media: Pick<OwnMedia, 'voice' | 'list' | 'ownView' | 'speaking'> | null;
+  readonly media: Pick<OwnMedia, 'camera' | 'voice' | 'list' | 'ownView' | 'speaking'> | null;
   /** How loud somebody is here. Null for whoever is not heard on the call. */
   volumesFor(participant: string): PersonVolumes | null;
   /** Nobody speaks while this device is not on it. */

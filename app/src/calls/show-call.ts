@@ -51,6 +51,11 @@ export function showCall(room: OpenRoom, call: RoomCall, { pane, views, people, 
     let frame = 0;
     let stopWaiting = () => {};
 
+    async function showEffects(): Promise<void> {
+      const { openEffects } = await import('./devices/effects-panel.tsx');
+      if (call.media) openEffects(document, shown, { ...call.media, clock });
+    }
+
     function redraw(): void {
       frame ||= window.requestAnimationFrame(draw);
     }
@@ -88,13 +93,17 @@ export function showCall(room: OpenRoom, call: RoomCall, { pane, views, people, 
         bar: {
           ...{ speaking, micOn: own.tracks.isOn('mic'), cameraOn: own.tracks.isOn('camera') },
           ...{ chat: chat?.bar ?? null, isFullScreen: staged && (fullScreen?.isOn ?? null) },
-          menu: { ...media, own, showMicrophones: () => openMicrophones(room, media.speaking) },
+          menu: {
+            ...{ ...media, own, showEffects: () => void showEffects() },
+            showMicrophones: () => openMicrophones(room, media.speaking),
+          },
           ...{ toggleMic: call.toggleMic, toggleCamera: call.toggleCamera, leave: call.leave },
           ...{ commandKey: commandKey(window.quendleDesktop?.platform), toggleChat },
           toggleFullScreen: () => fullScreen?.toggle(),
         },
         divider: chat?.bar.isOpen ? chat.divider(roomSize.size.width) : null,
         notes: {
+          camera: media.camera,
           ...{ elsewhere: elsewhereText(own.elsewhere), soundIsHere: !own.elsewhere.sound, problem: call.problem },
           missing: !call.hasRelay && tiles.some(({ isUnreached }) => isUnreached) ? NO_RELAY_HERE : null,
           takeSound: call.takeSound,

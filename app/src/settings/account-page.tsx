@@ -1,11 +1,11 @@
 import { useState } from 'preact/hooks';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import { draft } from '../../../lib/ui/draft.ts';
+import { SwitchSetting } from '../../../lib/ui/switch-setting.tsx';
 import { accountWords } from '../account/account-texts.ts';
 import { signInLabel } from '../account/network/network-texts.ts';
 import { PersonAvatar } from '../account/profile/person-avatar.tsx';
 import { shortNpub } from '../account/short-npub.ts';
-import { SwitchSetting } from './setting-rows.tsx';
 import type { SettingsPageProps } from './settings-pane.tsx';
 
 export const AccountPage = (props: SettingsPageProps) => (

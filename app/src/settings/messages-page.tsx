@@ -1,6 +1,6 @@
+import { SwitchSetting } from '../../../lib/ui/switch-setting.tsx';
 import { areReceiptsOn, switchReceipts } from '../conversation/delivery/receipt-sender.ts';
 import { readSendDelay, SEND_DELAYS, saveSendDelay } from '../conversation/send/send-delay.ts';
-import { SwitchSetting } from './setting-rows.tsx';
 import type { SettingsPageProps } from './settings-pane.tsx';
 
 export const MessagesPage = ({ store, change }: SettingsPageProps) => (

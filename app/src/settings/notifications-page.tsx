@@ -1,6 +1,6 @@
+import { SwitchSetting } from '../../../lib/ui/switch-setting.tsx';
 import { isNoticeSettingOn, type NoticeSetting, switchNoticeSetting } from '../notifications/notice-settings.ts';
 import { notificationScope, setNotificationScope } from '../notifications/notification-levels.ts';
-import { SwitchSetting } from './setting-rows.tsx';
 import type { SettingsPageProps } from './settings-pane.tsx';
 
 const LEVELS = [

@@ -1,8 +1,9 @@
+import { SwitchSetting } from '../../../lib/ui/switch-setting.tsx';
 import { networkLabel } from '../account/network/network-texts.ts';
 import { hidesAddress } from '../calls/connections/hidden-address.ts';
 import { whereFilesGo } from '../files/settings/file-settings-model.ts';
 import { CallsPage } from './calls/pages-to-come.ts';
-import { SettingsRow, SwitchSetting } from './setting-rows.tsx';
+import { SettingsRow } from './setting-rows.tsx';
 import type { SettingsPageProps } from './settings-pane.tsx';
 
 export function PrivacyPage(props: SettingsPageProps) {

@@ -1,5 +1,4 @@
 import {
-  type Canvas,
   type CanvasContext,
   type CreateCanvas,
   neighbourContrast,
@@ -12,7 +11,7 @@ import {
 export type BlurPath = 'filter' | 'downscale' | 'solid';
 
 /** Draws the source onto the target through canvases that shrink to the smallest size, and so blurs it. */
-export type DownscaleBlur = (source: Canvas, target: CanvasContext, size: Size, smallest: Size) => void;
+export type DownscaleBlur = (source: CanvasImageSource, target: CanvasContext, size: Size, smallest: Size) => void;
 
 /**
  * Some engines take a blur filter and draw the sharp picture all the same. What somebody wants hidden would be seen, so both

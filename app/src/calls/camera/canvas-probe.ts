@@ -45,3 +45,13 @@ export function neighbourContrast(pixels: ArrayLike<number>, width: number, heig
   }
   return largest;
 }
+
+/** The same one for as long as it has the size. */
+export function fittedCanvas(
+  createCanvas: CreateCanvas,
+  kept: ScratchCanvas | null,
+  { width, height }: Size,
+): ScratchCanvas {
+  const fits = kept?.canvas.width === width && kept.canvas.height === height;
+  return fits ? kept : scratchCanvas(createCanvas, width, height);
+}

@@ -10,6 +10,8 @@ export type CallMenuNeeds = {
   readonly list: DeviceList;
   readonly ownView: OwnView;
   readonly own: Pick<OwnCall, 'isQuiet' | 'beQuiet'>;
+  /** Shows how the person is seen and heard. */
+  showEffects(): void;
   /** Shows what comes from each microphone. */
   showMicrophones(): void;
 };
@@ -28,7 +30,8 @@ export const CallMenu = (needs: CallMenuNeeds) => (
   </MenuButton>
 );
 
-const sectionsFor = ({ list, ownView, own, showMicrophones }: CallMenuNeeds): MenuSections => [
+const sectionsFor = ({ list, ownView, own, showEffects, showMicrophones }: CallMenuNeeds): MenuSections => [
+  [{ label: 'Effects…', icon: 'effects', run: showEffects }],
   DEVICES.flatMap(([device, label, icon]): readonly MenuItem[] => {
     const found = list.of(device);
     if (found.length === 0) return [];

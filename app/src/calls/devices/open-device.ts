@@ -1,4 +1,5 @@
 import type { DeviceStore } from '../../records/stores.ts';
+import type { CameraEffects } from '../camera/camera-effects.ts';
 import type { LocalDevices } from '../local-tracks.ts';
 import type { Voice } from '../microphone/voice.ts';
 import { openChosen } from './chosen-device.ts';
@@ -7,12 +8,14 @@ export type LocalDevicesNeeds = {
   readonly mediaDevices: MediaDevices;
   readonly store: DeviceStore;
   readonly voice: Pick<Voice, 'mask'>;
+  readonly camera: Pick<CameraEffects, 'apply'>;
 };
 
 /** What the call gets of the person's microphone and camera. */
-export const localDevices = ({ mediaDevices, store, voice }: LocalDevicesNeeds): LocalDevices => ({
+export const localDevices = ({ mediaDevices, store, voice, camera }: LocalDevicesNeeds): LocalDevices => ({
   async open(device, use) {
     const track = await openChosen(mediaDevices, store, device);
-    return device === 'mic' && !use.signal.aborted ? voice.mask(track, use) : track;
+    if (use.signal.aborted) return track;
+    return device === 'mic' ? voice.mask(track, use) : camera.apply(track, use);
   },
 });

@@ -3,7 +3,7 @@ import type { SecondHand } from '../../../../lib/flow/second-hand.ts';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
-import { SwitchSetting } from '../../settings/setting-rows.tsx';
+import { SwitchSetting } from '../../../../lib/ui/switch-setting.tsx';
 import { LifetimeControls } from './lifetime-controls.tsx';
 import { changedLifetime, FIRST_CHOICE, type LifetimeChoice, roomLifetimeProblem } from './room-lifetime.ts';
 import { roomStartFailureText } from './start-failure.ts';

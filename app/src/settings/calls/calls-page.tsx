@@ -1,6 +1,7 @@
+import { SwitchSetting } from '../../../../lib/ui/switch-setting.tsx';
 import { hideAddress, hidesAddress } from '../../calls/connections/hidden-address.ts';
 import { setSpeaksOnJoin, speaksOnJoin } from '../../calls/join-choices.ts';
-import { SettingsRow, SwitchSetting } from '../setting-rows.tsx';
+import { SettingsRow } from '../setting-rows.tsx';
 import type { SettingsPageProps } from '../settings-pane.tsx';
 import { useCallRelayRoute } from './relay-settings-state.ts';
 

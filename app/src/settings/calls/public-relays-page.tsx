@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { testRelayServer } from '../../../../lib/calls/ice/relay-check.ts';
 import { loadCallRelayServer } from '../../../../lib/calls/ice/turn-settings.ts';
+import { SwitchSetting } from '../../../../lib/ui/switch-setting.tsx';
 import type { ListedRelay, PublicCallRelays } from '../../calls/public-relays/public-call-relays.ts';
 import type { DeviceStore } from '../../records/stores.ts';
-import { SwitchSetting } from '../setting-rows.tsx';
 import type { SettingsPageProps } from '../settings-pane.tsx';
 import { usePublicRelays } from './relay-settings-state.ts';
 

@@ -1,0 +1,104 @@
+import type { Clock } from '../../../../lib/flow/clock.ts';
+import type { DeviceUse } from '../local-tracks.ts';
+import type { CameraChoices, CameraOrder, CameraReport } from './camera-orders.ts';
+import workerUrl from './worker/camera-worker.ts?worker&url';
+
+export type CameraPipelineNeeds = {
+  readonly clock: Clock;
+  readonly document: Document;
+  readonly openWorker?: () => Worker;
+  onReport(report: CameraReport): void;
+};
+
+export type CameraPipeline = {
+  /** What others see. */
+  readonly track: MediaStreamTrack;
+  /** Resolves with the first picture that went out. */
+  readonly started: Promise<unknown>;
+  choose(choices: CameraChoices): void;
+};
+
+/** The engine's two ends of a track's frames, which its types do not know yet. */
+declare class MediaStreamTrackProcessor {
+  constructor(init: { track: MediaStreamTrack; maxBufferSize: number });
+  readonly readable: ReadableStream<VideoFrame>;
+}
+declare class MediaStreamTrackGenerator extends MediaStreamTrack {
+  constructor(init: { kind: 'video' });
+  readonly writable: WritableStream<VideoFrame>;
+}
+
+/** How long the first picture may take. */
+const PATIENCE_MS = 4000;
+
+/** A frame that takes longer than the camera's next one costs none of them. */
+const MOST_WAITING = 3;
+
+/** How much is seen of the person and their room. */
+const exposure = ({ mode, facePrivacy }: CameraChoices): number =>
+  facePrivacy === 'off' ? ['replace', 'blur', 'off'].indexOf(mode) + 1 : 0;
+
+/**
+ * Has the frames of a camera worked on in a worker, so that the page stays at hand. The camera belongs to it from here on, and
+ * is off when the use ends. Whatever fails, what it sees goes out in no other way.
+ */
+export function startCameraPipeline(
+  camera: MediaStreamTrack,
+  first: CameraChoices,
+  { signal, lost, failed }: DeviceUse,
+  { clock, document, openWorker = () => new Worker(workerUrl), onReport }: CameraPipelineNeeds,
+): CameraPipeline {
+  const { promise: started, resolve, reject } = Promise.withResolvers<void>();
+  const track = new MediaStreamTrackGenerator({ kind: 'video' });
+  const worker = openWorker();
+  const order = (what: CameraOrder, handedOver: Transferable[] = []) => worker.postMessage(what, handedOver);
+  const tellHidden = () => order({ do: 'hidden', hidden: document.hidden });
+  const stopWaiting = clock.later(() => fail('it gave no picture'), PATIENCE_MS);
+  let choices = first;
+  let number = 1;
+
+  function hear(report: CameraReport): void {
+    if (report.number > 0) {
+      stopWaiting();
+      resolve();
+    }
+    if (report.number === number) track.enabled = true;
+    onReport(report);
+  }
+
+  function fail(reason: string): void {
+    const error = new Error(`The camera cannot be used: ${reason}`);
+    reject(error);
+    failed(error);
+  }
+
+  function end(): void {
+    stopWaiting();
+    worker.terminate();
+    track.stop();
+    camera.stop();
+    reject(signal.reason);
+  }
+
+  camera.addEventListener('ended', lost, { signal });
+  worker.addEventListener('message', ({ data }: MessageEvent<CameraReport>) => hear(data), { signal });
+  worker.addEventListener('error', ({ message }) => fail(message), { signal });
+  document.addEventListener('visibilitychange', tellHidden, { signal });
+  const { readable: frames } = new MediaStreamTrackProcessor({ track: camera, maxBufferSize: MOST_WAITING });
+  order({ do: 'start', number, choices, frames, out: track.writable }, [frames, track.writable]);
+  tellHidden();
+  if (signal.aborted) end();
+  else signal.addEventListener('abort', end);
+
+  return {
+    track,
+    started,
+    choose(next) {
+      // frames that show more are still on their way
+      if (exposure(next) < exposure(choices)) track.enabled = false;
+      choices = next;
+      number += 1;
+      order({ do: 'choose', number, choices });
+    },
+  };
+}

@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest';
+import { createFakeClock } from '../../../../../testing/fake-clock.ts';
+import type { CameraChoices } from '../camera-orders.ts';
+import { followCamera } from './camera-frames.ts';
+
+const SEEN: CameraChoices = {
+  ...{ mode: 'off', strength: 0.6, background: 'slate', fish: false, framing: false, facePrivacy: 'off' },
+};
+
+/** What goes out and what the page hears, in its order. */
+function start() {
+  const clock = createFakeClock();
+  const events: string[] = [];
+  let camera: ReadableStreamDefaultController<VideoFrame> | undefined;
+  let time = 0;
+  const frames = new ReadableStream<VideoFrame>({
+    start(controller) {
+      camera = controller;
+    },
+  });
+  const out = new WritableStream<VideoFrame>({
+    async write({ displayWidth, format }) {
+      // as it came, a frame has the camera's own format
+      events.push(`${format === 'I420' ? 'plain' : 'hidden'} ${displayWidth}`);
+      await new Promise((resolve) => setTimeout(resolve, 5));
+      events.push('sent');
+    },
+  });
+  const take = followCamera(
+    { do: 'start', number: 1, choices: SEEN, frames, out },
+    {
+      clock,
+      createCanvas: (width, height) => new OffscreenCanvas(width, height),
+      loadSegmenter: () => new Promise(() => {}),
+      openBackdrop: () => ({ frame: () => null }),
+      report: ({ number, path }) => events.push(`report ${number} ${path}`),
+      onFailure: (error) => events.push(`${error}`),
+    },
+  );
+  return {
+    clock,
+    take,
+    async next(): Promise<readonly string[]> {
+      const size = { codedWidth: 64, codedHeight: 48 };
+      time += 33_000;
+      camera?.enqueue(new VideoFrame(new Uint8Array(64 * 48 * 1.5), { format: 'I420', ...size, timestamp: time }));
+      await new Promise((resolve) => setTimeout(resolve, 30));
+      return events.splice(0);
+    },
+  };
+}
+
+test('a choice holds once a frame made by it has gone out, and the page hears of it then', async () => {
+  const { take, next } = start();
+  expect(await next()).toEqual(['plain 64', 'sent', 'report 1 passthrough']);
+  expect(await next()).toEqual(['plain 64', 'sent']);
+  take({ do: 'choose', number: 2, choices: { ...SEEN, facePrivacy: 'avatar' } });
+  expect(await next()).toEqual(['hidden 64', 'sent', 'report 2 cover']);
+});
+
+test('a window that nobody sees sends one drawn picture a second, and every plain one', async () => {
+  const { clock, take, next } = start();
+  take({ do: 'hidden', hidden: true });
+  await next();
+  expect(await next()).toEqual(['plain 64', 'sent']);
+  take({ do: 'choose', number: 2, choices: { ...SEEN, mode: 'blur' } });
+  expect(await next()).toContain('report 2 blur-all');
+  expect(await next()).toEqual([]);
+  await clock.pass(1000);
+  expect(await next()).toContain('hidden 64');
+});
