@@ -54,4 +54,11 @@ const keepOne = (d: string, index: number) =>
     return archive.flushed();
   });
 
-Object.assign(globalThis, { fill, readNewest, keepOne });
+/** As long as people can still read what they were told is gone. Gives how long others wait meanwhile for their messages, too. */
+async function removeAll(d: string, other: string): Promise<{ readonly all: number; readonly other: number }> {
+  const removing = time(() => archive.forget(streamOf(d)));
+  const reading = await readNewest(other, 100);
+  return { all: await removing, other: reading };
+}
+
+Object.assign(globalThis, { fill, readNewest, keepOne, removeAll });

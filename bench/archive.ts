@@ -7,8 +7,17 @@ export type ArchiveTimes = { readonly full: readonly number[]; readonly short: r
 const TO_READ = 500;
 const SHORT = { read: 1000, keep: 500 };
 
-/** Reads the newest 500 events and keeps one more, by turns in a long conversation and in short ones. */
-export async function timeArchive(events: number, runs: number): Promise<Record<'read' | 'keep', ArchiveTimes>> {
+/** Milliseconds until nothing of a conversation is left, and until somebody sees another one who opens it meanwhile. */
+export type RemovalTimes = { readonly all: number; readonly other: number };
+
+/**
+ * Reads the newest 500 events and keeps one more, by turns in a long conversation and in short ones. Then it removes the long
+ * one, as a room that destroys itself does.
+ */
+export async function timeArchive(
+  events: number,
+  runs: number,
+): Promise<Record<'read' | 'keep', ArchiveTimes> & { readonly removal: RemovalTimes }> {
   const program = await startTestShell({ pages: await buildPage('archive.browser.ts') });
   const run = (call: string) => program.evaluate<number>(call);
   const read = { full: [] as number[], short: [] as number[] };
@@ -28,7 +37,7 @@ export async function timeArchive(events: number, runs: number): Promise<Record<
       ] as const;
       if (turn > 0) for (const [list, time] of times) list.push(time);
     }
-    return { read, keep };
+    return { read, keep, removal: await program.evaluate<RemovalTimes>(`removeAll('full', 'read')`) };
   } finally {
     await program.close();
   }

@@ -190,3 +190,5 @@ const archive = await timeArchive(KEPT, LOOKS);
 line(`\nMedian of ${LOOKS}`.padEnd(29), `of ${KEPT}`, 'of a few', 'ratio');
 compare('Reading the newest 500', 'ms', archive.read.full, archive.read.short);
 compare('Keeping one more', 'ms', archive.keep.full, archive.keep.short);
+line('Removing all of it', `${Math.round(archive.removal.all)} ms`);
+line('Opening another meanwhile', `${Math.round(archive.removal.other)} ms`);

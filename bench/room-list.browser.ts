@@ -28,8 +28,9 @@ function openList(count: number): () => number {
     ...{ element, seconds: createSecondHand(systemClock), pins: () => new Set<string>(), timeOfDay: () => '08:31' },
     summary: ({ roomId }) => summaries.get(roomId) ?? null,
     isMuted: () => false,
+    selfDestructed: () => [],
     actions: {
-      ...{ open() {}, pin() {}, forget() {} },
+      ...{ open() {}, pin() {}, forget() {}, dismiss() {} },
       notifications: () => ({ level: 'inherit', mute: null, choose() {}, muteFor() {} }),
     },
     sync: { status: null, lost: 0, retry() {} },

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { KINDS } from '../lib/room/kinds.ts';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
@@ -29,6 +30,43 @@ test('a room that was ended takes everybody out, stays in their lists, and can b
   await ben.clicks('Start a room');
   await ben.write('Hello');
   await ben.sees('Hello');
+  await Promise.all([ann.close(), ben.close()]);
+  await relay.close();
+});
+
+test('a room that destroys itself goes from all devices, and from the relay', async () => {
+  const relay = await startPublicRelay();
+  const [ann, ben] = await Promise.all([startPerson({ relay: relay.url }), startPerson({ relay: relay.url })]);
+  await ann.startsRoom('Ann', 'Choir');
+  const link = await ann.invites();
+  await ben.joins(link, 'Ben');
+  for (const [writes, reads] of [
+    [ann, ben],
+    [ben, ann],
+  ] as const) {
+    await writes.write('Tell nobody');
+    await reads.sees('Tell nobody');
+  }
+  const messages = () => [...relay.events.values()].filter(({ kind }) => kind === KINDS.CHAT).length;
+  expect(messages()).toBeGreaterThan(0);
+  await ben.fills('Message', 'In the middle of a');
+  const roomId = await ben.evaluate<string>(`document.querySelector('.roomRow').dataset.room`);
+  const records = () =>
+    ben.evaluate<readonly string[]>(`Object.keys(localStorage).filter((name) => name.includes('${roomId}'))`);
+  await expect.poll(async () => (await records()).filter((name) => name.includes('draft'))).toHaveLength(1);
+
+  await ann.clicks('Room info');
+  await ann.clicks('Self-destruct now…');
+  await ann.clicks('Self-destruct now');
+  for (const person of [ann, ben]) {
+    await person.sees('This room self-destructed.');
+    await person.sees('A room self-destructed');
+    expect(await person.screen()).not.toContain('Choir');
+  }
+  expect([messages(), await records()]).toEqual([0, []]);
+  await ben.clicks('Dismiss');
+  await ben.opens(link);
+  await ben.sees('This room was ended by the person who started it');
   await Promise.all([ann.close(), ben.close()]);
   await relay.close();
 });

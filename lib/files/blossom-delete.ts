@@ -11,7 +11,8 @@ import {
 } from './blossom-request.ts';
 
 export type DeleteOutcome =
-  { readonly status: 'deleted' } | { readonly status: 'kept' | 'failed'; readonly detail: string };
+  | { readonly status: 'deleted'; readonly detail?: string }
+  | { readonly status: 'kept' | 'failed'; readonly detail: string };
 
 export type DeleteTerms = {
   readonly hash: string;
@@ -76,14 +77,6 @@ export function checkDeleteAuthorisation(value: unknown, hash: string, target: s
   );
 }
 
-/** Whether a kept authorisation can still be used. */
-export const deleteAuthorisationLive = (event: NostrEvent, hash: string, now: number): boolean =>
-  event.kind === BLOSSOM_AUTH_KIND &&
-  tagValue(event, 't') === 'delete' &&
-  tagValue(event, 'x') === hash.toLowerCase() &&
-  Number(tagValue(event, 'expiration')) > now &&
-  verifyEventUncached(event);
-
 /** Deletes a blob, then asks whether it is gone: some servers say yes and go on serving it. Never throws. */
 export async function deleteBlob(
   target: string,
@@ -103,6 +96,7 @@ export async function deleteBlob(
   });
   if (!answer) return failed(`Could not reach ${host}.`);
   discard(answer);
+  if (answer.status === 409) return failed(`${host} holds the file again.`);
   if (![200, 204, 404].includes(answer.status)) {
     const reason = serverReason(answer);
     return failed(`${host} answered ${answer.status}${reason && `: ${reason}`}.`);
@@ -111,6 +105,11 @@ export async function deleteBlob(
   const check = await ask({ method: 'HEAD' });
   if (!check) return failed(`Could not confirm file deletion on ${host}.`);
   if (check.status === 404 || check.status === 410) return { status: 'deleted' };
+  // a group's computers answer only devices of the room, and whoever deletes may have left it
+  if (check.status === 401) {
+    const detail = `deleted on ${host}, not confirmed (this device can no longer read there)`;
+    return { status: 'deleted', detail };
+  }
   if (check.ok) return { status: 'kept', detail: `${host} still serves the file.` };
   return failed(`${host} answered ${check.status} when asked whether the file is gone.`);
 }

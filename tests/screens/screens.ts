@@ -229,6 +229,14 @@ const SCREENS: readonly Screen[] = [
     },
   ],
   [
+    'self-destructed room',
+    async ({ ada }) => {
+      for (const name of ['New room or invite link', 'New room', 'Start a room', 'Room info']) await ada.clicks(name);
+      for (const name of ['Self-destruct now…', 'Self-destruct now']) await ada.clicks(name);
+      await ada.sees('A room self-destructed');
+    },
+  ],
+  [
     'keyboard shortcuts',
     async ({ ada }) => {
       await showsSettings(ada, 'About');

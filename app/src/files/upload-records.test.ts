@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { personInMemory } from '../records/records-fixture.ts';
-import { readUploadRecords, recordUpload, uploadOrigins } from './upload-records.ts';
+import { readUploadRecords, recordUpload } from './upload-records.ts';
 
 const roomId = 'ab'.repeat(32);
 const KEY = `quendle.uploads.v1.${roomId}`;
@@ -40,17 +40,4 @@ test('an upload that cannot be noted is no failed upload, and leaves a word in t
   };
   recordUpload({ ...personInMemory(), set }, roomId, upload(1));
   expect(warned).toHaveBeenCalledOnce();
-});
-
-test('only servers that took a file of this device, or that the room uses, are asked to delete', () => {
-  const at = (url: string, key?: string) => ({ ...upload(1), url, key });
-  const records = [
-    at('https://one.example/a', 'device'),
-    at('https://one.example/b', 'device'),
-    at('https://unknown.example/c'),
-    at('tvt://home/d', 'device'),
-    at('nonsense', 'device'),
-  ];
-  const others = ['', 'https://group.example:8443/files', 'https://one.example'];
-  expect(uploadOrigins(records, others)).toEqual(['https://one.example', 'https://group.example:8443']);
 });

@@ -35,18 +35,7 @@ export function recordUpload(
   }
 }
 
-/** The servers that this device may ask to delete its files: those that took one, and `others` that the room uses. */
-export function uploadOrigins(records: readonly UploadRecord[], others: readonly string[]): readonly string[] {
-  const uploaded = records.filter(({ key }) => key).map(({ url }) => url);
-  return [...new Set([...uploaded, ...others].flatMap(httpsOrigin))];
-}
-
-function httpsOrigin(address: string): readonly string[] {
-  const url = URL.canParse(address) ? new URL(address) : null;
-  return url?.protocol === 'https:' ? [url.origin] : [];
-}
-
-const readUploads = (value: unknown): readonly UploadRecord[] | null =>
+export const readUploads = (value: unknown): readonly UploadRecord[] | null =>
   Array.isArray(value) ? value.flatMap((upload) => readUpload(upload) ?? []) : null;
 
 function readUpload(value: unknown): UploadRecord | null {

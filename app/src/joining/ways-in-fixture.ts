@@ -1,4 +1,5 @@
 import { createLife } from '../../../lib/flow/life.ts';
+import { createListeners } from '../../../lib/flow/listeners.ts';
 import { createSecondHand } from '../../../lib/flow/second-hand.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
@@ -53,6 +54,7 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
     relays: Object.assign(relays, { pool: connect }),
     archives: { of: () => archive, forgetEpochs: async () => {} },
     seconds: createSecondHand(clock),
+    destructs: createListeners<[roomId: string, wasOpen: boolean]>(),
     dialogs: { confirmInRoom: async () => true },
     lock: (_name: string, work: () => Promise<unknown>) => work(),
     showStatus: ({ text }: { readonly text: string }) => void said.push(text),

@@ -31,5 +31,12 @@ export const knockNotice = ({ roomId, title }: Room, name: string): NoticeText =
   tag: knockTag(roomId),
 });
 
+/** The room will destroy itself. */
+export const destructNotice = ({ roomId, title }: Room, body: string): NoticeText => ({
+  title: beginningOf(title, LONGEST_TITLE),
+  body: beginningOf(body, LONGEST_BODY),
+  tag: tagOf(roomId, 'destruct'),
+});
+
 /** Whoever sends only a file or a sticker has said something, too. */
 const wordsOf = (message: ChatMessage) => messagePlainText(message.text).trim() || replySnippet(message);

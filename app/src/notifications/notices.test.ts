@@ -137,6 +137,17 @@ test('a guest at the door is told to whoever looks elsewhere, until somebody has
   expect(shown).toEqual([]);
 });
 
+test('that a room will destroy itself is told once to whoever looks elsewhere, and taken back when it is gone', () => {
+  const { notices, shown, ofRooms } = sitDown();
+  const warn = () => notices.willDestruct({ roomId: CHOIR, title: 'Choir' }, 'Choir self-destructs in 10 minutes.');
+  const gone = warn();
+  expect(shown).toMatchObject([{ title: 'Choir', body: 'Choir self-destructs in 10 minutes.' }]);
+  gone();
+  ofRooms.in(CHOIR).choose('off');
+  warn();
+  expect(shown).toEqual([]);
+});
+
 test('whoever draws muted rooms hears when a mute has ended, also of one that ended while the computer slept', async () => {
   const { clock, ofRooms } = sitDown();
   const choir = ofRooms.in(CHOIR);

@@ -5,7 +5,7 @@ import type { PersonLabel } from '../conversation/log/person-label.ts';
 import type { DeviceStore, PersonStore } from '../records/stores.ts';
 import type { Deliver } from './deliver.ts';
 import { isNoticeSettingOn } from './notice-settings.ts';
-import { knockNotice, knockTag, messageNotice, messageTag } from './notice-text.ts';
+import { destructNotice, knockNotice, knockTag, messageNotice, messageTag } from './notice-text.ts';
 import { effectiveLevel, shouldNotify } from './notification-levels.ts';
 
 /** What is unread in a room of the person's list. */
@@ -28,6 +28,8 @@ export type Notices = {
   follow(rooms: readonly RoomNews[]): void;
   /** Somebody asks to come in. Gives what is to be called when they need no answer any more. */
   knocked(room: Pick<RoomNews, 'roomId' | 'title'>, name: string): () => void;
+  /** A room will soon destroy itself, as the text says. Gives what is to be called when it is gone: the notice names it. */
+  willDestruct(room: Pick<RoomNews, 'roomId' | 'title'>, text: string): () => void;
 };
 
 export type NoticesNeeds = {
@@ -108,6 +110,12 @@ export function createNotices(needs: NoticesNeeds): Notices {
       if (isAttended() || !isOn() || !shouldNotify(...inRoom(room.roomId))) return () => {};
       deliver.showNotification(knockNotice(room, name), room.roomId);
       return () => deliver.takeBack(knockTag(room.roomId));
+    },
+    willDestruct(room, text) {
+      if (isReading(room.roomId) || !isOn() || !shouldNotify(...inRoom(room.roomId))) return () => {};
+      const notice = destructNotice(room, text);
+      deliver.showNotification(notice, room.roomId);
+      return () => deliver.takeBack(notice.tag);
     },
   };
 }

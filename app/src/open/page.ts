@@ -1,5 +1,6 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
-import type { Lock } from '../../../lib/flow/lock.ts';
+import type { Listeners } from '../../../lib/flow/listeners.ts';
+import type { Lock, LockIfFree } from '../../../lib/flow/lock.ts';
 import type { SecondHand } from '../../../lib/flow/second-hand.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { LargeRecordStore } from '../../../lib/storage/large-records.ts';
@@ -27,12 +28,15 @@ export type Page = {
   readonly store: DeviceStore;
   /** Held by one window of the program at a time. */
   readonly lock: Lock;
+  readonly lockIfFree: LockIfFree;
   /** What may be reached. */
   readonly network: AccountNetwork;
   readonly relays: RelayConnections;
   /** What this device keeps of each room. */
   readonly archives: RoomArchives;
   readonly stage: RoomStage;
+  /** Told of each room that destroys itself now, and whether it was open in this window. */
+  readonly destructs: Listeners<[roomId: string, wasOpen: boolean]>;
   readonly attendance: Attendance;
   readonly dialogs: DialogQueue;
   /** What grows with use, by account. */

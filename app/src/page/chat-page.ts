@@ -3,7 +3,7 @@ import type { Person } from '../account/person.ts';
 import { hidesAddress } from '../calls/connections/hidden-address.ts';
 import type { JoinChoices } from '../calls/join-choices.ts';
 import { createNewRoomSheet } from '../joining/create/new-room-sheet.tsx';
-import { lifetimeSeconds } from '../joining/create/room-lifetime.ts';
+import { lifetimeSeconds, willSelfDestruct } from '../joining/create/room-lifetime.ts';
 import { createDoor } from '../joining/door/show-door.ts';
 import { createKeptRoomScreen } from '../joining/enter/show-kept-room.tsx';
 import { newcomersNote } from '../joining/invite/who-lets-in.ts';
@@ -166,7 +166,11 @@ export function createChatPage(needs: ChatPageNeeds) {
     async start({ roomName, yourName, asks, lifetime }, signal) {
       if (!network.nostr) return NEEDS_NOSTR;
       here.person.rename(yourName);
-      await here.ways.start({ name: roomName, asks, lifetime: asks ? null : lifetimeSeconds(lifetime) }, signal);
+      // somebody has to let people into a room that asks, so it has no end
+      const ending = asks
+        ? { lifetime: null }
+        : { lifetime: lifetimeSeconds(lifetime), destruct: willSelfDestruct(lifetime) };
+      await here.ways.start({ name: roomName, asks, ...ending }, signal);
       showChats();
       return null;
     },

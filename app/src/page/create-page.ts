@@ -1,4 +1,5 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
+import { createListeners } from '../../../lib/flow/listeners.ts';
 import { createSecondHand } from '../../../lib/flow/second-hand.ts';
 import { checksOnThreads } from '../../../lib/nostr/checks-ahead.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
@@ -82,6 +83,9 @@ export function createPage(needs: PageNeeds): Page {
     stage,
     attendance: followAttendance(window, clock),
     dialogs: createDialogQueue(document),
+    destructs: createListeners('self-destruct'),
     lock: (name, work) => window.navigator.locks.request(name, work) as ReturnType<typeof work>,
+    lockIfFree: (name, work) =>
+      window.navigator.locks.request(name, { ifAvailable: true }, (lock) => lock && work()) as ReturnType<typeof work>,
   };
 }

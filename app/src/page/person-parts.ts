@@ -87,6 +87,7 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
       ...{ element: byId('rooms'), viewport },
       notifications,
       forgetDrafts: composer.forgetRoom,
+      willDestruct: notices.willDestruct,
       open({ link, title }) {
         showChats();
         ways.open(link, title);

@@ -110,7 +110,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
 
   const details = createRoomDetails(room, {
     ...{ replaceKey: needs.replaceKey, openAccount: needs.openAccount, invite: needs.invite, files, photos },
-    endRoom: createEndRoom(room, () => linksToEnd(room)),
+    ending: createEndRoom(room, () => linksToEnd(room)),
     appearance,
     asks: () => room.access !== null && letsInByHand(records, room.access),
     keep: () => keepChoice(room),

@@ -4,6 +4,7 @@ import { newSecretKey } from '../../../lib/crypto/nostr-keys.ts';
 import { type NostrEvent, readEvent } from '../../../lib/nostr/event.ts';
 import { credentialExpiry } from '../../../lib/room/credentials/device-credential.ts';
 import { readAllRecords, readOrRemove, readRecord, writeRecord } from './records.ts';
+import { loadSavedRoom } from './saved-room.ts';
 import type { PersonStore } from './stores.ts';
 
 /** What makes this device itself in a room: its key, the credentials that vouch for it, and the keys that open its copies. */
@@ -27,7 +28,9 @@ function readDeviceKey(value: unknown): DeviceKey | null {
 /** The same key at each visit, until the room was not opened for 30 days. Times are whole seconds. */
 export function roomDeviceKey(store: PersonStore, roomId: string, now: number): Uint8Array {
   for (const { id, value } of readAllRecords(store, DEVICE, readDeviceKey)) {
-    if (!value || value.at + UNUSED_KEY_SECONDS <= now) store.remove(DEVICE + id);
+    const isUnused = !value || value.at + UNUSED_KEY_SECONDS <= now;
+    // what was written with it is deleted with it when the room destroys itself
+    if (isUnused && !(value && loadSavedRoom(store, id)?.destruct)) store.remove(DEVICE + id);
   }
   const kept = readRecord(store, DEVICE + roomId, readDeviceKey);
   const secretKey = kept ? fromHex(kept.sk) : newSecretKey();
@@ -39,6 +42,12 @@ export function roomDeviceKey(store: PersonStore, roomId: string, now: number): 
 export function keptDeviceKey(store: PersonStore, roomId: string, now: number): Uint8Array | null {
   const kept = readRecord(store, DEVICE + roomId, readDeviceKey);
   return kept && kept.at + UNUSED_KEY_SECONDS > now ? fromHex(kept.sk) : null;
+}
+
+/** The same, however long ago that was: it still deletes what it has written. */
+export function lastDeviceKey(store: PersonStore, roomId: string): Uint8Array | null {
+  const kept = readRecord(store, DEVICE + roomId, readDeviceKey);
+  return kept && fromHex(kept.sk);
 }
 
 /** The credential that a person's other device gave to this one, while it is valid. */

@@ -21,6 +21,7 @@ import { createDraftStore } from '../conversation/composer/draft-store.ts';
 import { createDeliveryReceipts } from '../conversation/delivery/delivery-receipts.ts';
 import { createReceiptSender } from '../conversation/delivery/receipt-sender.ts';
 import { createSavedMessages } from '../conversation/outbox/saved-messages.ts';
+import { changeFileDeletions } from '../files/deleting/deletion-journal.ts';
 import { saveRoomStorageNodes } from '../files/group-storage/storage-node-list.ts';
 import { recordUpload } from '../files/upload-records.ts';
 import { setAsks } from '../joining/letting-in/knock-setting.ts';
@@ -28,9 +29,12 @@ import { setMute } from '../notifications/mutes.ts';
 import { setNotificationScope } from '../notifications/notification-levels.ts';
 import { createParticipantPhotos } from '../pictures/participant-photos.ts';
 import { createChannelChecks } from '../room/checks/channel-checks.ts';
+import { destructHeadsUp } from '../room/endings/heads-up.ts';
 import { createRoomForgetting } from '../rooms/forget-room.ts';
 import { pinnedRooms, pinRoom } from '../rooms/list/pins.ts';
 import { BookmarkStore } from '../rooms/of-account/bookmark-store.ts';
+import { createDeletionMaterials } from '../tidy-up/deletion-material.ts';
+import { gatherMaterial } from '../tidy-up/gather-material.ts';
 import { keepOwnCredential, keepPairedCredential, roomDeviceKey } from './device-records.ts';
 import { writeRoomEpochRecord } from './epoch-records.ts';
 import { beginForgetting, endForgetting } from './forgotten-rooms.ts';
@@ -79,6 +83,8 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   store.set(`quendle.nostr-people-inbox.v1.${person}`, '0');
 
   rememberRoom(store, { roomId, link, openedAt: NOW });
+  const ending = { roomId, link, openedAt: NOW, readAt: 0, readIds: [], destruct: true, endsAt: NOW + 600 } as const;
+  destructHeadsUp(store, [ending], NOW, () => {});
   pinRoom(store, roomId, true);
   beginForgetting(store, roomId);
   markRoomJoined(store, roomId, NOW, person);
@@ -95,6 +101,9 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   const access = { link: ownerLink, roomSecret: secret, epoch: 1, epochSecret: key(8), rotatedAt: NOW, past: [] };
   keepRotatedRoomAccess(store, roomId, person, access, NOW);
 
+  const left = gatherMaterial(store, roomId, NOW, () => []);
+  if (left) createDeletionMaterials(store).keep(left);
+
   setNotificationScope(store, person, { kind: 'room', id: roomId }, 'mentions');
   setMute(store, person, roomId, NOW + 3600);
   keepRoomName(store, roomId, { ...said, name: 'Choir' });
@@ -110,7 +119,10 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   draft.save({ text: 'I could', picked: new Map(), reply: null });
   const message = { id: 'm1', channel: 'Chat', text: 'tea', files: [], event, state: 'waiting' } as const;
   await createSavedMessages(store, (_name, work) => work(), roomId).write(() => [message]);
-  recordUpload(store, roomId, { url: 'https://files.example/1', sha256: 'f1'.repeat(32) });
+  const upload = { url: 'https://files.example/1', sha256: 'f1'.repeat(32) };
+  recordUpload(store, roomId, upload);
+  const journal = { store, lock: <T>(_name: string, work: () => Promise<T>) => work() };
+  await changeFileDeletions(journal, () => [{ ...upload, auth: event, until: NOW }]);
   saveRoomStorageNodes(store, roomId, { nodes: [], version: 1 });
   store.set(`quendle.storage-grants.v1.${roomId}`, '{}');
   store.set(`quendle.room-relays.v1.${roomId}`, '{}');
@@ -143,16 +155,20 @@ test('whatever a persona does here, another one finds nothing of it', async () =
 function forgettingIn(storage: KeyValueStore, close = async (_roomId: string) => {}) {
   const rest = { archive: vi.fn(async () => {}), relays: vi.fn() };
   const forgetting = createRoomForgetting({
-    ...{ storage, records: createSharedStore(storage), account: () => ANN, close },
+    ...{ storage, records: createSharedStore(storage), account: () => ANN, clock, close },
     archives: { forgetRoom: rest.archive },
-    relays: { forgetRoom: rest.relays },
+    relays: { forgetRoom: rest.relays, meetingRelays: () => [] },
   });
   return { ...forgetting, rest };
 }
 
 const [choir, office] = [CHOIR, OFFICE].map((secret) => deriveRoom(secret).roomId) as [string, string];
-/** It stays known on the person's devices that they forgot it, and whose it was. */
-const LEFT = [`quendle.bookmarks.${ANN}.${choir}`, `quendle.rotated-room.v1.${choir}`];
+/** It stays known on the person's devices that they forgot it, whose it was, and what deletes their words elsewhere. */
+const LEFT = [
+  `quendle.bookmarks.${ANN}.${choir}`,
+  `quendle.deletion-material.v1.${choir}`,
+  `quendle.rotated-room.v1.${choir}`,
+];
 
 test('a room that is forgotten leaves nothing, and takes nothing of another with it', async () => {
   const storage = createMemoryStore();

@@ -87,7 +87,7 @@ function parseRotatedRoomAccess(text: string, roomId: string): RotatedRoomAccess
 /** Throws when this device has followed another owner of the room, also one whose access is over. */
 export function checkRotatedRoomOwner(store: PersonStore, roomId: string, owner: string): void {
   const retired = store.get(ROTATED + roomId);
-  const owners = accessesOf(store, roomId).map(({ link }) => ownerOf(link, roomId));
+  const owners = rotatedAccesses(store, roomId).map(({ link }) => ownerOf(link, roomId));
   if ([...owners, ...(retired === null ? [] : [retired])].some((each) => each !== owner)) throw new Error(OTHER_OWNER);
 }
 
@@ -102,7 +102,7 @@ export function keepRotatedRoomAccess(
   const owner = ownerOf(access.link, roomId);
   if (!isHexKey(participant) || owner === null || access.rotatedAt > now) throw new Error(UNVERIFIED);
   checkRotatedRoomOwner(store, roomId, owner);
-  for (const other of accessesOf(store, roomId)) {
+  for (const other of rotatedAccesses(store, roomId)) {
     if (other.rotatedAt !== access.rotatedAt) throw new Error(OTHER_CHANGE);
     if (other.epoch === access.epoch && !isSame(other.epochSecret, access.epochSecret)) throw new Error(OTHER_KEY);
   }
@@ -163,7 +163,8 @@ function participantsOf(store: PersonStore, roomId: string): readonly string[] {
     .map((key) => key.slice(prefix.length));
 }
 
-const accessesOf = (store: PersonStore, roomId: string): readonly RotatedRoomAccess[] =>
+/** Of everybody who uses these records. Throws when one is damaged. */
+export const rotatedAccesses = (store: PersonStore, roomId: string): readonly RotatedRoomAccess[] =>
   participantsOf(store, roomId).flatMap((participant) => readRotatedRoomAccess(store, roomId, participant) ?? []);
 
 /** Null for a link that leads elsewhere. */

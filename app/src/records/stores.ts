@@ -28,6 +28,15 @@ export const createPersonStore = (storage: KeyValueStore, pubkey: string): Perso
   ...recordsOf('person', storage, `${ACCOUNTS}${pubkey}.`),
 });
 
+/** Of everybody who uses this device: accounts with records of their own, and null for what all share. */
+export function allPersonStores(storage: KeyValueStore): ReadonlyMap<string | null, PersonStore> {
+  const accounts = new Set([null, ...storage.keys().map((key) => partsOf(key).account)]);
+  return new Map([...accounts].map((account) => [account, personStore(storage, account)]));
+}
+
+export const personStore = (storage: KeyValueStore, account: string | null): PersonStore =>
+  account === null ? createSharedStore(storage) : createPersonStore(storage, account);
+
 /** As a record lies in the storage: the account whose own it is, or null, and its name in the table. */
 export function partsOf(key: string): { readonly account: string | null; readonly name: string } {
   const [prefix = '', account = null] = OF_ACCOUNT.exec(key) ?? [];

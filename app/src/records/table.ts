@@ -91,6 +91,11 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   'quendle.forgetting': { of: 'device', why: 'that everything here is being removed' },
   'quendle.personas.v1': { of: 'device', why: 'whether each persona has their own records' },
   'quendle.records-divided.v1': { of: 'device', why: 'whether they also have what earlier versions kept for all' },
+  'quendle.destructed.v1': {
+    of: 'device',
+    mayBeReplaced: true,
+    why: 'that rooms have destroyed themselves, not which',
+  },
   'quendle.archive-streams.v1.': {
     of: 'device',
     room: true,
@@ -135,6 +140,12 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     mayBeReplaced: true,
     why: 'the room in the list, its link, and how far it was read',
   },
+  'quendle.destruct-heads-up.': {
+    of: 'person',
+    room: true,
+    mayBeReplaced: true,
+    why: 'that they were told of its coming self-destruct',
+  },
   'quendle.knock.v1.': { of: 'person', room: true, mayBeReplaced: true, why: 'whether guests wait to be let in' },
   'quendle.retired-links.v1.': {
     of: 'person',
@@ -157,6 +168,11 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   'quendle.mute-until.v1.': { of: 'person', room: true, mayBeReplaced: true, why: 'how long a room is silent' },
   'quendle.pinned-rooms.v1': { of: 'person', mayBeReplaced: true, why: 'the rooms that stand above the others' },
   'quendle.forgotten-room.v1.': { of: 'person', why: 'a room of which not everything is removed yet' },
+  'quendle.blob-deletes.v1': { of: 'person', mayGo: true, why: 'leave to delete files on servers that were away' },
+  'quendle.deletion-material.v1.': {
+    of: 'person',
+    why: 'deletes elsewhere what they left in a room that is gone here',
+  },
   'quendle.device.': { of: 'person', room: true, why: 'the key with which this device speaks' },
   'quendle.credential.': { of: 'person', room: true, why: 'the pass from another device of the person' },
   'quendle.own-credential.': { of: 'person', room: true, mayBeReplaced: true, why: 'the pass from their signer' },

@@ -10,7 +10,7 @@ export type RelayRead = {
   readonly isComplete: boolean;
 };
 
-/** Reads what one relay holds, to the end, or as far as it answers in good time. Never fails. */
+/** Reads what one relay holds, to the end, or as far as it answers in good time. Made for one run. Never fails. */
 export interface BoundedHistoryReader {
   read(url: string, filter: Filter): Promise<RelayRead>;
 }
@@ -29,19 +29,23 @@ const MOST_EVENTS = 50_000;
 /** No relay is known to answer with fewer when there are more. */
 const SMALLEST_FULL_PAGE = 20;
 const ANSWER_MS = 15_000;
-/** Between the tries of a relay that asked for a pause, hung up or said nothing. */
-const PAUSES_MS = [5000, 15_000, 60_000];
+/** Between the tries of a relay that asked for a pause, hung up or said nothing. Somebody may be waiting for the answer. */
+const PAUSES_MS = [5000, 15_000];
 
 export function createBoundedReader({ pool, clock, signal }: BoundedReaderNeeds): BoundedHistoryReader {
+  /** Nobody waits for a relay again and again in one run. */
+  const givenUp = new Set<string>();
+
   /** Null when the relay does not answer in full. */
   async function ask(url: string, filter: Filter): Promise<readonly NostrEvent[] | null> {
     for (const wait of [0, ...PAUSES_MS]) {
       if (wait > 0) await pause(clock, wait);
-      if (signal.aborted) return null;
+      if (signal.aborted || givenUp.has(url)) return null;
       const answer = await pool.query(url, [filter], ANSWER_MS, MOST_EVENTS).catch(() => null);
       // a relay must not choose what is deleted because it was found
       if (answer?.complete) return answer.events.filter((event) => matchesAny([filter], event));
     }
+    givenUp.add(url);
     return null;
   }
 

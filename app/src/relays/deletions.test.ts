@@ -8,6 +8,7 @@ import { EventStore } from '../../../testing/event-store.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createBoundedReader } from './bounded-reader.ts';
 import { createDeletionWriter } from './deletion-writer.ts';
+import { createNetwork } from './windows-fixture.ts';
 
 const RELAY = 'wss://relay.example/';
 const OTHER = 'wss://other.example/';
@@ -57,6 +58,17 @@ test('more events in one second than a relay gives at once are no end, and nobod
   const { read } = setUp([...burst, said(30, 999), said(31, 998)]);
   const { events, isComplete } = await read();
   expect([events.length, isComplete]).toEqual([22, false]);
+});
+
+test('a relay cannot pass one event off as another, to have that one deleted', async () => {
+  const { clock, relays, openWindow } = createNetwork(() => 0.5);
+  const [own, other, profile] = [said(1, 1000), said(2, 1001), said(3, 1002, 0)];
+  for (const event of [own, { ...other, id: profile.id }]) relays[0]?.take(event);
+  const pool = openWindow().connections.pool('default');
+  const [relay] = pool.describe();
+  const reading = createBoundedReader({ pool, clock, signal: createLife().signal }).read(relay?.url ?? '', byAnn);
+  await clock.pass(60_000);
+  expect(await reading).toEqual({ events: [own], isComplete: true });
 });
 
 test('a relay that says nothing is asked again, and counts as unread', async () => {

@@ -56,6 +56,11 @@ export class RelayChoices {
     return withoutRetired(all, shared);
   }
 
+  /** Where a room keeps what its people write. The hints are those of its link. */
+  meetingRelays(roomId: string, hints: readonly string[]): readonly string[] {
+    return this.effective(`room:${roomId}`, hints).flatMap(({ url, write }) => (write ? url : []));
+  }
+
   /** The same without those that the room brings along: what the person can change. */
   personal(scope: RelayScope, hints: readonly RelayHint[] = []): readonly RelayDescription[] {
     return withoutRetired(this.#ownList(scope, hints), []);

@@ -1,3 +1,4 @@
+import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { RoomArchives } from '../archive/archive-streams.ts';
 import { beginForgetting, endForgetting, unfinishedRooms } from '../records/forgotten-rooms.ts';
@@ -5,6 +6,8 @@ import { loadSavedRoom, removeSavedRoom, roomHolders } from '../records/saved-ro
 import { forgetSavedRoom } from '../records/saved-rooms.ts';
 import { createPersonStore, type PersonStore } from '../records/stores.ts';
 import type { RelayChoices } from '../relays/relay-choices.ts';
+import { createDeletionMaterials } from '../tidy-up/deletion-material.ts';
+import { gatherMaterial } from '../tidy-up/gather-material.ts';
 import { pinRoom } from './list/pins.ts';
 
 export type RoomForgetting = {
@@ -27,17 +30,29 @@ export type RoomForgettingNeeds = {
   /** As which account they act. */
   account(): string | null;
   readonly archives: Pick<RoomArchives, 'forgetRoom'>;
-  readonly relays: Pick<RelayChoices, 'forgetRoom'>;
+  readonly relays: Pick<RelayChoices, 'forgetRoom' | 'meetingRelays'>;
+  readonly clock: Clock;
   /** Ends the room and its watch, where they are open in this window. */
   close(roomId: string): Promise<void>;
 };
 
 export function createRoomForgetting(needs: RoomForgettingNeeds): RoomForgetting {
-  const { storage, records, archives, relays, close } = needs;
+  const { storage, records, archives, relays, clock, close } = needs;
 
   function forgetRecords(roomId: string): void {
     pinRoom(records, roomId, false);
     forgetSavedRoom(records, roomId);
+  }
+
+  /** The room may destroy itself one day, or has already: then this device deletes what it has written there, too. */
+  function keepMaterial(roomId: string): void {
+    try {
+      const relaysOf = (hints: readonly string[]) => relays.meetingRelays(roomId, hints);
+      const material = gatherMaterial(records, roomId, nowSeconds(clock), relaysOf);
+      if (material?.visits.length) createDeletionMaterials(records).keep(material);
+    } catch (error) {
+      console.warn('What deletes a room elsewhere could not be kept:', error);
+    }
   }
 
   async function forget(roomId: string): Promise<void> {
@@ -62,6 +77,7 @@ export function createRoomForgetting(needs: RoomForgettingNeeds): RoomForgetting
       // the disk may be full, and this makes space there
       console.warn('That a room is being forgotten could not be kept:', error);
     }
+    keepMaterial(roomId);
     const account = needs.account();
     // where everybody here shares a list, this one follows the account from elsewhere
     if (account) removeSavedRoom(createPersonStore(storage, account), roomId);
@@ -75,7 +91,10 @@ export function createRoomForgetting(needs: RoomForgettingNeeds): RoomForgetting
     forgetRoomData: (roomId) => orWarn(begin(roomId)),
     forgottenElsewhere: (roomId) => orWarn(forget(roomId)),
     goOn() {
-      for (const roomId of unfinishedRooms(records)) void orWarn(forget(roomId));
+      for (const roomId of unfinishedRooms(records)) {
+        keepMaterial(roomId);
+        void orWarn(forget(roomId));
+      }
     },
   };
 }

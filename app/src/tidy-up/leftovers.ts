@@ -50,8 +50,10 @@ export async function deleteLeftovers(needs: LeftoverNeeds, leftovers: Leftovers
     }
     // what takes a message back goes after it: a run that ends in the middle must not bring that message to light again
     const oldestFirst = [...fresh.values()].sort((a, b) => a.created_at - b.created_at);
+    // one that says nothing is asked again some other time, and the others need not wait for it now
+    const reached = found.flatMap(({ relay, events, isComplete }) => (isComplete || events.length > 0 ? [relay] : []));
     for await (const request of leftovers.requests(oldestFirst, needs.now())) {
-      answers.push(...(await needs.writer.publish(leftovers.relays, request)));
+      answers.push(...(await needs.writer.publish(reached, request)));
     }
     for (const event of oldestFirst) asked.set(event.id, event);
   }

@@ -5,6 +5,7 @@ import type { NostrEvent, UnsignedEvent } from '../../../lib/nostr/event.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
 import type { ScopeKey } from '../../../lib/room/room-keys.ts';
+import type { FileDeletionReport } from '../files/deleting/delete-files.ts';
 import { requestsBy, tidyUpDeletion } from './deletion-request.ts';
 import {
   type Cleared,
@@ -18,12 +19,12 @@ import { ownReceipts } from './own-receipts.ts';
 import { type StepId, type StepReport, stepOf } from './tidy-up-steps.ts';
 
 export type TidyUpRun = LeftoverNeeds & {
+  /** A relay that the person has taken out of the room's list is none of them. */
   readonly roomRelays: readonly string[];
-  readonly device: {
-    readonly sk: Uint8Array;
-    /** In which it has confirmed messages during the last week. */
-    readonly streams: readonly ScopeKey[];
-  };
+  /** With which this device has spoken there. Whoever came back had another one. */
+  readonly deviceKeys: readonly Uint8Array[];
+  /** Conversations in which it has confirmed messages during the last week. */
+  readonly streams: readonly ScopeKey[];
   /** On the device that made the room's link. */
   readonly inviter?: { readonly sk: Uint8Array; readonly invitationId: string } | undefined;
   /** When the room follows the person's account. */
@@ -39,12 +40,12 @@ export type TidyUpRun = LeftoverNeeds & {
   leaveHere(): Promise<void>;
   /** Messages, drafts and names: what others could read here. */
   eraseReadable(): Promise<void>;
-  /** Gives whether all that the events tell of is gone from its servers. */
-  deleteFiles?: ((events: readonly NostrEvent[]) => Promise<boolean>) | undefined;
+  /** Those that this device has shared in the room. Some of the events may tell of more than it has noted. */
+  deleteFiles?: ((events: readonly NostrEvent[]) => Promise<FileDeletionReport>) | undefined;
   /** The keys with which the rest can be deleted, and the list of it. */
   clearKeys(): Promise<void>;
-  /** It is not in the room's list any more, or has been silent for so long that nobody waits for it. */
-  isGivenUp(relay: string): boolean;
+  /** This has been tried for thirty days: relays and file servers that are silent hold up the keys no longer. */
+  readonly isLastTry: boolean;
   progress?: ((step: StepReport) => void) | undefined;
 };
 
@@ -60,12 +61,19 @@ export type TidyUpAccount = {
 
 export type TidyUpResult = {
   readonly steps: readonly StepReport[];
-  /** How many events the relays still have, although they were asked to delete them. */
-  readonly remaining?: ReadonlyMap<string, number>;
+  /** What relays still have, although they were asked to delete it, and where nobody could look to the end. */
+  readonly remaining: readonly Remaining[];
   /** Nothing was done, for this reason. */
   readonly refused?: string;
   /** The keys are still here, for this reason: the same run finishes it later. */
   readonly localRetained?: string;
+};
+
+export type Remaining = {
+  readonly what: string;
+  readonly relay: string;
+  /** Null where it is not known. */
+  readonly count: number | null;
 };
 
 const OTHER_TAB =
@@ -78,8 +86,9 @@ const NOTICE_KEPT =
 const NO_TOMBSTONE = 'No relay confirmed the tombstone yet. Your other devices may still list the room until one does.';
 const UNFINISHED =
   'Local room keys and upload records were retained because the final chat history check was incomplete. Cleanup can be resumed.';
-const FILES_LEFT =
+const FILES_UNKNOWN =
   'Some file targets could not be verified. Local room keys and upload records were retained for recovery.';
+const FILES_LEFT = 'Local room keys and upload records were retained because file cleanup could not finish safely.';
 
 const READ_POSITION_KIND = 30078;
 /** Relays refuse longer questions. */
@@ -91,49 +100,80 @@ const STREAMS_AT_ONCE = 20;
  */
 export async function tidyUpRoom(run: TidyUpRun): Promise<TidyUpResult> {
   const steps: StepReport[] = [];
-  const all: Cleared[] = [];
+  const remaining: Remaining[] = [];
+  const unfinished = new Set<string>();
 
-  function report(id: StepId, cleared: Cleared = NOTHING_LEFT, skipped?: string): void {
-    const { events, answers, unfinished } = cleared;
-    const step = { ...stepOf(id), found: events.length, answers, unfinished, skipped };
+  function report(id: StepId, { cleared = NOTHING_LEFT, ...more }: Outcome = {}): void {
+    const { events, answers } = cleared;
+    const step = { ...stepOf(id), found: events.length, answers, unfinished: cleared.unfinished, ...more };
     steps.push(step);
-    all.push(cleared);
+    remaining.push(...remainingOf(LEFT_BY[id] ?? '', cleared));
+    for (const relay of cleared.unfinished) unfinished.add(relay);
     run.progress?.(step);
   }
 
   // before anything changes: whoever ends a room and cannot delete its link would sit in a dead room
-  if (!run.isOver && !(await canReadInvitations(run))) return { steps, refused: INVITATIONS_UNREAD };
+  if (!run.isOver && !(await canReadInvitations(run))) return { steps, remaining, refused: INVITATIONS_UNREAD };
   const haveAllLeft = await run.leaveOtherTabs();
-  if (!run.isOver && !haveAllLeft) return { steps, refused: OTHER_TAB };
+  if (!run.isOver && !haveAllLeft) return { steps, remaining, refused: OTHER_TAB };
   if (run.endRoom) {
     await run.endRoom();
     report('end');
   }
   await run.leaveHere();
   await run.eraseReadable();
-  report('tabs', NOTHING_LEFT, haveAllLeft ? undefined : TAB_STAYED);
+  report('tabs', { skipped: haveAllLeft ? undefined : TAB_STAYED });
 
   if (run.inviter) {
     const invitations = await deleteLeftovers(run, byLinkKey(run, run.inviter, KINDS.GROUP_INVITATION));
-    report('invitations', invitations);
+    report('invitations', { cleared: invitations });
     const areGone = invitations.unfinished.length === 0 && [...invitations.left.values()].every((count) => count === 0);
-    if (areGone) report('retirement', await deleteLeftovers(run, oldNotices(run, run.inviter)));
-    else report('retirement', NOTHING_LEFT, NOTICE_KEPT);
+    if (areGone) report('retirement', { cleared: await deleteLeftovers(run, oldNotices(run, run.inviter)) });
+    else report('retirement', { skipped: NOTICE_KEPT });
   }
   const written = await deleteWritten(run);
-  report('device', written);
-  const areFilesGone = run.deleteFiles ? await run.deleteFiles(written.events) : true;
-  if (run.deleteFiles) report('files', NOTHING_LEFT, areFilesGone ? undefined : FILES_LEFT);
+  report('device', { cleared: written });
+  const filesLeft = run.deleteFiles && (await tidyUpFiles(run.deleteFiles(written.events), report));
   if (run.account) await tidyUpAccount(run, run.account, report);
 
-  const { unfinished, left: remaining } = mergeCleared(all);
-  report('check', { ...NOTHING_LEFT, unfinished });
-  if (!areFilesGone) return { steps, remaining, localRetained: FILES_LEFT };
+  const found = remaining.reduce((total, { count }) => total + (count ?? 0), 0);
+  report('check', { found });
   // what a relay took or refused is settled, whatever it does with it; what it was never asked, or did not answer, is not
-  if (!unfinished.every(run.isGivenUp)) return { steps, remaining, localRetained: UNFINISHED };
+  const localRetained = filesLeft || (unfinished.size > 0 ? UNFINISHED : null);
+  if (localRetained && !run.isLastTry) return { steps, remaining, localRetained };
   await run.clearKeys();
   report('local');
   return { steps, remaining };
+}
+
+type Outcome = Partial<Pick<StepReport, 'found' | 'skipped' | 'files'>> & { readonly cleared?: Cleared };
+
+type Report = (id: StepId, outcome?: Outcome) => void;
+
+/** What a step deletes, as people are told of it. */
+const LEFT_BY: Readonly<Partial<Record<StepId, string>>> = {
+  invitations: 'Link-key records',
+  retirement: 'Link-key records',
+  device: 'This device’s events',
+  account: 'Your account’s records',
+};
+
+const remainingOf = (what: string, { left, unfinished }: Cleared): readonly Remaining[] => [
+  ...[...left].flatMap(([relay, count]) => (count > 0 ? [{ what, relay, count }] : [])),
+  ...unfinished.map((relay) => ({ what: `${what} (history could not be checked completely)`, relay, count: null })),
+];
+
+/** Gives why the keys have to stay, or null. */
+async function tidyUpFiles(deleting: Promise<FileDeletionReport>, report: Report): Promise<string | null> {
+  try {
+    const files = await deleting;
+    report('files', { found: files.found, files });
+    if (files.refused > 0) return FILES_UNKNOWN;
+    return files.pending > 0 ? FILES_LEFT : null;
+  } catch (error) {
+    report('files', { skipped: `File cleanup paused: ${messageOf(error)}` });
+    return FILES_LEFT;
+  }
 }
 
 type Inviter = NonNullable<TidyUpRun['inviter']>;
@@ -145,11 +185,10 @@ const byLinkKey = ({ roomRelays }: TidyUpRun, { sk, invitationId }: Inviter, kin
 });
 
 async function canReadInvitations(run: TidyUpRun): Promise<boolean> {
-  const { inviter, roomRelays, reader, isGivenUp } = run;
+  const { inviter, roomRelays, reader } = run;
   if (!inviter) return true;
   const { filter } = byLinkKey(run, inviter, KINDS.GROUP_INVITATION);
-  const counted = roomRelays.filter((relay) => !isGivenUp(relay));
-  const reads = await Promise.all(counted.map((relay) => reader.read(relay, filter)));
+  const reads = await Promise.all(roomRelays.map((relay) => reader.read(relay, filter)));
   return reads.every(({ isComplete }) => isComplete);
 }
 
@@ -163,35 +202,36 @@ const oldNotices = (run: TidyUpRun, inviter: Inviter): Leftovers => ({
 });
 
 async function deleteWritten(run: TidyUpRun): Promise<Cleared> {
-  const { device, roomRelays: relays } = run;
-  const filter = { authors: [publicKeyOf(device.sk)] };
-  const cleared = [await deleteLeftovers(run, { relays, filter, requests: requestsBy(device.sk) })];
-  for (let at = 0; at < device.streams.length; at += STREAMS_AT_ONCE) {
-    const receipts = ownReceipts(device.streams.slice(at, at + STREAMS_AT_ONCE), device.sk, run.now());
-    cleared.push(await deleteLeftovers(run, { relays, ...receipts }));
+  const { deviceKeys, streams, roomRelays: relays } = run;
+  const cleared: Cleared[] = [];
+  for (const sk of deviceKeys) {
+    const filter = { authors: [publicKeyOf(sk)] };
+    cleared.push(await deleteLeftovers(run, { relays, filter, requests: requestsBy(sk) }));
+    for (let at = 0; at < streams.length; at += STREAMS_AT_ONCE) {
+      const receipts = ownReceipts(streams.slice(at, at + STREAMS_AT_ONCE), sk, run.now());
+      cleared.push(await deleteLeftovers(run, { relays, ...receipts }));
+    }
   }
   return mergeCleared(cleared);
 }
-
-type Report = (id: StepId, cleared?: Cleared, skipped?: string) => void;
 
 /** The person's signer may be asleep, or their relays away. Nothing else waits for that. */
 async function tidyUpAccount(run: TidyUpRun, account: TidyUpAccount, report: Report): Promise<void> {
   const { pubkey, relays, readPosition, sign } = account;
   const isForgotten = await account.forgetBookmark().catch(() => false);
-  report('bookmark', NOTHING_LEFT, isForgotten ? undefined : NO_TOMBSTONE);
+  report('bookmark', { skipped: isForgotten ? undefined : NO_TOMBSTONE });
   const address = `${READ_POSITION_KIND}:${pubkey}:${readPosition}`;
   try {
     const cleared = await deleteLeftovers(run, {
       relays,
       filter: { kinds: [READ_POSITION_KIND], authors: [pubkey], '#d': [readPosition] },
-      // also where none is found: another device may be writing one just now
       async *requests(events, now) {
-        yield await sign(tidyUpDeletion(events, now, [address]));
+        // the first time also where none is found: another device may be writing one just now
+        if (events.length > 0 || !run.isOver) yield await sign(tidyUpDeletion(events, now, [address]));
       },
     });
-    report('account', cleared);
+    report('account', { cleared });
   } catch (error) {
-    report('account', { ...NOTHING_LEFT, unfinished: relays }, messageOf(error));
+    report('account', { cleared: { ...NOTHING_LEFT, unfinished: relays }, skipped: messageOf(error) });
   }
 }

@@ -1,3 +1,4 @@
+import type { FileDeletionReport } from '../files/deleting/delete-files.ts';
 import type { DeletionAnswer } from '../relays/deletion-writer.ts';
 
 /** What tidying up a room consists of, in this order. */
@@ -26,6 +27,7 @@ export type StepReport = TidyUpStep & {
   readonly unfinished: readonly string[];
   /** Why it was not done, or not to the end. */
   readonly skipped?: string | undefined;
+  readonly files?: FileDeletionReport | undefined;
 };
 
 export type StepOptions = {

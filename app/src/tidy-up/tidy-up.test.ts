@@ -11,9 +11,11 @@ import { KINDS } from '../../../lib/room/kinds.ts';
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
 import { EventStore } from '../../../testing/event-store.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
+import type { FileDeletionReport } from '../files/deleting/delete-files.ts';
 import { createBoundedReader } from '../relays/bounded-reader.ts';
 import { createDeletionWriter } from '../relays/deletion-writer.ts';
 import { type TidyUpRun, tidyUpRoom } from './run-tidy-up.ts';
+import { tidyUpSummary } from './tidy-up-texts.ts';
 
 const [deviceSk, linkSk, accountSk, benSk] = [1, 2, 3, 4].map((digit) => new Uint8Array(32).fill(digit)) as [
   Uint8Array,
@@ -61,17 +63,17 @@ function setUp() {
   };
   const done: string[] = [];
   const does = (what: string) => async () => void done.push(what);
-  const run: Omit<TidyUpRun, 'writer'> = {
-    reader: createBoundedReader({ pool, clock, signal }),
+  const run: Omit<TidyUpRun, 'reader' | 'writer'> = {
     now,
     roomRelays: [GOOD, BAD],
-    device: { sk: deviceSk, streams: [stream] },
+    deviceKeys: [deviceSk],
+    streams: [stream],
     isOver: false,
     leaveOtherTabs: async () => true,
     leaveHere: does('left'),
     eraseReadable: does('erased'),
     clearKeys: does('cleared'),
-    isGivenUp: () => false,
+    isLastTry: false,
   };
   return {
     done,
@@ -83,8 +85,9 @@ function setUp() {
       for (const event of events) for (const { store } of where) store.add(event as Event);
     },
     async tidyUp(more: Partial<TidyUpRun> = {}) {
-      const writer = createDeletionWriter({ pool, clock, signal });
-      const running = tidyUpRoom({ ...run, writer, ...more });
+      const needs = { pool, clock, signal };
+      const tools = { reader: createBoundedReader(needs), writer: createDeletionWriter(needs) };
+      const running = tidyUpRoom({ ...run, ...tools, ...more });
       await clock.pass(HOUR);
       return running;
     },
@@ -131,13 +134,48 @@ test('a silent relay keeps the keys here and nothing else, until it answers or n
   const { good, bad, now, keep, done, tidyUp } = setUp();
   keep(said(3, now() - 100), good, bad);
   bad.isSilent = true;
-  expect(await tidyUp()).toMatchObject({ localRetained: expect.stringContaining('Cleanup can be resumed.') });
+  const paused = await tidyUp();
+  expect(paused.localRetained).toContain('Cleanup can be resumed.');
+  const remaining = [`This device’s events (history could not be checked completely): ${BAD}`];
+  expect(tidyUpSummary(paused)).toMatchObject({ heading: 'Tidy-up paused', remaining });
   expect([named(good.requests).length, done]).toEqual([3, ['left', 'erased']]);
-  expect((await tidyUp({ isGivenUp: (relay) => relay === BAD })).localRetained).toBeUndefined();
+  expect((await tidyUp({ isLastTry: true })).localRetained).toBeUndefined();
 
+  // it asks for one pause after the other
   bad.isSilent = false;
-  expect((await tidyUp()).localRetained).toBeUndefined();
-  expect(named(bad.requests)).toHaveLength(3);
+  bad.limits = Number.POSITIVE_INFINITY;
+  done.length = 0;
+  expect((await tidyUp()).localRetained).toBeDefined();
+  bad.limits = 0;
+  expect(tidyUpSummary(await tidyUp()).heading).toBe('Tidied up');
+  expect([named(bad.requests).length, done.filter((each) => each === 'cleared')]).toEqual([3, ['cleared']]);
+});
+
+test('while another window stays in the room, nothing is done', async () => {
+  const { good, now, keep, done, does, tidyUp } = setUp();
+  keep(said(1, now()), good);
+  const refused = await tidyUp({ leaveOtherTabs: async () => false, endRoom: does('ended') });
+  expect(tidyUpSummary(refused)).toMatchObject({
+    heading: 'Nothing was deleted',
+    text: expect.stringContaining('Leave the room there or close that tab, then try again.'),
+  });
+  expect([done, good.requests]).toEqual([[], []]);
+});
+
+test('files that are still there keep the keys here', async () => {
+  const { done, tidyUp } = setUp();
+  const files = (change: Partial<FileDeletionReport>) => async () => ({
+    ...{ found: 2, deleted: 2, refused: 0, pending: 0, details: [] },
+    ...change,
+  });
+  const fails = async () => {
+    throw new Error('The journal is damaged');
+  };
+  for (const deleteFiles of [files({ deleted: 1, pending: 1 }), files({ deleted: 1, refused: 1 }), fails]) {
+    expect((await tidyUp({ deleteFiles })).localRetained).toContain('upload records were retained');
+  }
+  expect(done).not.toContain('cleared');
+  expect((await tidyUp({ deleteFiles: files({}) })).localRetained).toBeUndefined();
 });
 
 test('a room whose link cannot be deleted now is not ended first', async () => {

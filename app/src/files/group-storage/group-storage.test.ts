@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { toHex, utf8 } from '../../../../lib/crypto/bytes.ts';
 import { sha256 } from '../../../../lib/crypto/hash.ts';
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
-import { deleteAuthorisation } from '../../../../lib/files/blossom-delete.ts';
+import { deleteAuthorisation, deleteBlob } from '../../../../lib/files/blossom-delete.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createGrantLedger } from '../../../../lib/node-grants/grant-ledger.ts';
 import { createNodeGrant, type GrantTerms } from '../../../../lib/node-grants/sign-access.ts';
@@ -10,7 +10,6 @@ import { signEvent } from '../../../../lib/nostr/event.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createStorageNode, type StorageNodeOptions } from '../../../../testing/storage-node.ts';
 import { personInMemory } from '../../records/records-fixture.ts';
-import { deleteStoredBlob } from '../delete-stored-blob.ts';
 import { createGroupStorage } from './group-storage.ts';
 import { openStorageGrants, saveStorageGrants } from './group-storage-grants.ts';
 
@@ -86,18 +85,12 @@ const nobody: Fault = () => {
 
 describe('a file', () => {
   test('goes to the first node that takes it, which hears of the grant by then, and comes back', async () => {
-    const { storage, asked, nodes } = createRoom();
+    const { storage, asked } = createRoom();
     const stored = { status: 'stored', url: `${one}/${hash}`, base: one, size: envelope.size };
     expect(await storage.upload(envelope, hash)).toEqual(stored);
     expect(await (await storage.get(hash)).text()).toBe('an envelope');
-    expect(await storage.head(one, hash)).toBe('present');
-    nodes[0]?.blobs.clear();
-    expect(await storage.head(one, hash)).toBe('absent');
     expect(asked).toEqual([
-      [
-        ...[`HEAD /${hash} 401`, 'POST /groups/v1/events 201', 'PUT /upload 201'],
-        ...[`GET /${hash} 200`, `HEAD /${hash} 200`, `HEAD /${hash} 404`],
-      ],
+      [...[`HEAD /${hash} 401`, 'POST /groups/v1/events 201', 'PUT /upload 201'], `GET /${hash} 200`],
       [],
     ]);
   });
@@ -197,25 +190,20 @@ describe('a stored file', () => {
   const authorise = (target: string, now: number) =>
     signEvent(deleteAuthorisation({ hash, server: new URL(target).origin, now, target }), deviceSk);
 
-  test('is deleted, also by a device that can no longer see whether it is gone', async () => {
+  test('is deleted by a device that can no longer see whether it is gone', async () => {
     const { storage, nodes, clock, fetch, closing } = createRoom();
     await storage.upload(envelope, hash);
     const url = `${one}/${hash}`;
     const authorisation = authorise(url, nowSeconds(clock));
     const options = { fetch, signal: closing.signal };
     const unseen = 'deleted on one.example, not confirmed (this device can no longer read there)';
-    expect(await deleteStoredBlob(url, authorisation, options)).toEqual({ status: 'deleted', detail: unseen });
+    expect(await deleteBlob(url, authorisation, options)).toEqual({ status: 'deleted', detail: unseen });
     expect(nodes[0]?.blobs.size).toBe(0);
-    const confirm = () => storage.head(one, hash);
-    expect(await deleteStoredBlob(url, authorisation, { ...options, confirm })).toEqual({ status: 'deleted' });
-
-    const elsewhere = await deleteStoredBlob(`${two}/${hash}`, authorisation, options);
-    expect(elsewhere).toMatchObject({ detail: 'File deletion authorisation could not be verified.' });
   });
 
   test.each<[number, number, string, string]>([
     [409, 0, 'failed', 'one.example holds the file again.'],
-    [500, 0, 'failed', 'one.example answered 500: disk bfullb.'],
+    [500, 0, 'failed', 'one.example answered 500: disk <b>full</b>.'],
     [204, 200, 'kept', 'one.example still serves the file.'],
     [204, 503, 'failed', 'one.example answered 503 when asked whether the file is gone.'],
   ])('answers %i, then %i: %s', async (first, then, outcome, detail) => {
@@ -224,7 +212,7 @@ describe('a stored file', () => {
     });
     const url = `${one}/${hash}`;
     const authorisation = authorise(url, nowSeconds(clock));
-    const result = await deleteStoredBlob(url, authorisation, { fetch, signal: closing.signal });
+    const result = await deleteBlob(url, authorisation, { fetch, signal: closing.signal });
     expect(result).toEqual({ status: outcome, detail });
   });
 });

@@ -20,8 +20,6 @@ export type GroupStorage = {
   upload(envelope: Blob, sha256: string, options?: UploadOptions): Promise<GroupUpload>;
   /** The envelope of that hash, from whichever of them has it. Throws `GroupStorageError`. */
   get(sha256: string, options?: GetOptions): Promise<Blob>;
-  /** Whether one of them still has it. `unconfirmed` when it does not tell this device. */
-  head(base: string, sha256: string, options?: Cancellable): Promise<BlobPresence>;
 };
 
 type Cancellable = { readonly signal?: AbortSignal | undefined };
@@ -39,8 +37,6 @@ export type GroupUpload =
   | { readonly status: 'stored'; readonly url: string; readonly base: string; readonly size: number }
   /** The detail can be shown. */
   | { readonly status: 'held'; readonly reason: HoldReason; readonly detail: string };
-
-export type BlobPresence = 'present' | 'absent' | 'unconfirmed' | 'failed';
 
 export type GroupStorageNeeds = {
   /** Their addresses, as the room's storage record lists them. */
@@ -143,17 +139,6 @@ export function createGroupStorage(needs: GroupStorageNeeds): GroupStorage {
     throw new GroupStorageError(answers.every((answer) => answer === 'open') ? whyNone() : 'absent');
   }
 
-  async function head(base: string, hash: string, signal: AbortSignal): Promise<BlobPresence> {
-    const node = nodes.granting('get').find((each) => each.base === base);
-    if (!node) return 'unconfirmed';
-    if (clockGuard.isHeld || (await nodes.prepare(node, hash)) !== 'ready') return 'failed';
-    const request = { scope: 'get', hash, path: `/${hash}`, init: { method: 'HEAD' }, signal } as const;
-    const status = (await requests.signed(node, request))?.status ?? 0;
-    if (status === 200) return 'present';
-    if (status === 404 || status === 410) return 'absent';
-    return status === 401 || status === 403 ? 'unconfirmed' : 'failed';
-  }
-
   /** Nobody waits for what was cancelled, not even for a step that others share. */
   async function cancellable<Result>(
     { signal }: Cancellable,
@@ -178,10 +163,6 @@ export function createGroupStorage(needs: GroupStorageNeeds): GroupStorage {
     get: async (sha256, options = {}) => {
       const hash = blobHash(sha256);
       return cancellable(options, 'The read was cancelled.', (signal) => get(hash, signal, options));
-    },
-    head: async (base, sha256, options = {}) => {
-      const hash = blobHash(sha256);
-      return cancellable(options, 'The read was cancelled.', (signal) => head(base, hash, signal));
     },
   };
 }

@@ -31,6 +31,8 @@ export type NewRoom = {
   readonly asks: boolean;
   /** Whole seconds, or null for a room without an end. One that asks has none. */
   readonly lifetime: number | null;
+  /** Then its people delete it. */
+  readonly destruct?: boolean;
   /** For a private chat. Its link names nobody: to each of the two it is called like the other one. */
   readonly chat?: { readonly policy: RoomPolicy; readonly relays: readonly string[] };
 };
@@ -42,7 +44,10 @@ export type CreatedRoom = { readonly access: RoomAccess; readonly link: string }
  * out, nothing shows the room; when that fails or is called off, nothing of it stays on this device.
  */
 export function createRoomFlow({ store, clock, relays, base }: CreateRoomNeeds) {
-  return async ({ name, asks, lifetime, chat }: NewRoom, signal?: AbortSignal): Promise<CreatedRoom> => {
+  return async (
+    { name, asks, lifetime, destruct = false, chat }: NewRoom,
+    signal?: AbortSignal,
+  ): Promise<CreatedRoom> => {
     const secret = generateRoomSecret();
     const { invitation, inviterSk } = createRoomInvitation(!asks);
     const { roomId } = deriveRoom(secret);
@@ -66,7 +71,7 @@ export function createRoomFlow({ store, clock, relays, base }: CreateRoomNeeds) 
       iceUrls: [],
       name: chat ? null : sanitiseDisplayName(name),
       endsAt,
-      destruct: false,
+      destruct,
       startedHere: true,
     };
     const link = `${base}#${encodeShareFragment(access)}`;
@@ -74,15 +79,17 @@ export function createRoomFlow({ store, clock, relays, base }: CreateRoomNeeds) 
     const transport = relays.pool(scope, shared);
     try {
       // before the invitation is out: without this record its link could never be served, renewed or ended
-      writeInvitationOwner(store, invitation, { roomSecret: secret, inviterSk, ends: endsAt ?? undefined }, now);
+      const admission = { roomSecret: secret, ends: endsAt ?? undefined, destruct: destruct || undefined };
+      writeInvitationOwner(store, invitation, { ...admission, inviterSk }, now);
       setAsks(store, roomId, asks);
       if (!asks) {
-        await publishGroupInvitation({ invitation, inviterSk, secret, relays: shared, endsAt }, { transport, clock });
+        const parts = { invitation, inviterSk, secret, relays: shared, endsAt, destruct };
+        await publishGroupInvitation(parts, { transport, clock });
       }
       signal?.throwIfAborted();
       relays.choices.inheritDefaults(scope);
       relays.choices.setRoomRelays(roomId, { fixed: shared, signed: true });
-      rememberRoom(store, { roomId, link, name, openedAt: now, startsAt: now, endsAt });
+      rememberRoom(store, { roomId, link, name, openedAt: now, startsAt: now, endsAt, destruct });
       setRoomKept(store, roomId, true);
       return { access, link };
     } catch (error) {

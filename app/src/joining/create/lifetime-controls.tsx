@@ -1,4 +1,5 @@
 import type { SecondHand } from '../../../../lib/flow/second-hand.ts';
+import { SELF_DESTRUCT_EXPLANATION } from '../../room/endings/end-texts.ts';
 import { useNow } from '../../room/endings/use-now.ts';
 import { LIFETIMES, type LifetimeChoice, lifetimeSummary, MOST_DAYS } from './room-lifetime.ts';
 
@@ -8,7 +9,7 @@ type LifetimeProps = {
   readonly seconds: SecondHand;
 };
 
-/** Whether a new room ends, and when. */
+/** Whether a new room ends, when, and what becomes of it then. */
 export const LifetimeControls = ({ choice, change, seconds }: LifetimeProps) => (
   <div class="rows">
     <div id="roomEndsRow" class="setting">
@@ -32,6 +33,30 @@ export const LifetimeControls = ({ choice, change, seconds }: LifetimeProps) => 
       )}
     </div>
     {choice.ends === 'duration' && <Duration choice={choice} change={change} seconds={seconds} />}
+    {choice.ends !== '0' && <WhenItEnds choice={choice} change={change} />}
+  </div>
+);
+
+const WhenItEnds = ({ choice, change }: Omit<LifetimeProps, 'seconds'>) => (
+  <div id="roomWhenEndsRow" class="setting">
+    <label for="roomWhenEnds">When it ends</label>
+    <select
+      id="roomWhenEnds"
+      aria-describedby="roomWhenEndsHint"
+      onChange={({ currentTarget }) => change({ destruct: currentTarget.value === 'destruct' })}
+    >
+      <option value="destruct" selected={choice.destruct}>
+        Self-destruct
+      </option>
+      <option value="keep" selected={!choice.destruct}>
+        Keep it read-only
+      </option>
+    </select>
+    {choice.destruct && (
+      <p id="roomWhenEndsHint" class="hint">
+        {SELF_DESTRUCT_EXPLANATION}
+      </p>
+    )}
   </div>
 );
 

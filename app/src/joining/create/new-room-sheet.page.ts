@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { type Locator, page, userEvent } from 'vitest/browser';
 import { NoRelayReachedError } from '../../../../lib/nostr/relay-publisher.ts';
 import { createNewRoomSheet, type NewRoomSheetNeeds, type NewRoomValues } from './new-room-sheet.tsx';
-import { lifetimeSeconds } from './room-lifetime.ts';
+import { lifetimeSeconds, willSelfDestruct } from './room-lifetime.ts';
 
 const NOW = new Date(2026, 2, 10, 12).getTime() / 1000;
 
@@ -48,7 +48,7 @@ test('A room ends when the person says, and lasts at least a minute', async () =
   await page.getByLabelText('Ends').selectOptions('Choose a duration');
   await expect.element(hint).toBeVisible();
   await expect
-    .element(page.getByText('Ends Tue 10 Mar, 14:00 (0 days, 2 hours, 0 minutes from creation).'))
+    .element(page.getByText('Self-destructs Tue 10 Mar, 14:00 (0 days, 2 hours, 0 minutes from creation).'))
     .toBeVisible();
 
   const [days, hours] = ['Days', 'Hours'].map((name) => page.getByRole('slider', { name }));
@@ -62,9 +62,13 @@ test('A room ends when the person says, and lasts at least a minute', async () =
   expect(start).not.toHaveBeenCalled();
 
   await hours?.fill('5');
+  await page.getByLabelText('When it ends').selectOptions('Keep it read-only');
+  await expect.element(page.getByText('Ends Tue 10 Mar, 17:00')).toBeVisible();
   await userEvent.click(button());
   await expect.poll(isOpen).toBe(false);
-  expect(start.mock.calls.map(([{ lifetime }]) => lifetimeSeconds(lifetime))).toEqual([5 * 3600]);
+  expect(start.mock.calls.map(([{ lifetime }]) => [lifetimeSeconds(lifetime), willSelfDestruct(lifetime)])).toEqual([
+    [5 * 3600, false],
+  ]);
 });
 
 test('A room that could not start says why and can be tried again', async () => {

@@ -8,6 +8,8 @@ export type LifetimeChoice = {
   readonly days: number;
   readonly hours: number;
   readonly minutes: number;
+  /** Its people delete it when it ends. Otherwise what was said can still be read. */
+  readonly destruct: boolean;
 };
 
 export const LIFETIMES = [
@@ -22,7 +24,7 @@ export const LIFETIMES = [
 export const MOST_DAYS = 30;
 const DAY_SECONDS = 24 * 60 * 60;
 
-export const FIRST_CHOICE: LifetimeChoice = { ends: '0', days: 0, hours: 2, minutes: 0 };
+export const FIRST_CHOICE: LifetimeChoice = { ends: '0', days: 0, hours: 2, minutes: 0, destruct: true };
 
 export const changedLifetime = (choice: LifetimeChoice, change: Partial<LifetimeChoice>): LifetimeChoice => {
   const next = { ...choice, ...change };
@@ -35,6 +37,9 @@ export function lifetimeSeconds({ ends, days, hours, minutes }: LifetimeChoice):
   return Number(ends) * DAY_SECONDS || null;
 }
 
+export const willSelfDestruct = (choice: LifetimeChoice): boolean =>
+  choice.destruct && lifetimeSeconds(choice) !== null;
+
 /** What speaks against the room's lifetime, or null. */
 export const roomLifetimeProblem = (choice: LifetimeChoice): string | null =>
   lifetimeSeconds(choice) === 0 ? 'Choose at least one minute for the room lifetime.' : null;
@@ -44,5 +49,5 @@ export function lifetimeSummary(choice: LifetimeChoice, now: number): string {
   if (!lifetime) return 'Choose at least one minute.';
   const { days, hours, minutes } = partsOf(lifetime);
   const parts = [count(days, 'day'), count(hours, 'hour'), count(minutes, 'minute')];
-  return `Ends ${formatRoomTime(now + lifetime)} (${parts.join(', ')} from creation).`;
+  return `${choice.destruct ? 'Self-destructs' : 'Ends'} ${formatRoomTime(now + lifetime)} (${parts.join(', ')} from creation).`;
 }

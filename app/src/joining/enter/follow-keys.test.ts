@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createRoomContext, type RoomAccess } from '../../open/room-context.ts';
 import { createRoomStage } from '../../open/room-stage.ts';
@@ -20,7 +21,7 @@ test('a room that was ended leaves the screen, also when nothing can be written 
   const approved = createApprovedRooms({ store, clock, lock: async (_name, work) => work() });
   const archives = { forgetEpochs: async () => {} };
   const awaitEnd = () => () => {};
-  const ended = createRoomEnded({ records: store, stage, showStatus });
+  const ended = createRoomEnded({ records: store, stage, showStatus, destructs: createListeners() });
   const follow = createKeyFollower({ stage, showStatus, store, clock, approved, archives, ended, awaitEnd });
   const room = createRoomContext('link', 'Choir');
   room.load({ roomId } as RoomAccess);

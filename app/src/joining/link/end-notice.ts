@@ -38,8 +38,8 @@ export function createEndNotices({ store, clock, ended, openPool }: EndNoticeNee
         if (other && deriveInvitationId(other) === id) take(roomId, other, retirement);
       }
     },
-    /** Waits for a notice about an open room. Gives the end of that. */
-    follow(access: RoomAccess): () => void {
+    /** Waits for a notice about a room. Gives the end of that. */
+    follow(access: Pick<RoomAccess, 'roomId' | 'relays' | 'invitation'>): () => void {
       const { roomId, invitation } = access;
       if (!invitation) return () => {};
       const transport = openPool(access);

@@ -4,7 +4,7 @@ import { Icon } from '../../../../lib/ui/icons.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import { SwitchSetting } from '../../../../lib/ui/switch-setting.tsx';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
-import { EndRoomButton } from '../endings/end-room-button.tsx';
+import { EndRoomButtons, type EndRoomButtonsProps } from '../endings/end-room-button.tsx';
 import type { RoomPhotos } from '../people/room-photos.ts';
 import type { PersonRow } from './people-rows.ts';
 
@@ -39,7 +39,7 @@ export type RoomDetailsProps = {
   invite(): void;
   leave(): void;
   /** Null where the person cannot. */
-  readonly endRoom: (() => void) | null;
+  readonly ending: EndRoomButtonsProps | null;
 };
 
 export type RoomPlace = {
@@ -61,7 +61,7 @@ export const RoomDetails = ({
   leave,
   files,
   lock,
-  endRoom,
+  ending,
   ...about
 }: RoomDetailsProps) => (
   <>
@@ -103,7 +103,7 @@ export const RoomDetails = ({
         <span class="row-title">Leave room…</span>
       </button>
     </div>
-    {endRoom && <EndRoomButton endRoom={endRoom} />}
+    {ending && <EndRoomButtons {...ending} />}
   </>
 );
 
@@ -126,7 +126,7 @@ const PlaceRow = ({ id, icon, title, line, open }: RoomPlace) => (
 
 type PeopleProps = Omit<
   RoomDetailsProps,
-  'roomId' | 'title' | 'logo' | 'line' | 'places' | 'keep' | 'leave' | 'endRoom' | 'files' | 'lock'
+  'roomId' | 'title' | 'logo' | 'line' | 'places' | 'keep' | 'leave' | 'ending' | 'files' | 'lock'
 >;
 
 const People = ({

@@ -34,7 +34,7 @@ export type RoomDetailsNeeds = {
     rename(name: string): Promise<unknown>;
   };
   /** Null where the person may not end the room for everybody. */
-  readonly endRoom: EndRoom | null;
+  readonly ending: EndRoom | null;
   /** Where the person says what they are called. */
   openAccount(): void;
 };
@@ -187,7 +187,13 @@ function detailsIn(
       replaceKey={replaceKey}
       invite={needs.invite}
       leave={() => void leaveRoom(room)}
-      endRoom={needs.endRoom && (() => void needs.endRoom?.(sheet.close))}
+      ending={
+        needs.ending && {
+          destruct: room.access?.destruct === true,
+          endRoom: () => void needs.ending?.endRoom(sheet.close),
+          selfDestructNow: () => void needs.ending?.selfDestructNow(sheet.close),
+        }
+      }
     />
   );
 

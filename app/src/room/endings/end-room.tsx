@@ -2,13 +2,19 @@ import { type Clock, nowSeconds, pause } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { encodeInvitationRetirement } from '../../../../lib/room/invitations/retirement.ts';
+import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { KeyedLink } from '../../records/kept-admissions.ts';
+import { SELF_DESTRUCT_EXPLANATION } from './end-texts.ts';
 
-/** Asks first. `confirmed` is called when the room is about to end. */
-export type EndRoom = (confirmed: () => void) => Promise<void>;
+/** Each asks first. `confirmed` is called when the room is about to end. */
+export type EndRoom = {
+  endRoom(confirmed: () => void): Promise<void>;
+  /** Also one that was to be kept, or to go on. */
+  selfDestructNow(confirmed: () => void): Promise<void>;
+};
 
 const NOT_ENDED = 'The room was not ended. Check your connection, then try again.';
 
@@ -19,36 +25,59 @@ type LinksToEnd = () => readonly KeyedLink[] | null;
 export function createEndRoom(room: OpenRoom, links: LinksToEnd): EndRoom | null {
   const { session, access, page } = room;
   if (!session.keepsRoom || !access?.invitation) return null;
-  return async (confirmed) => {
-    if (!(await page.dialogs.confirmInRoom(room, question(room.title)))) return;
+
+  async function end(confirmed: () => void, question: Question, destruct: boolean): Promise<void> {
+    if (!(await page.dialogs.confirmInRoom(room, question))) return;
     confirmed();
     // nobody should write what the others will not get
     const sheet = openSheet(page.window.document, {
       id: 'roomBusy',
       label: 'roomBusyTitle',
-      view: () => <Ending title={room.title} />,
+      view: () => <Ending title={room.title} destruct={destruct} />,
     });
     try {
-      await sheet.stayOpenFor(endRoomForEveryone(room, links()));
+      await sheet.stayOpenFor(endRoomForEveryone(room, links(), destruct));
     } catch (error) {
       console.warn('A room could not be ended:', error);
       room.say({ kind: 'problem', text: NOT_ENDED });
     } finally {
       sheet.close();
     }
+  }
+
+  return {
+    endRoom: (confirmed) => end(confirmed, endQuestion(room.title, access.destruct), access.destruct),
+    selfDestructNow: (confirmed) => end(confirmed, destructQuestion(room.title), true),
   };
 }
 
-const question = (title: string) => ({
+const LASTS = `${SELF_DESTRUCT_EXPLANATION} This cannot be undone.`;
+
+const endQuestion = (title: string, destruct: boolean): Question => ({
   title: `End ${title} for everyone?`,
-  message: 'Everyone is taken out and every invite link stops working. People keep what they already received.',
+  message: destruct
+    ? `Everyone is taken out and every invite link stops working, and the room self-destructs on every member’s device. ${LASTS}`
+    : 'Everyone is taken out and every invite link stops working. People keep what they already received.',
   confirmLabel: 'End room',
   danger: true,
 });
 
-const Ending = ({ title }: { readonly title: string }) => (
+const destructQuestion = (title: string): Question => ({
+  title: `Self-destruct ${title} now?`,
+  message:
+    `Everyone is taken out of ${title} and off the call, every invite link stops working, and every member’s app deletes the ` +
+    `room. ${LASTS}`,
+  confirmLabel: 'Self-destruct now',
+  danger: true,
+});
+
+const Ending = ({ title, destruct }: { readonly title: string; readonly destruct: boolean }) => (
   <SheetPage id="roomBusyTitle" title={`Ending ${title}…`}>
-    <p role="status">Taking everyone out and stopping its invite links.</p>
+    <p role="status">
+      {destruct
+        ? 'Taking everyone out. It is then deleted from this device.'
+        : 'Taking everyone out and stopping its invite links.'}
+    </p>
   </SheetPage>
 );
 
@@ -64,9 +93,10 @@ const NOTICE_PAUSE_MS = 30_000;
 export async function endRoomForEveryone(
   { session, access, page }: OpenRoom,
   links: ReturnType<LinksToEnd>,
+  destruct: boolean,
 ): Promise<void> {
   if (!access || !links) throw new Error('Only the browser that started this room can end it.');
-  const { roomId, endsAt, destruct, relays } = access;
+  const { roomId, endsAt, relays } = access;
   const now = nowSeconds(page.clock);
   // before the room closes, which takes its keys along
   const terms = { now, destruct, ended: true, endsAt: destruct ? now + NOTICE_SECONDS : (endsAt ?? undefined) };

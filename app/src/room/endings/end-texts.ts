@@ -1,4 +1,5 @@
 import type { SavedRoom } from '../../records/saved-room.ts';
+import type { Status } from '../../shell/status-line.ts';
 import { type EndStage, spokenDuration, twoDigits } from './countdown.ts';
 
 /** Whole seconds, in the time of this device, such as "Sun 3 Jan, 14:05". */
@@ -25,3 +26,27 @@ export function whyOver({ endsAt, endedAt }: Pick<SavedRoom, 'endsAt' | 'endedAt
   const isByTime = endsAt !== undefined && (endedAt ?? endsAt) >= endsAt;
   return isByTime ? roomEndedText(endsAt) : ENDED_BY_KEEPER;
 }
+
+/** What somebody hears whose room has just destroyed itself. */
+export const DESTRUCT_STATUS = {
+  erasing: { kind: 'progress', text: 'This room has ended for everyone. Deleting it from this device…' },
+  erased: { kind: 'done', text: 'This room self-destructed.' },
+  unfinished: {
+    kind: 'problem',
+    text:
+      'This room has ended for everyone. Some of it could not be deleted yet, so this device keeps what it needs and will try ' +
+      'again by itself.',
+  },
+} as const satisfies Readonly<Record<string, Status>>;
+
+export const SELF_DESTRUCT_EXPLANATION =
+  'When this room self-destructs, Quendle deletes it from every member’s devices, asks the relays to delete its messages, and ' +
+  'asks the file server to delete the files each device shared. Someone could still have kept a copy, and some relays and file ' +
+  'servers ignore deletion requests.';
+
+/** Of relays that have been silent for a month. */
+export const gaveUpText = (relays: readonly string[]): string =>
+  'What you wrote in a room that is gone could not be deleted everywhere. These relays have not answered for 30 days: ' +
+  `${[...new Set(relays)].map((relay) => new URL(relay).host).join(', ')}.`;
+
+export const selfDestructedText = (at: number): string => `A room self-destructed · ${formatRoomTime(at)}`;

@@ -13,7 +13,8 @@ import { scheduleRoomEnd } from './end-timer.ts';
 
 const LIFETIME = 300;
 
-const ends = ({ room }: Pick<ReturnType<typeof openWindow>, 'room'>) => endRoomForEveryone(room(), linksToEnd(room()));
+const ends = ({ room }: Pick<ReturnType<typeof openWindow>, 'room'>, destruct = false) =>
+  endRoomForEveryone(room(), linksToEnd(room()), destruct);
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -94,7 +95,9 @@ test('a room can be ended as soon as it is open', async () => {
 test('an ending that reaches nobody changes nothing, and does not come back with the next removal', async () => {
   const { clock, relay, start, ann, ben, link } = await setUp();
   relay.refuse = ({ kind }) => (kind === KINDS.ROOM_REKEY ? { error: new Error('no relay could be reached') } : null);
-  await expect(ends(ann)).rejects.toThrow('no relay could be reached');
+  await expect(ends(ann, true)).rejects.toThrow('no relay could be reached');
+  const { roomId } = ann.room().session;
+  expect([ann, ben].map(({ records }) => loadSavedRoom(records, roomId)?.destruct)).toEqual([undefined, undefined]);
   relay.refuse = () => null;
   await clock.pass(60_000);
   expect(relay.events.some(({ kind }) => kind === KINDS.INVITATION_RETIREMENT)).toBe(false);
@@ -106,14 +109,21 @@ test('an ending that reaches nobody changes nothing, and does not come back with
   expect(await start().opens(link)).toMatchObject({ at: 'door' });
 });
 
-test('a device that missed a key change learns from the link that the room was ended', async () => {
-  const { clock, ann, ben, link } = await setUp();
-  ben.stage.show(null);
-  await clock.pass(60_000);
-  const { session } = ann.room();
-  for (const work of [session.rekey({ removed: ['c'.repeat(64)] }), clock.pass(3000)]) await work;
-  for (const work of [ends(ann), clock.pass(3000)]) await work;
-  await ben.opens(link);
-  await clock.pass(30_000);
-  expect([ben.stage.shown, ben.said.at(-1)]).toEqual([null, ENDED_BY_KEEPER]);
-});
+test.each([false, true])(
+  'a device that missed a key change learns from the link that the room was ended (%s)',
+  async (destruct) => {
+    const { clock, ann, ben, link, saved } = await setUp();
+    const destructs: unknown[] = [];
+    ben.page.destructs.add((...told) => destructs.push(told));
+    ben.stage.show(null);
+    await clock.pass(60_000);
+    const { session } = ann.room();
+    for (const work of [session.rekey({ removed: ['c'.repeat(64)] }), clock.pass(3000)]) await work;
+    for (const work of [ends(ann, destruct), clock.pass(3000)]) await work;
+    await ben.opens(link);
+    await clock.pass(30_000);
+    expect([ben.stage.shown, saved()?.destruct]).toEqual([null, destruct || undefined]);
+    if (destruct) expect(destructs).toContainEqual([saved()?.roomId, true]);
+    else expect(ben.said.at(-1)).toBe(ENDED_BY_KEEPER);
+  },
+);

@@ -1,5 +1,6 @@
 import type { Person } from '../../account/person.ts';
 import type { Page } from '../../open/page.ts';
+import { loadSavedRoom } from '../../records/saved-room.ts';
 import { endSavedRoom, markRoomSelfDestruct } from '../../records/saved-rooms.ts';
 import { ENDED_BY_KEEPER, ENDED_BY_YOU, roomEndedText } from './end-texts.ts';
 
@@ -14,15 +15,17 @@ export type RoomEnd = {
   readonly destruct: boolean;
 };
 
-type Needs = Pick<Person, 'records'> & Pick<Page, 'stage' | 'showStatus'>;
+type Needs = Pick<Person, 'records'> & Pick<Page, 'stage' | 'destructs' | 'showStatus'>;
 
 /**
  * Whoever learns that a room is over says so here, and nowhere else is anything done about it: a session, the clock, a watch or
  * a link. Told again, it changes nothing.
  */
 export const createRoomEnded =
-  ({ records, stage, showStatus }: Needs) =>
-  ({ roomId, how, at, destruct }: RoomEnd): void => {
+  ({ records, stage, destructs, showStatus }: Needs) =>
+  ({ roomId, how, at, ...end }: RoomEnd): void => {
+    // whoever ends a room that was to destroy itself need not say so again
+    const destruct = end.destruct || loadSavedRoom(records, roomId)?.destruct === true;
     try {
       if (destruct) markRoomSelfDestruct(records, roomId);
       endSavedRoom(records, roomId, at);
@@ -30,9 +33,11 @@ export const createRoomEnded =
       // nobody stays in it for that: whoever opens it again learns of its end again
       console.warn('The end of a room could not be saved:', error);
     }
-    for (const room of [stage.shown, stage.docked]) {
-      if (room?.access?.roomId !== roomId) continue;
-      stage.close(room);
+    const open = [stage.shown, stage.docked].filter((room) => room?.access?.roomId === roomId);
+    for (const room of open) if (room) stage.close(room);
+    // whoever removes it says so
+    if (destruct) destructs.tell(roomId, open.length > 0);
+    else if (open.length > 0) {
       showStatus({ kind: how === 'byMe' ? 'done' : 'problem', text: how === 'time' ? roomEndedText(at) : TEXTS[how] });
     }
   };

@@ -1,7 +1,9 @@
 import { render } from 'preact';
 import type { SecondHand } from '../../../../lib/flow/second-hand.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
+import { selfDestructedText } from '../../room/endings/end-texts.ts';
 import type { Status } from '../../shell/status-line.ts';
+import type { SelfDestructed } from '../../tidy-up/recent-self-destructs.ts';
 import type { RoomGroup } from './room-groups.ts';
 import { moveInList } from './room-list-keys.ts';
 import { type RoomRow, type RoomSection, roomSections } from './room-list-model.ts';
@@ -10,10 +12,20 @@ import { Row, type RowActions } from './room-row.tsx';
 export type RoomListActions = RowActions & {
   /** Looks for the account's rooms once more. */
   retry(): void;
+  /** The person has seen that a room destroyed itself. */
+  dismiss(id: string): void;
+};
+
+/** What stands below the rooms. */
+export type BesideRooms = {
+  readonly sync: Status | null;
+  /** How many rooms are missing. */
+  readonly lost: number;
+  readonly selfDestructed: readonly SelfDestructed[];
 };
 
 export type RoomListView = {
-  draw(rooms: readonly RoomRow[], sync: Status | null, lostRooms: number): void;
+  draw(rooms: readonly RoomRow[], beside: BesideRooms): void;
   /** Leads to the field in which rooms are looked for by name. */
   find(): void;
 };
@@ -21,8 +33,7 @@ export type RoomListView = {
 export function createRoomListView(element: HTMLElement, seconds: SecondHand, actions: RoomListActions): RoomListView {
   let rooms: readonly RoomRow[] = [];
   let inSight: readonly RoomRow[] = [];
-  let sync: Status | null = null;
-  let lost = 0;
+  let beside: BesideRooms = { sync: null, lost: 0, selfDestructed: [] };
   let query = '';
   /** Whether a group is folded, where the person has chosen it. */
   const folded = new Map<RoomGroup, boolean>();
@@ -37,6 +48,7 @@ export function createRoomListView(element: HTMLElement, seconds: SecondHand, ac
     // news may move a row to another group, and its menu would close under the pointer
     isWaiting = find('[role="menu"]:popover-open') !== null;
     if (isWaiting) return;
+    const { sync, lost, selfDestructed } = beside;
     const hadFocus = hasFocus();
     const sections = roomSections(rooms, { folded, query });
     const place = inSight.findIndex(({ roomId }) => roomId === focused);
@@ -62,6 +74,9 @@ export function createRoomListView(element: HTMLElement, seconds: SecondHand, ac
             </div>
           </>
         )}
+        {selfDestructed.map((each) => (
+          <SelfDestructedRow key={each.id} {...each} dismiss={() => actions.dismiss(each.id)} />
+        ))}
         {lost > 0 && <LostRooms count={lost} />}
         {sync?.kind === 'problem' && <SyncProblem text={sync.text} retry={actions.retry} />}
       </>,
@@ -105,14 +120,26 @@ export function createRoomListView(element: HTMLElement, seconds: SecondHand, ac
   }
 
   return {
-    draw(nextRooms, status, lostRooms) {
+    draw(nextRooms, nextBeside) {
       rooms = nextRooms;
-      lost = lostRooms;
-      sync = status;
+      beside = nextBeside;
       redraw();
     },
     find: () => find<HTMLInputElement>('#homeRoomQuery')?.select(),
   };
+}
+
+function SelfDestructedRow({ at, dismiss }: SelfDestructed & { readonly dismiss: () => void }) {
+  const text = selfDestructedText(at);
+  return (
+    <p class="self-destructed">
+      <Icon name="fuse" />
+      <span>{text}</span>
+      <button type="button" aria-label={`Dismiss: ${text}`} onClick={dismiss}>
+        Dismiss
+      </button>
+    </p>
+  );
 }
 
 type SearchFieldProps = {

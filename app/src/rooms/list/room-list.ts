@@ -3,7 +3,7 @@ import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { Person } from '../../account/person.ts';
 import { formatClock } from '../../conversation/log/message-time.ts';
 import { takeListedLink } from '../../joining/link/follow-link.ts';
-import type { RoomNews } from '../../notifications/notices.ts';
+import type { Notices, RoomNews } from '../../notifications/notices.ts';
 import type { PersonNotifications } from '../../notifications/room-notifications.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
@@ -13,10 +13,14 @@ import { keptVisitor } from '../../records/participant-key.ts';
 import { onRotatedRoom } from '../../records/rotated-rooms.ts';
 import { isRoomOver, loadSavedRoom, onSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import { roomTitle } from '../../records/saved-rooms.ts';
+import type { PersonStore } from '../../records/stores.ts';
+import { destructHeadsUp } from '../../room/endings/heads-up.ts';
 import { createRoomEnded } from '../../room/endings/room-ended.ts';
+import { dismissSelfDestructed, recentSelfDestructs } from '../../tidy-up/recent-self-destructs.ts';
 import { createRoomForgetting } from '../forget-room.ts';
 import { followAccount } from '../of-account/follow-account.ts';
 import { followOpenRoomAppearance, type RoomAppearance } from '../room-appearance.ts';
+import { followSelfDestructs, type SelfDestructs } from '../self-destructs.ts';
 import { createForgetFlow } from './forget-flow.ts';
 import { pinnedRooms, pinRoom } from './pins.ts';
 import { noteWhatIsRead } from './read-marks.ts';
@@ -33,6 +37,8 @@ export type RoomListNeeds = {
   readonly viewport: HTMLElement;
   open(room: Pick<SavedRoom, 'link'> & { readonly title: string }): void;
   readonly notifications: PersonNotifications;
+  /** A room will soon destroy itself. */
+  willDestruct: Notices['willDestruct'];
   /** Of what is being written in the room, nothing comes back. */
   forgetDrafts(roomId: string): void;
   /** Told after each drawing. */
@@ -54,12 +60,16 @@ export type RoomList = {
   pin(roomId: string): void;
   /** Told when a room was. */
   onPinned(listener: () => void): () => void;
+  readonly tidyUpPlan: SelfDestructs['tidyUpPlan'];
 };
 
 const NOT_PINNED = 'This device could not keep that. Check that its disk has space left, then try again.';
 
 /** A hundred rooms have their first news within seconds, and are drawn a few times meanwhile. */
 const TOGETHER_MS = 100;
+
+/** So often it is looked whether a room will soon destroy itself. */
+const HEADS_UP_SECONDS = 10;
 
 /** The engine's formats for times take longer to load than the whole list, so its first picture goes without them. */
 const FORMATS_AFTER_MS = 200;
@@ -74,6 +84,8 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   let rooms: readonly SavedRoom[] = [];
   let pins = pinnedRooms(records);
   const pinned = createListeners('pins');
+  /** Take back what the person was told of rooms that will destroy themselves. */
+  const warnings = new Map<string, () => void>();
   let stopWaiting: (() => void) | null = null;
   let stopWaitingToRead: (() => void) | null = null;
   let hasFormats = false;
@@ -83,17 +95,26 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   const ended = createRoomEnded({ ...page, records });
   const summaries = createRoomSummaries(drawSoon);
   const watches = watchRooms({ clock, open: watch });
-  const forgetting = createRoomForgetting({
-    ...{ storage: page.storage, records, archives, close },
-    account: () => account.remembered?.pubkey ?? null,
-    relays: relays.choices,
-  });
+  const forgettingOf = (own: PersonStore, pubkey: () => string | null) =>
+    createRoomForgetting({
+      ...{ storage: page.storage, records: own, archives, clock, close },
+      ...{ account: pubkey, relays: relays.choices },
+    });
+  const forgetting = forgettingOf(records, () => account.remembered?.pubkey ?? null);
   // before the account is asked for its rooms: one that is being forgotten must not go there again
   forgetting.goOn();
-  const { forgetRoomData } = forgetting;
+  async function forgetRoomData(roomId: string): Promise<void> {
+    await forgetting.forgetRoomData(roomId);
+    // what was left elsewhere may have to go, too
+    destructs.look();
+  }
   const openPool = () => relays.pool('default');
   const savedRooms = followAccount(person, { ...page, openPool, changed: readSoon, forgetRoomData });
   const { reading } = savedRooms;
+  const destructs = followSelfDestructs(person, page, {
+    ...{ rooms: savedRooms, changed: readSoon },
+    forgetting: (own, pubkey) => forgettingOf(own, () => pubkey),
+  });
   const forget = createForgetFlow({ person, dialogs: page.dialogs, rooms: savedRooms, say: page.showStatus });
   const screen = createRoomListScreen({
     ...{ element: needs.element, seconds: page.seconds },
@@ -101,10 +122,15 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
       ...{ open: needs.open, forget },
       pin: ({ roomId }) => pin(roomId),
       notifications: ({ roomId }) => notifications.in(roomId),
+      dismiss(id) {
+        dismissSelfDestructed(store, nowSeconds(clock), id);
+        draw();
+      },
     },
     timeOfDay: (seconds) => (hasFormats ? formatClock(seconds) : null),
     summary: summaries.of,
     pins: () => pins,
+    selfDestructed: () => recentSelfDestructs(store, nowSeconds(clock)),
     isMuted: notifications.isMuted,
     sync: savedRooms,
   });
@@ -131,8 +157,13 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     };
   }
 
+  function warn(room: Pick<RoomNews, 'roomId' | 'title'>, text: string): void {
+    warnings.set(room.roomId, needs.willDestruct(room, text));
+  }
+
   /** The room is being forgotten. */
   async function close(roomId: string): Promise<void> {
+    warnings.get(roomId)?.();
     watches.end(roomId);
     for (const room of [stage.shown, stage.docked]) if (room?.access?.roomId === roomId) stage.close(room);
     needs.forgetDrafts(roomId);
@@ -200,7 +231,13 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     hasFormats = true;
     drawSoon();
   }, FORMATS_AFTER_MS);
-  const stopWaitingForEnds = page.seconds.listen((now) => now >= nextEnd && readSoon());
+  const stopWaitingForEnds = page.seconds.listen((now) => {
+    if (now >= nextEnd) {
+      readSoon();
+      destructs.look();
+    }
+    if (now % HEADS_UP_SECONDS === 0) destructHeadsUp(records, rooms, now, warn);
+  });
   const stopListening = network.listen(() => {
     // the connections of all watches have ended with the choice before
     forgetSummaries();
@@ -271,5 +308,6 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     isPinned: (roomId) => pins.has(roomId),
     pin,
     onPinned: pinned.add,
+    tidyUpPlan: destructs.tidyUpPlan,
   };
 }

@@ -1,6 +1,7 @@
 import type { SecondHand } from '../../../../lib/flow/second-hand.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { Status } from '../../shell/status-line.ts';
+import type { SelfDestructed } from '../../tidy-up/recent-self-destructs.ts';
 import { type RoomRow, roomRows } from './room-list-model.ts';
 import { createRoomListView, type RoomListActions, type RoomListView } from './room-list-view.tsx';
 import type { RoomSummary } from './room-summary.ts';
@@ -16,6 +17,8 @@ export type RoomListScreenNeeds = {
   readonly actions: Omit<RoomListActions, 'retry'>;
   /** Those that the person has put above the others. */
   pins(): ReadonlySet<string>;
+  /** That some have destroyed themselves, not which. */
+  selfDestructed(): readonly SelfDestructed[];
   /** How it stands with the rooms that follow the person's account, and how to look for them once more. */
   readonly sync: { readonly status: Status | null; readonly lost: number; retry(): void };
 };
@@ -33,7 +36,7 @@ export function createRoomListScreen(needs: RoomListScreenNeeds): RoomListScreen
     draw(rooms, shownLink) {
       const now = new Date(seconds.now * 1000);
       rows = roomRows(rooms, { shownLink, now, timeOfDay, before: rows, summary, isMuted, pins: pins() });
-      view.draw(rows, sync.status, sync.lost);
+      view.draw(rows, { sync: sync.status, lost: sync.lost, selfDestructed: needs.selfDestructed() });
     },
     find: view.find,
   };

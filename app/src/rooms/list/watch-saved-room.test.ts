@@ -7,6 +7,7 @@ import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { roomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
+import { encodeInvitationRetirement } from '../../../../lib/room/invitations/retirement.ts';
 import { ROOM_EVENT_KINDS } from '../../../../lib/room/kinds.ts';
 import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { createPerson } from '../../../../lib/session/person-fixture.ts';
@@ -16,7 +17,7 @@ import { readRoomEpochRecord } from '../../records/epoch-records.ts';
 import { keepAdmission } from '../../records/kept-admissions.ts';
 import { deviceInMemory, personInMemory } from '../../records/records-fixture.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
-import { markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
+import { invitationOf, markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import { watchSavedRoom } from './watch-saved-room.ts';
 
@@ -101,4 +102,20 @@ test('a watch is over when another window has replaced the key by which it goes'
 test('a room to which somebody would have to open the door is left alone', async () => {
   const { pool, watch } = await setUp();
   expect([watch(), pool.mock.calls]).toEqual([null, []]);
+});
+
+test('a device that cannot follow the room’s keys learns at its link that it has to delete the room', async () => {
+  const { clock, relay, store, ended, watch, open } = await setUp();
+  open();
+  store.remove(`quendle.device.${roomId}`);
+  const invitation = invitationOf(loadSavedRoom(store, roomId)?.link ?? '');
+  if (!invitation) throw new Error('The link has no invitation');
+  const watched = watch();
+  await clock.pass(1000);
+  expect(ended).not.toHaveBeenCalled();
+  const terms = { now: nowSeconds(clock), ended: true, destruct: true };
+  await relay.connect().publish(encodeInvitationRetirement({ invitation, inviterSk: authoritySk, ...terms }));
+  await clock.pass(1000);
+  expect(ended).toHaveBeenCalledWith(expect.objectContaining({ roomId, how: 'byKeeper', destruct: true }));
+  watched?.close();
 });

@@ -7,6 +7,7 @@ import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom, type RoomKeys } from '../../../../lib/room/room-keys.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import { createKeptKeys } from '../../joining/enter/kept-keys.ts';
+import { createEndNotices } from '../../joining/link/end-notice.ts';
 import { createKnownAdmissions } from '../../joining/link/known-admission.ts';
 import { createApprovedRooms } from '../../records/approved-rooms.ts';
 import { keptDeviceKey, ownCredential, ownSealKeys, pairedCredential } from '../../records/device-records.ts';
@@ -66,6 +67,18 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
   const keys = createKeptKeys({ store, clock, approved, archives }, roomId, admission.approved);
   const device = deviceIn(needs, roomId, participant);
   const transport = needs.relays.pool(`room:${roomId}`, cleanRelayUrls(relays));
+  const ended = (end: RoomEnd) => {
+    needs.ended(end);
+    needs.resaved();
+  };
+  let stopNotices = () => {};
+  /** Where the room's keys cannot be followed, its end is only said at its link. */
+  function awaitNotice(): void {
+    const openPool = () => needs.relays.pool(`room:${roomId}`, cleanRelayUrls(relays));
+    stopNotices();
+    stopNotices = createEndNotices({ store, clock, ended, openPool }).follow({ roomId, invitation, relays });
+  }
+
   const watch = createRoomWatch({
     room: {
       secret: roomSecret,
@@ -83,12 +96,11 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
     on: {
       epoch: (kept) => orWarn(keys.moved(kept)),
       removed: () => orWarn(keys.removed()),
-      closed({ destruct = false }) {
-        needs.ended({ roomId, how: 'byKeeper', at: nowSeconds(clock), destruct });
-        needs.resaved();
-      },
+      closed: ({ destruct = false }) => ended({ roomId, how: 'byKeeper', at: nowSeconds(clock), destruct }),
+      unreachable: awaitNotice,
     },
   });
+  if (!device) awaitNotice();
   const stopConfirming = watch.chat && confirmArrivals(watch.chat, { ...needs, roomId, participant, readAt });
   return {
     watch,
@@ -96,6 +108,7 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
     keys: deriveRoom(roomSecret),
     isReplaced: () => isAccessReplaced(store, roomId, admission.approved?.participant),
     close() {
+      stopNotices();
       stopConfirming?.();
       watch.close();
       transport.close();

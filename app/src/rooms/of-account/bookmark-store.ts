@@ -22,7 +22,16 @@ export type StoredBookmark = {
   readonly isApplied: boolean;
 };
 
-const recordOf = (pubkey: string, roomId: string) => `quendle.bookmarks.${pubkey}.${roomId}`;
+const BOOKMARKS = 'quendle.bookmarks.';
+
+const recordOf = (pubkey: string, roomId: string) => `${BOOKMARKS}${pubkey}.${roomId}`;
+
+/** The accounts that have, or had, the room. */
+export const bookmarkOwners = (store: PersonStore, roomId: string): readonly string[] =>
+  store
+    .keys()
+    .filter((name) => name.startsWith(BOOKMARKS) && name.endsWith(`.${roomId}`))
+    .map((name) => name.slice(BOOKMARKS.length, -1 - roomId.length));
 
 /** Whether the account has forgotten the room, on any of its devices. */
 export function isForgottenByAccount(store: PersonStore, pubkey: string, roomId: string): boolean {

@@ -8,6 +8,7 @@ import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-
 import { encodeRoomLink, parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { createEndingProgram } from '../../../../testing/ending-program.ts';
 import type { FakeClock } from '../../../../testing/fake-clock.ts';
 import { invitationOwner, keepAdmission, keptAdmission, writeInvitationOwner } from '../../records/kept-admissions.ts';
 import { keepRoomName } from '../../records/kept-appearance.ts';
@@ -129,22 +130,12 @@ export function createDevice(world: World, hasPersonas: boolean) {
   let program: ReturnType<typeof startProgram> | null = null;
 
   function startProgram() {
-    let writesLeft = Number.POSITIVE_INFINITY;
-    const write = (change: () => void) => {
-      if (writesLeft-- <= 0) throw new Error('The program has ended.');
-      change();
-    };
-    const kept = {
-      ...storage,
-      set: (key: string, text: string) => write(() => storage.set(key, text)),
-      remove: (key: string) => write(() => storage.remove(key)),
-    };
-    const isOn = () => writesLeft > 0;
+    const { storage: kept, isOn, endsAfter } = createEndingProgram(storage);
     const records = hasPersonas ? createPersonStore(kept, ACCOUNT) : createSharedStore(kept);
     const forgetting = createRoomForgetting({
-      ...{ storage: kept, records, archives: { forgetRoom: async () => {} }, relays: { forgetRoom() {} } },
-      account: () => ACCOUNT,
-      close: async () => {},
+      ...{ storage: kept, records, archives: { forgetRoom: async () => {} } },
+      relays: { forgetRoom() {}, meetingRelays: () => [] },
+      ...{ account: () => ACCOUNT, clock: world.clock, close: async () => {} },
     });
     forgetting.goOn();
     const { forgetRoomData } = forgetting;
@@ -157,9 +148,7 @@ export function createDevice(world: World, hasPersonas: boolean) {
     bookmarks.start();
     return {
       ...{ records, rooms, bookmarks, isOn },
-      endsAfter(writes: number) {
-        writesLeft = writes;
-      },
+      endsAfter,
     };
   }
 
@@ -227,10 +216,11 @@ export function createDevice(world: World, hasPersonas: boolean) {
       const owner = readRoomOwnerRecord(here().records, ACCOUNT, roomId);
       if (owner) saveRoomOwnerRecord(here().records, ACCOUNT, roomId, { ...owner, removed: [person] });
     },
-    /** Whether anything here could still open the room, or names it for more than that it was forgotten. */
+    /** Whether the room is still here, for more than that it was forgotten and to delete elsewhere what was left in it. */
     holds: ({ roomId, secret }: Room) =>
       storage
         .keys()
+        .filter((key) => !key.includes('deletion-material'))
         .some((key) => storage.get(key)?.includes(toHex(secret)) || (key.includes(roomId) && !/bookmarks/.test(key))),
     /** What the account has here: its rooms, the way into them, and its rights. */
     standing() {

@@ -8,6 +8,7 @@ import type { Status } from '../../shell/status-line.ts';
 import { type AccountRoomSync, startAccountRoomSync } from './account-room-sync.ts';
 import { type AccountRooms, createAccountRooms } from './account-rooms.ts';
 import { BookmarkStore } from './bookmark-store.ts';
+import { buryRoom } from './bury-room.ts';
 import { createReading, type Reading } from './follow-reading.ts';
 
 export type FollowAccountNeeds = Pick<Page, 'network' | 'storage' | 'clock' | 'archives'> & {
@@ -34,6 +35,8 @@ export interface PersonsRooms {
   isOnAccount(roomId: string): boolean;
   /** Takes the room from this device and, while the person is signed in, from all others. */
   forget(roomId: string): void;
+  /** The room is gone for everybody, and must not come back with the account. */
+  bury(roomId: string): void;
   retry(): void;
   /** There may be a connection again. */
   wake(): void;
@@ -149,6 +152,10 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
       sync?.bookmarks.remove(roomId);
       // also where somebody else had joined it, in the list that all share
       void forgetRoomData(roomId);
+    },
+    bury(roomId) {
+      if (sync && bookmarks()?.value(roomId)?.room) sync.bookmarks.remove(roomId);
+      buryRoom(records, roomId, clock.nowMs());
     },
     retry: () => sync?.bookmarks.retry(),
     wake: () => sync?.bookmarks.wake(),

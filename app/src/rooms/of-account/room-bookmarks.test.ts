@@ -34,7 +34,7 @@ function setUp() {
     const records = createPersonStore(storage, signer.pubkey);
     const forgetRoom = vi.fn(async () => {});
     const { forgetRoomData } = createRoomForgetting({
-      ...{ storage, records, archives: { forgetRoom }, relays: { forgetRoom() {} } },
+      ...{ storage, records, clock, archives: { forgetRoom }, relays: { forgetRoom() {}, meetingRelays: () => [] } },
       account: () => signer.pubkey,
       close: async () => {},
     });

@@ -1,0 +1,136 @@
+import type { NostrEvent } from '../../../lib/nostr/event.ts';
+import { deriveRoom } from '../../../lib/room/room-keys.ts';
+import type { Person } from '../account/person.ts';
+import type { Page } from '../open/page.ts';
+import { type PersonStore, personStore } from '../records/stores.ts';
+import type { PoolView } from '../relays/pool-view.ts';
+import { showDestructEffect } from '../room/endings/destruct-effect.tsx';
+import { DESTRUCT_STATUS, gaveUpText } from '../room/endings/end-texts.ts';
+import type { DeletionMaterial } from '../tidy-up/deletion-material.ts';
+import { createRoomTabs } from '../tidy-up/room-tabs.ts';
+import type { TidyUpAccount } from '../tidy-up/run-tidy-up.ts';
+import { createSweep } from '../tidy-up/sweep.ts';
+import { type TidyUpPlan, type TidyUpPlanNeeds, tidyUpPlanFromSavedRoom } from '../tidy-up/tidy-up-plan.ts';
+import type { RoomForgetting } from './forget-room.ts';
+import { BookmarkStore, bookmarkOwners } from './of-account/bookmark-store.ts';
+import { buryRoom } from './of-account/bury-room.ts';
+import type { PersonsRooms } from './of-account/follow-account.ts';
+import { readPositionId } from './of-account/read-position-record.ts';
+
+export type SelfDestructsNeeds = {
+  /** Of whoever these records are. */
+  forgetting(records: PersonStore, account: string | null): RoomForgetting;
+  readonly rooms: Pick<PersonsRooms, 'bury'>;
+  /** A room is gone, or the person's list has one less. */
+  changed(): void;
+};
+
+export type SelfDestructs = {
+  /** For a room that the person leaves, and wants deleted what they left there. Null when it is not in their list. */
+  tidyUpPlan(roomId: string): TidyUpPlan | null;
+  /** The time of a room may have come. */
+  look(): void;
+};
+
+/** As long as somebody acts here, rooms go when their time has come: their own, and those of the others at this device. */
+export function followSelfDestructs(
+  person: Person,
+  page: Page,
+  { forgetting, rooms, changed }: SelfDestructsNeeds,
+): SelfDestructs {
+  const { clock, seconds, stage, storage, relays, lock, lockIfFree, window, destructs, showStatus, store } = page;
+  const { account, signal } = person;
+  /** The person has just been in them. */
+  const wereOpen = new Set<string>();
+
+  const openRooms = (roomId: string) =>
+    [stage.shown, stage.docked].filter((room) => room !== null).filter(({ access }) => access?.roomId === roomId);
+
+  async function leave(roomId: string): Promise<void> {
+    for (const room of openRooms(roomId)) stage.close(room);
+    await stage.settled();
+  }
+
+  const channel = new BroadcastChannel('quendle.room-tabs');
+  const tabs = createRoomTabs({ channel, clock, isOpen: (roomId) => openRooms(roomId).length > 0, leave });
+
+  function openPool({ roomId, relays: named }: Pick<DeletionMaterial, 'roomId' | 'relays'>) {
+    const [room, own] = [relays.pool(`room:${roomId}`, named), relays.pool('default')];
+    const poolOf = (url: string) => (named.includes(url) ? room : own);
+    return {
+      query: (...question: Parameters<PoolView['query']>) => poolOf(question[0]).query(...question),
+      publishQuietly: (url: string, event: NostrEvent) => poolOf(url).publishQuietly(url, event),
+      close() {
+        room.close();
+        own.close();
+      },
+    };
+  }
+
+  /** Only whoever acts here can sign for their account. For others it waits until they do. */
+  function accountIn(
+    own: PersonStore,
+    pubkey: string | null,
+    { roomId, secret }: DeletionMaterial,
+  ): TidyUpAccount | null {
+    if (pubkey === null || secret === null || !bookmarkOwners(own, roomId).includes(pubkey)) return null;
+    return {
+      pubkey,
+      relays: relays.choices.effective('default').flatMap(({ url, write }) => (write ? url : [])),
+      readPosition: readPositionId(deriveRoom(secret).roomKey),
+      async sign(event) {
+        const { current } = account;
+        if (current?.pubkey !== pubkey) throw new Error('Your Nostr account is not connected.');
+        return current.signer.signEvent(event);
+      },
+      forgetBookmark: async () => new BookmarkStore(own, pubkey).of(roomId).queued === null,
+    };
+  }
+
+  function planNeeds(records: PersonStore, pubkey: string | null): TidyUpPlanNeeds {
+    return {
+      ...{ records, clock, lock, signal, tabs, leave, openPool },
+      fetch: (...request) => window.fetch(...request),
+      relaysOf: (roomId, hints) => relays.choices.meetingRelays(roomId, hints),
+      accountIn: (room) => accountIn(records, pubkey, room),
+      async forgetRoomData(roomId) {
+        try {
+          rooms.bury(roomId);
+          buryRoom(records, roomId, clock.nowMs());
+        } catch (error) {
+          // the disk may be full, and nothing stays readable for that
+          console.warn('The other devices of an account do not hear yet that a room is gone:', error);
+        }
+        await forgetting(records, pubkey).forgetRoomData(roomId);
+      },
+    };
+  }
+
+  const acting = () => account.remembered?.pubkey ?? null;
+  const sweep = createSweep({
+    ...{ storage, store, clock, seconds, tabs, leave, lockIfFree },
+    planNeeds: (holder) => planNeeds(personStore(storage, holder), holder ?? acting()),
+    progress(roomId, at) {
+      changed();
+      if (!wereOpen.has(roomId)) return;
+      if (at === 'gone' || at === 'unfinished') wereOpen.delete(roomId);
+      // whoever is in another room by now has nothing to do with this one there
+      if (stage.shown) return;
+      if (at === 'gone') showDestructEffect(window.document, clock);
+      else showStatus(DESTRUCT_STATUS[at]);
+    },
+    gaveUp(silent) {
+      if (silent.length > 0) showStatus({ kind: 'problem', text: gaveUpText(silent) });
+    },
+  });
+  const stopListening = destructs.add((roomId, wasOpen) => {
+    if (wasOpen) wereOpen.add(roomId);
+    sweep.runPendingSelfDestructs(roomId);
+  });
+  for (const end of [stopListening, sweep.close, tabs.close]) person.onClose(end);
+
+  return {
+    look: () => sweep.runPendingSelfDestructs(),
+    tidyUpPlan: (roomId) => tidyUpPlanFromSavedRoom(planNeeds(person.records, acting()), roomId),
+  };
+}

@@ -1,0 +1,104 @@
+import { nowSeconds } from '../../../lib/flow/clock.ts';
+import type { LockIfFree } from '../../../lib/flow/lock.ts';
+import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { scrubStoredValues } from '../../../lib/storage/scrub-values.ts';
+import { unfinishedRooms } from '../records/forgotten-rooms.ts';
+import { loadSavedRoom } from '../records/saved-room.ts';
+import { endSavedRoom, markRoomSelfDestruct } from '../records/saved-rooms.ts';
+import { allPersonStores, type DeviceStore, partsOf } from '../records/stores.ts';
+import { noteSelfDestructed } from './recent-self-destructs.ts';
+import type { Settled } from './settle-ended-room.ts';
+import { type TidyUpPlanNeeds, tidyUpLock, tidyUpPlanFromMaterial } from './tidy-up-plan.ts';
+
+export type SelfDestructNeeds = Pick<TidyUpPlanNeeds, 'clock' | 'tabs' | 'leave'> & {
+  /** Of everybody who uses this device. */
+  readonly storage: KeyValueStore;
+  readonly store: DeviceStore;
+  readonly lockIfFree: LockIfFree;
+  /** For an account with records of its own, or null for what all share. */
+  planNeeds(account: string | null): TidyUpPlanNeeds;
+  /** One after the other: relays have little patience. */
+  inTurn<T>(work: () => Promise<T>): Promise<T>;
+  /** How far it is, for whoever had the room open. */
+  progress(roomId: string, at: DestructStage): void;
+  /** Nobody waits for these relays any more, on which something may still lie. */
+  gaveUp(relays: readonly string[]): void;
+};
+
+/** `erased`: nobody can read the room here any more. `gone`: nothing of it is left, here and elsewhere. */
+export type DestructStage = 'erasing' | 'erased' | 'unfinished' | 'gone';
+
+/**
+ * What must outlive a room: the tombstones by which other devices hear that it is gone, what is not yet deleted elsewhere, what
+ * is not yet removed here, and the codes that lead to it until they are retired.
+ */
+const SPARED =
+  /^quendle\.(bookmarks|deletion-material\.v1|forgotten-room\.v1|archive-streams\.v1|meeting-code-retire\.v1)/;
+
+/**
+ * Removes a room that has destroyed itself, for everybody who uses this device. First goes what can be read here, whether or not
+ * any relay answers, then what they have left on relays and file servers, and the keys for that last.
+ */
+export async function selfDestructRoom(needs: SelfDestructNeeds, roomId: string, endedAt: number): Promise<Settled> {
+  const outcome = await needs.lockIfFree(tidyUpLock(roomId), async () => {
+    needs.progress(roomId, 'erasing');
+    await Promise.all([needs.tabs.leaveOthers(roomId), needs.leave(roomId)]);
+    const isErased = await eraseRoom(needs, roomId, endedAt);
+    const deleted = await needs.inTurn(() => finishTidyUps(needs, roomId));
+    if (!isErased || deleted !== 'done') {
+      needs.progress(roomId, 'unfinished');
+      return 'unfinished';
+    }
+    scrub(needs, roomId);
+    noteSelfDestructed(needs.store, nowSeconds(needs.clock));
+    needs.progress(roomId, 'gone');
+    return 'done';
+  });
+  // another window is at it, and says so
+  return outcome ?? 'done';
+}
+
+async function eraseRoom(needs: SelfDestructNeeds, roomId: string, endedAt: number): Promise<boolean> {
+  const people = [...allPersonStores(needs.storage)];
+  const holders = people.filter(([, records]) => loadSavedRoom(records, roomId));
+  for (const [, records] of holders) {
+    try {
+      // whoever has not heard of the end deletes what they left there, too
+      markRoomSelfDestruct(records, roomId);
+      endSavedRoom(records, roomId, endedAt);
+    } catch (error) {
+      // the disk may be full, and nothing stays readable for that
+      console.warn('The end of a room could not be saved:', error);
+    }
+  }
+  for (const [account] of holders) await needs.planNeeds(account).forgetRoomData(roomId);
+  const isErased = people.every(([, records]) => !unfinishedRooms(records).includes(roomId));
+  if (isErased && holders.length > 0) needs.progress(roomId, 'erased');
+  return isErased;
+}
+
+/** Goes on deleting what people who use this device have left there. */
+export async function finishTidyUps(
+  { storage, planNeeds, gaveUp }: Pick<SelfDestructNeeds, 'storage' | 'planNeeds' | 'gaveUp'>,
+  roomId: string,
+): Promise<Settled> {
+  let settled: Settled = 'done';
+  for (const account of allPersonStores(storage).keys()) {
+    try {
+      const result = await tidyUpPlanFromMaterial(planNeeds(account), roomId)?.run();
+      if (result?.localRetained) settled = 'unfinished';
+      // of what no relay could tell, only the last try makes an end
+      else if (result) gaveUp(result.remaining.flatMap(({ relay, count }) => (count === null ? relay : [])));
+    } catch (error) {
+      // the person may allow no public relays now
+      console.warn('What was left in a room could not be deleted yet:', error);
+      settled = 'unfinished';
+    }
+  }
+  return settled;
+}
+
+function scrub({ storage }: SelfDestructNeeds, roomId: string): void {
+  const left = scrubStoredValues(storage, [roomId], (key) => SPARED.test(partsOf(key).name));
+  if (left.length > 0) console.warn(`${left.length} stored records still name a room that destroyed itself:`, left);
+}

@@ -1,0 +1,45 @@
+import { nowSeconds } from '../../../lib/flow/clock.ts';
+import type { SavedRoom } from '../records/saved-room.ts';
+import { endSavedRoom, markRoomSelfDestruct } from '../records/saved-rooms.ts';
+import { createBoundedReader } from '../relays/bounded-reader.ts';
+import { createDeletionMaterials, type DeletionMaterial } from './deletion-material.ts';
+import { hasAskedToSelfDestruct } from './end-proof.ts';
+import { gatherMaterial } from './gather-material.ts';
+import { PATIENCE_SECONDS, type TidyUpPlanNeeds } from './tidy-up-plan.ts';
+
+/** `due`: the room has to go. `unfinished`: no answer yet. */
+export type Settled = 'done' | 'due' | 'unfinished';
+
+/** The end of a room came while nobody listened here: whoever keeps it may have had it destroyed before that. */
+export async function settleEndedRoom(needs: TidyUpPlanNeeds, { roomId }: SavedRoom, endsAt: number): Promise<Settled> {
+  const { records, clock } = needs;
+  const relaysOf = (hints: readonly string[]) => needs.relaysOf(roomId, hints);
+  const room = gatherMaterial(records, roomId, nowSeconds(clock), relaysOf);
+  const settled = room ? await ask(needs, room, endsAt) : 'done';
+  if (settled === 'due') markRoomSelfDestruct(records, roomId);
+  if (settled !== 'unfinished') endSavedRoom(records, roomId, endsAt);
+  return settled;
+}
+
+/** The same for one that was forgotten: what was left there is deleted only when everybody does that. */
+export async function settleForgottenRoom(needs: TidyUpPlanNeeds, material: DeletionMaterial): Promise<Settled> {
+  const { roomId, visits } = material;
+  const materials = createDeletionMaterials(needs.records);
+  const settled = await ask(needs, material, materials.tried(roomId, nowSeconds(needs.clock)));
+  if (settled === 'due') {
+    materials.keep({ ...material, destruct: true, endsAt: nowSeconds(needs.clock), triedSince: null });
+  } else if (settled === 'done') materials.settled(roomId, visits);
+  return settled;
+}
+
+async function ask(needs: TidyUpPlanNeeds, room: DeletionMaterial, since: number): Promise<Settled> {
+  const { clock, signal } = needs;
+  const pool = needs.openPool(room);
+  try {
+    const isToGo = await hasAskedToSelfDestruct(room, createBoundedReader({ pool, clock, signal }));
+    if (isToGo !== null) return isToGo ? 'due' : 'done';
+    return since + PATIENCE_SECONDS <= nowSeconds(clock) ? 'done' : 'unfinished';
+  } finally {
+    pool.close();
+  }
+}

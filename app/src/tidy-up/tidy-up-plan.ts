@@ -1,0 +1,132 @@
+import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import type { Lock } from '../../../lib/flow/lock.ts';
+import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
+import { deleteUploadedFiles } from '../files/deleting/delete-files.ts';
+import { loadSavedRoom } from '../records/saved-room.ts';
+import type { PersonStore } from '../records/stores.ts';
+import { createBoundedReader } from '../relays/bounded-reader.ts';
+import { createDeletionWriter } from '../relays/deletion-writer.ts';
+import type { PoolView } from '../relays/pool-view.ts';
+import { createDeletionMaterials, type DeletionMaterial, hasDestructed, isToBeDeleted } from './deletion-material.ts';
+import { repeatEnd } from './end-proof.ts';
+import { gatherMaterial } from './gather-material.ts';
+import type { RoomTabs } from './room-tabs.ts';
+import { type TidyUpAccount, type TidyUpResult, type TidyUpRun, tidyUpRoom } from './run-tidy-up.ts';
+import type { StepOptions } from './tidy-up-steps.ts';
+
+/** How what somebody has left in a room is deleted, from everywhere where it lies. */
+export type TidyUpPlan = {
+  /** Of what it consists. */
+  readonly steps: Omit<StepOptions, 'end'>;
+  run(more?: Pick<TidyUpRun, 'endRoom' | 'progress'>): Promise<TidyUpResult>;
+};
+
+export type TidyUpPlanNeeds = {
+  /** Of whoever has been in the room. */
+  readonly records: PersonStore;
+  readonly clock: Clock;
+  readonly lock: Lock;
+  readonly fetch: typeof fetch;
+  /** Nothing more is asked for once it aborts. */
+  readonly signal: AbortSignal;
+  readonly tabs: Pick<RoomTabs, 'leaveOthers'>;
+  /** Those on which the room meets. The hints are those of its link. */
+  relaysOf(roomId: string, hints: readonly string[]): readonly string[];
+  /** To the relays of the room, and to those of the person. */
+  openPool(room: Pick<DeletionMaterial, 'roomId' | 'relays'>): Pick<PoolView, 'query' | 'publishQuietly' | 'close'>;
+  /** Null when the room does not follow an account. */
+  accountIn(room: DeletionMaterial): TidyUpAccount | null;
+  /** Ends the room in this window. */
+  leave(roomId: string): Promise<void>;
+  /** Removes what can be read of it here, and takes it out of the person's list. Never rejects. */
+  forgetRoomData(roomId: string): Promise<void>;
+};
+
+/** Relays and servers that were silent for so long hold up nothing any more. */
+export const PATIENCE_SECONDS = 30 * 24 * 60 * 60;
+
+/** For a room in which the person is, or was and still has it in their list. Null when this device has left nothing there. */
+export function tidyUpPlanFromSavedRoom(needs: TidyUpPlanNeeds, roomId: string): TidyUpPlan | null {
+  const { records, clock, tabs, leave, forgetRoomData } = needs;
+  const relaysOf = (hints: readonly string[]) => needs.relaysOf(roomId, hints);
+  const found = gatherMaterial(records, roomId, nowSeconds(clock), relaysOf);
+  if (!found) return null;
+  const materials = createDeletionMaterials(records);
+  const all = materials.joined(found);
+  const material = { ...all, visits: all.visits.map((visit) => ({ ...visit, isUnwanted: true })) };
+  const { steps, run } = planOf(needs, material, {
+    isOver: false,
+    leaveOtherTabs: () => tabs.leaveOthers(roomId),
+    leaveHere: () => leave(roomId),
+    async eraseReadable() {
+      const forgetting = forgetRoomData(roomId);
+      // from now on it is finished without the person. Not before the room is off their list: whoever was still in it after a
+      // program that ended here would lose what they write next
+      materials.keep(material);
+      await forgetting;
+    },
+  });
+  return { steps, run: (more) => needs.lock(tidyUpLock(roomId), () => run(more)) };
+}
+
+/** Held by whoever deletes what was left in the room. */
+export const tidyUpLock = (roomId: string): string => `quendle.self-destruct.${roomId}`;
+
+/** Goes on with a room that was left, from what was kept for that. Null when nothing there is to be deleted. */
+export function tidyUpPlanFromMaterial(needs: TidyUpPlanNeeds, roomId: string): TidyUpPlan | null {
+  const now = nowSeconds(needs.clock);
+  const kept = createDeletionMaterials(needs.records).of(roomId);
+  if (!kept || !isToBeDeleted(kept, now)) return null;
+  const hasEnded = hasDestructed(kept, now);
+  // whoever has come back since keeps their place in the room, and the link that they gave to others
+  const isBack = !hasEnded && loadSavedRoom(needs.records, roomId) !== null;
+  const visits = kept.visits.filter(({ isUnwanted }) => hasEnded || isUnwanted);
+  const material = { ...kept, visits, ...(isBack && { link: null, secret: null }) };
+  const nothing = async () => {};
+  return planOf(needs, material, {
+    isOver: true,
+    leaveOtherTabs: async () => true,
+    leaveHere: nothing,
+    eraseReadable: nothing,
+  });
+}
+
+type Leaving = Pick<TidyUpRun, 'isOver' | 'leaveOtherTabs' | 'leaveHere' | 'eraseReadable'>;
+
+function planOf(needs: TidyUpPlanNeeds, material: DeletionMaterial, leaving: Leaving): TidyUpPlan {
+  const { clock, signal } = needs;
+  const { roomId, visits, relays, epochs, link } = material;
+  const inviter = link?.inviterSk
+    ? { sk: link.inviterSk, invitationId: deriveInvitationId(link.invitation) }
+    : undefined;
+  const account = needs.accountIn(material) ?? undefined;
+  const now = () => nowSeconds(clock);
+
+  return {
+    steps: { creator: inviter !== undefined, account: account !== undefined, files: true },
+    async run(more) {
+      const materials = createDeletionMaterials(needs.records);
+      const pool = needs.openPool(material);
+      const reader = createBoundedReader({ pool, clock, signal });
+      try {
+        if (link?.inviterSk && hasDestructed(material, now())) {
+          const { invitation, inviterSk } = link;
+          await repeatEnd(material, { invitation, inviterSk }, { reader, pool, now: now() });
+        }
+        return await tidyUpRoom({
+          ...leaving,
+          ...{ inviter, account, now, roomRelays: relays, streams: epochs },
+          deviceKeys: visits.map(({ deviceSk }) => deviceSk),
+          reader,
+          writer: createDeletionWriter({ pool, clock, signal }),
+          deleteFiles: (events) => deleteUploadedFiles({ ...needs, store: needs.records }, visits, events),
+          clearKeys: async () => materials.settled(roomId, visits),
+          isLastTry: materials.tried(roomId, now()) + PATIENCE_SECONDS <= now(),
+          ...more,
+        });
+      } finally {
+        pool.close();
+      }
+    },
+  };
+}
