@@ -68,12 +68,13 @@ async function writeMessage(writer: Person, reader: Person, text: string): Promi
   await writer.types(text);
   // the one before may still be on its way
   while (await writer.evaluate(`document.getElementById('peopleThreadSend').disabled`)) await pause(10);
-  const pressed = writer.evaluate<number>(
-    `new Promise((done) => addEventListener('keydown', () => done(Date.now()), { capture: true, once: true }))`,
+  // a key that is pressed at once may overtake a script
+  await writer.evaluate(
+    `void (pressed = new Promise((done) => addEventListener('keydown', () => done(Date.now()), { capture: true, once: true })))`,
   );
   const read = reader.evaluate<number>(
     whenDrawn(`document.getElementById('peopleThreadLog').textContent.includes(${JSON.stringify(text)})`),
   );
   await writer.presses('Enter');
-  return (await read) - (await pressed);
+  return (await read) - (await writer.evaluate<number>('pressed'));
 }
