@@ -30,7 +30,7 @@ function openList(count: number): () => number {
     isMuted: () => false,
     selfDestructed: () => [],
     actions: {
-      ...{ open() {}, pin() {}, forget() {}, dismiss() {} },
+      ...{ open() {}, pin() {}, forget() {}, tidyUp() {}, dismiss() {} },
       notifications: () => ({ level: 'inherit', mute: null, choose() {}, muteFor() {} }),
     },
     sync: { status: null, lost: 0, retry() {} },

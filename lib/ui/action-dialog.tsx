@@ -1,3 +1,4 @@
+import { useRef } from 'preact/hooks';
 import type { Owner } from '../flow/attempt.ts';
 import { openSheet } from './sheet.ts';
 import { SheetPage } from './sheet-page.tsx';
@@ -17,15 +18,20 @@ export type Choice = Question & {
   readonly alternativeDanger?: boolean;
 };
 
+/** A question with something more that can be done at once. It is not ticked. */
+export type Offer = Question & { readonly offer: string };
+
+/** `alternative`: the third way out, or the offer as well. */
 export type Answer = 'confirm' | 'alternative' | 'cancel';
 
 /** Escape, a press beside the dialog and the end of what it is about decline. */
-export const askInDialog = (document: Document, question: Question | Choice, about: Owner): Promise<Answer> =>
+export const askInDialog = (document: Document, question: Question | Choice | Offer, about: Owner): Promise<Answer> =>
   new Promise((resolve) => {
     const sheet = openSheet(document, {
       id: 'actionDialog',
       label: 'actionTitle',
       alert: 'actionDescription',
+      focus: '#actionCancel',
       life: about,
       view({ close }) {
         const answer = (chosen: Answer) => () => {
@@ -39,43 +45,52 @@ export const askInDialog = (document: Document, question: Question | Choice, abo
   });
 
 type ActionQuestionProps = {
-  readonly question: Question | Choice;
+  readonly question: Question | Choice | Offer;
   readonly answer: (chosen: Answer) => () => void;
 };
 
-/** The way back stands first and so has the focus: Enter alone confirms nothing. */
-const ActionQuestion = ({ question, answer }: ActionQuestionProps) => (
-  <SheetPage
-    id="actionTitle"
-    title={question.title}
-    buttons={
-      <>
-        <button id="actionCancel" type="button" onClick={answer('cancel')}>
-          {question.cancelLabel ?? 'Cancel'}
-        </button>
-        {'alternativeLabel' in question && (
-          <button
-            id="actionAlternative"
-            type="button"
-            class={question.alternativeDanger ? 'danger' : undefined}
-            onClick={answer('alternative')}
-          >
-            {question.alternativeLabel}
+/** The way back has the focus: Enter alone confirms nothing. */
+const ActionQuestion = ({ question, answer }: ActionQuestionProps) => {
+  const offer = useRef<HTMLInputElement>(null);
+  return (
+    <SheetPage
+      id="actionTitle"
+      title={question.title}
+      buttons={
+        <>
+          <button id="actionCancel" type="button" onClick={answer('cancel')}>
+            {question.cancelLabel ?? 'Cancel'}
           </button>
-        )}
-        <button
-          id="actionConfirm"
-          type="button"
-          class={question.danger ? 'danger primary' : 'primary'}
-          onClick={answer('confirm')}
-        >
-          {question.confirmLabel}
-        </button>
-      </>
-    }
-  >
-    <p id="actionDescription" class="question">
-      {question.message}
-    </p>
-  </SheetPage>
-);
+          {'alternativeLabel' in question && (
+            <button
+              id="actionAlternative"
+              type="button"
+              class={question.alternativeDanger ? 'danger' : undefined}
+              onClick={answer('alternative')}
+            >
+              {question.alternativeLabel}
+            </button>
+          )}
+          <button
+            id="actionConfirm"
+            type="button"
+            class={question.danger ? 'danger primary' : 'primary'}
+            onClick={() => answer(offer.current?.checked ? 'alternative' : 'confirm')()}
+          >
+            {question.confirmLabel}
+          </button>
+        </>
+      }
+    >
+      <p id="actionDescription" class="question">
+        {question.message}
+      </p>
+      {'offer' in question && (
+        <label class="check">
+          <input ref={offer} type="checkbox" />
+          {question.offer}
+        </label>
+      )}
+    </SheetPage>
+  );
+};

@@ -58,3 +58,18 @@ test('a third answer is told from the other two', async () => {
     expect(await chosen).toBe(answer);
   }
 });
+
+test('an offer is taken only by whoever ticks it, and cannot be reached by Enter alone', async () => {
+  const { chooseAction, question, title } = open();
+  const offer = { ...question('Leave?'), offer: 'Tidy up, too' };
+  for (const [keys, answer] of [
+    ['{Enter}', 'cancel'],
+    ['{Tab}{Enter}', 'confirm'],
+    ['{Shift>}{Tab}{/Shift} {Tab}{Tab}{Enter}', 'alternative'],
+  ]) {
+    const chosen = chooseAction(offer);
+    await expect.poll(title).toBe(offer.title);
+    await userEvent.keyboard(keys ?? '');
+    expect(await chosen).toBe(answer);
+  }
+});

@@ -1,13 +1,13 @@
 import type { Owner } from '../flow/attempt.ts';
-import { type Answer, askInDialog, type Choice, type Question } from './action-dialog.tsx';
+import { type Answer, askInDialog, type Choice, type Offer, type Question } from './action-dialog.tsx';
 
 export type DialogQueue = {
   /** One question is on screen at a time; later ones wait for their turn. */
   confirmAction(question: Question): Promise<boolean>;
   /** For a question about a room or an account. Once that is gone, the question goes too, and counts as declined. */
   confirmInRoom(owner: Owner, question: Question): Promise<boolean>;
-  /** For a question with a third answer. An owner counts as in `confirmInRoom`. */
-  chooseAction(choice: Choice, owner?: Owner): Promise<Answer>;
+  /** For a question with a third answer, or an offer. An owner counts as in `confirmInRoom`. */
+  chooseAction(choice: Choice | Offer, owner?: Owner): Promise<Answer>;
 };
 
 /** For questions about nothing that could go away. */
@@ -16,7 +16,7 @@ const NOBODY: Owner = { current: () => true };
 export function createDialogQueue(document: Document): DialogQueue {
   let last: Promise<unknown> = Promise.resolve();
 
-  function ask(question: Question | Choice, owner = NOBODY): Promise<Answer> {
+  function ask(question: Question | Choice | Offer, owner = NOBODY): Promise<Answer> {
     const answer = last.then(async () => {
       const chosen = owner.current() ? await askInDialog(document, question, owner) : 'cancel';
       return owner.current() ? chosen : 'cancel';

@@ -167,10 +167,12 @@ const SCREENS: readonly Screen[] = [
       await people.ada.clicks('More');
     },
   ],
+  ['leaving a room', ({ ada }) => ada.clicks('Leave room…')],
   [
     'settings',
-    async (people) => {
-      await people.ada.clicks('Settings');
+    async ({ ada }) => {
+      await ada.clicks('Cancel');
+      await ada.clicks('Settings');
     },
   ],
   ...CALL_SETTINGS.map(
@@ -216,7 +218,15 @@ const SCREENS: readonly Screen[] = [
     },
   ],
   ['menu of a room', ({ ada }) => ada.clicks('Menu for Saturday workshop')],
-  ['forgetting a room', ({ ada }) => ada.clicks('Forget room…')],
+  ['tidying up a room', ({ ada }) => ada.clicks('Leave and tidy up…')],
+  [
+    'forgetting a room',
+    async ({ ada }) => {
+      await ada.clicks('Cancel');
+      await ada.clicks('Menu for Saturday workshop');
+      await ada.clicks('Forget room…');
+    },
+  ],
   [
     'ended room',
     async ({ ada }) => {

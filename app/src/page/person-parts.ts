@@ -2,6 +2,7 @@ import type { Person } from '../account/person.ts';
 import { whoAsks } from '../account/who-goes-in.ts';
 import type { JoinChoices } from '../calls/join-choices.ts';
 import type { Composer } from '../conversation/composer/composer.ts';
+import { keepDeletingFiles } from '../files/deleting/delete-files.ts';
 import { createUploadHolds, type UploadHolds } from '../files/group-storage/upload-holds.ts';
 import { connectPrivateChats } from '../invitations/connect-private-chats.ts';
 import { offerPrivateChats } from '../invitations/offer-private-chats.tsx';
@@ -58,6 +59,8 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
   addKeptRelays(person.records, relays.choices);
   const holds = createUploadHolds();
   person.onClose(() => holds.keepThoseOf(() => false));
+  const fetch: typeof window.fetch = (...request) => page.window.fetch(...request);
+  person.onClose(keepDeletingFiles({ store: person.records, lock: page.lock, clock, fetch }));
   const askToJoin = createAskToJoin({
     ...{ document: page.window.document, clock, name: person.name, rename: person.rename },
     whoAsks: () => whoAsks({ account: person.account, store: person.records, clock }, person.reconnect),

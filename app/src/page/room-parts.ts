@@ -108,9 +108,12 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   });
   showRing(room, call, { element: byId('callNotice'), photos });
 
+  const endRoom = createEndRoom(room, () => linksToEnd(room));
+  const leave = () => void leaveRoom(room, () => needs.list.tidyUp(session.roomId, endRoom?.endNow));
   const details = createRoomDetails(room, {
+    leave,
     ...{ replaceKey: needs.replaceKey, openAccount: needs.openAccount, invite: needs.invite, files, photos },
-    ending: createEndRoom(room, () => linksToEnd(room)),
+    ending: endRoom,
     appearance,
     asks: () => room.access !== null && letsInByHand(records, room.access),
     keep: () => keepChoice(room),
@@ -126,7 +129,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     search: needs.search.open,
     invite: () => openInviteDialog(room, links),
     details,
-    leaveRoom: () => void leaveRoom(room),
+    leaveRoom: leave,
     pin: () => needs.list.pin(room.session.roomId),
     get isPinned() {
       return needs.list.isPinned(room.session.roomId);

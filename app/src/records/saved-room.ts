@@ -32,6 +32,8 @@ type OptionalFields = {
   joinedAt: number;
   /** The participant as whom this device joined last. */
   joinedAs: string;
+  /** The person has left it here. Nothing that is new there reaches them before they come back. */
+  left: true;
   connectedAt: number;
   readingPlace: ReadingPlace;
   name: string;
@@ -64,6 +66,7 @@ const OPTIONAL: { readonly [Field in keyof OptionalFields]: (value: unknown) => 
   startsAt: (value) => (isFiniteNumber(value) ? value : null),
   joinedAt: (value) => (isFiniteNumber(value) ? value : null),
   joinedAs: (value) => (isHexKey(value) ? value : null),
+  left: (value) => value === true || null,
   connectedAt: (value) => (isPositiveInteger(value) ? value : null),
   readingPlace: readPlace,
   name: sanitiseDisplayName,

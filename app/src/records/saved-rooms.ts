@@ -105,14 +105,20 @@ export function markRoomJoined(store: PersonStore, roomId: string, at: number, a
   const room = loadSavedRoom(store, roomId);
   if (!room || !isFiniteNumber(at) || !isHexKey(account)) return false;
   const readingPlace = room.joinedAs === account ? room.readingPlace : undefined;
-  writeSavedRoom(store, { ...room, joinedAt: at, connectedAt: at, joinedAs: account, readingPlace });
+  writeSavedRoom(store, { ...room, joinedAt: at, connectedAt: at, joinedAs: account, left: undefined, readingPlace });
   return true;
 }
 
 export const isJoinedAs = (room: SavedRoom, account: string): boolean =>
   room.joinedAt !== undefined && room.joinedAs === account;
 
-/** After the person left the room: it is not opened again by itself. */
+export function leaveSavedRoom(store: PersonStore, roomId: string): void {
+  clearRoomJoin(store, roomId);
+  const room = loadSavedRoom(store, roomId);
+  if (room) writeSavedRoom(store, { ...room, left: true });
+}
+
+/** Nobody is in the room here any more: it is not opened again by itself. */
 export function clearRoomJoin(store: PersonStore, roomId: string): boolean {
   const room = loadSavedRoom(store, roomId);
   if (!room || (room.joinedAt === undefined && room.joinedAs === undefined)) return false;

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { leaveSavedRoom } from '../records/saved-rooms.ts';
 import { recentSelfDestructs } from '../tidy-up/recent-self-destructs.ts';
 import { createDevice, createWorld, makeRoom, type World } from './destruct-fixture.ts';
 
@@ -43,6 +44,27 @@ test('a room with an end that is forgotten on one device lives on for the others
   expect([isOn(world, said.id), world.files.has(said.file), phone.archive.size]).toEqual([[false, false], false, 0]);
   expect([laptop.traces(room), phone.traces(room)]).toEqual([[], []]);
   for (const device of [laptop, phone]) await device.off();
+});
+
+test('a room that somebody has left stays as it is, and goes from their device when it was destroyed since', async () => {
+  const clock = createFakeClock(undefined, settle);
+  const world = createWorld(clock);
+  const room = makeRoom(world, { lifetime: null, destruct: false });
+  const ben = createDevice(world, [BEN]);
+  ben.on();
+  ben.joins(room);
+  const said = ben.says(room);
+  leaveSavedRoom(ben.here().records, room.roomId);
+  await ben.off();
+  ben.on();
+  await clock.pass(HOUR);
+  expect([ben.has(room), world.deletions, ben.archive.size]).toEqual([true, [], 1]);
+  await ben.off();
+  room.end();
+  ben.on();
+  await clock.pass(HOUR);
+  expect([ben.has(room), isOn(world, said.id), ben.archive.size]).toEqual([false, [false, false], 0]);
+  await ben.off();
 });
 
 test('with a silent relay nothing can be read here any more, and the rest is finished when it is back', async () => {

@@ -10,14 +10,22 @@ import { PATIENCE_SECONDS, type TidyUpPlanNeeds } from './tidy-up-plan.ts';
 /** `due`: the room has to go. `unfinished`: no answer yet. */
 export type Settled = 'done' | 'due' | 'unfinished';
 
-/** The end of a room came while nobody listened here: whoever keeps it may have had it destroyed before that. */
-export async function settleEndedRoom(needs: TidyUpPlanNeeds, { roomId }: SavedRoom, endsAt: number): Promise<Settled> {
+/**
+ * The end of a room came while nobody listened here: whoever keeps it may have had it destroyed before that. Null for one that
+ * the person has left, and that may go on without them.
+ */
+export async function settleEndedRoom(
+  needs: TidyUpPlanNeeds,
+  { roomId }: SavedRoom,
+  endsAt: number | null,
+): Promise<Settled> {
   const { records, clock } = needs;
   const relaysOf = (hints: readonly string[]) => needs.relaysOf(roomId, hints);
   const room = gatherMaterial(records, roomId, nowSeconds(clock), relaysOf);
-  const settled = room ? await ask(needs, room, endsAt) : 'done';
+  const settled = room ? await ask(needs, room, endsAt ?? nowSeconds(clock)) : 'done';
   if (settled === 'due') markRoomSelfDestruct(records, roomId);
-  if (settled !== 'unfinished') endSavedRoom(records, roomId, endsAt);
+  const end = endsAt ?? (settled === 'due' ? nowSeconds(clock) : null);
+  if (settled !== 'unfinished' && end !== null) endSavedRoom(records, roomId, end);
   return settled;
 }
 

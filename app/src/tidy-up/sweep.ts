@@ -25,6 +25,7 @@ export function createSweep({ seconds, ...needs }: SweepNeeds): Sweep {
   const { storage, clock } = needs;
   const schedule = createRetrySchedule(clock);
   const busy = new Set<string>();
+  const askedFor = new Set<string>();
   const now = () => nowSeconds(clock);
   let lookedAt = 0;
   let lastTurn: Promise<unknown> = Promise.resolve();
@@ -40,9 +41,19 @@ export function createSweep({ seconds, ...needs }: SweepNeeds): Sweep {
     run: () => selfDestructRoom({ ...needs, inTurn }, roomId, endedAt),
   });
 
+  /** Nobody watches over it: whether it was destroyed meanwhile is asked once. */
+  async function settleLeft(person: TidyUpPlanNeeds, room: SavedRoom): Promise<Settled> {
+    const settled = await settleEndedRoom(person, room, null);
+    if (settled === 'done') askedFor.add(room.roomId);
+    return settled;
+  }
+
   function forListed(person: TidyUpPlanNeeds, room: SavedRoom): Task | null {
-    const { roomId, endsAt, endedAt, destruct } = room;
-    if (!isRoomOver(room, now())) return null;
+    const { roomId, endsAt, endedAt, destruct, left } = room;
+    if (!isRoomOver(room, now())) {
+      const isAsked = !left || askedFor.has(roomId);
+      return isAsked ? null : { name: `left ${roomId}`, run: () => inTurn(() => settleLeft(person, room)) };
+    }
     if (destruct) return selfDestruct(roomId, endedAt ?? endsAt ?? now());
     if (endsAt === undefined || endedAt !== undefined) return null;
     return { name: `end of ${roomId}`, run: () => inTurn(() => settleEndedRoom(person, room, endsAt)) };

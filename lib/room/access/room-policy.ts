@@ -22,6 +22,10 @@ export type RoomPolicy = {
   readonly quiet?: true;
 };
 
+/** Between this person and one other. */
+export const isPrivateChat = (policy: RoomPolicy | null | undefined, participant: string): boolean =>
+  policy?.members?.length === 2 && policy.members.includes(participant);
+
 /** An issuer vouches for one person in one room. */
 export type RozudovProof = {
   readonly tier: string;

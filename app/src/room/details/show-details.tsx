@@ -12,7 +12,6 @@ import type { RoomPhotos } from '../people/room-photos.ts';
 import { type KeepSetting, RoomDetails, type RoomPlace } from './details-view.tsx';
 import { createDeviceAdder } from './device-adder.ts';
 import { joinRule } from './join-rule.ts';
-import { leaveRoom } from './leave-room.ts';
 import { OtherDevices } from './other-devices.tsx';
 import { leftBehind, type PersonRow, peopleRows } from './people-rows.ts';
 import { RoomNameForm } from './room-name-form.tsx';
@@ -33,6 +32,7 @@ export type RoomDetailsNeeds = {
     replaceLogo(image: StillImage | null): Promise<unknown>;
     rename(name: string): Promise<unknown>;
   };
+  leave(): void;
   /** Null where the person may not end the room for everybody. */
   readonly ending: EndRoom | null;
   /** Where the person says what they are called. */
@@ -186,7 +186,7 @@ function detailsIn(
       remove={remove}
       replaceKey={replaceKey}
       invite={needs.invite}
-      leave={() => void leaveRoom(room)}
+      leave={needs.leave}
       ending={
         needs.ending && {
           destruct: room.access?.destruct === true,

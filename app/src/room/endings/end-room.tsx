@@ -14,6 +14,8 @@ export type EndRoom = {
   endRoom(confirmed: () => void): Promise<void>;
   /** Also one that was to be kept, or to go on. */
   selfDestructNow(confirmed: () => void): Promise<void>;
+  /** For whoever was asked already. Rejects when the room goes on. */
+  endNow(): Promise<void>;
 };
 
 const NOT_ENDED = 'The room was not ended. Check your connection, then try again.';
@@ -48,6 +50,7 @@ export function createEndRoom(room: OpenRoom, links: LinksToEnd): EndRoom | null
   return {
     endRoom: (confirmed) => end(confirmed, endQuestion(room.title, access.destruct), access.destruct),
     selfDestructNow: (confirmed) => end(confirmed, destructQuestion(room.title), true),
+    endNow: () => endRoomForEveryone(room, links(), access.destruct),
   };
 }
 

@@ -13,7 +13,7 @@ export type ForgetFlowNeeds = {
   say(status: Status): void;
 };
 
-const SIGNERS: Readonly<Record<SessionMethod, string>> = {
+export const SIGNERS: Readonly<Record<SessionMethod, string>> = {
   nip07: 'your Nostr browser extension',
   bunker: 'your bunker',
   amber: 'your Android signer app',

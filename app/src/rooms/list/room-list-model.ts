@@ -54,7 +54,7 @@ export function roomRows(rooms: readonly SavedRoom[], moment: ListMoment): reado
 function rowOf(room: SavedRoom, { shownLink, now, pins, isMuted, timeOfDay, summary }: ListMoment): RoomRow {
   const { name, logo, ...current } = summary(room) ?? NOTHING_NEW;
   const ended = isRoomOver(room, now.getTime() / 1000);
-  const { unread, here, latest } = ended ? NOTHING_NEW : current;
+  const { unread, here, latest } = ended || room.left ? NOTHING_NEW : current;
   const activity = Math.max(room.openedAt, latest?.sentAt ?? 0);
   const pinned = pins.has(room.roomId);
   return {

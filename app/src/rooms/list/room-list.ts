@@ -20,13 +20,14 @@ import { dismissSelfDestructed, recentSelfDestructs } from '../../tidy-up/recent
 import { createRoomForgetting } from '../forget-room.ts';
 import { followAccount } from '../of-account/follow-account.ts';
 import { followOpenRoomAppearance, type RoomAppearance } from '../room-appearance.ts';
-import { followSelfDestructs, type SelfDestructs } from '../self-destructs.ts';
+import { followSelfDestructs } from '../self-destructs.ts';
 import { createForgetFlow } from './forget-flow.ts';
 import { pinnedRooms, pinRoom } from './pins.ts';
 import { noteWhatIsRead } from './read-marks.ts';
 import { createRoomSummaries } from './room-summaries.ts';
 import { createRoomListScreen } from './show-room-list.ts';
 import { summaryOfShownRoom } from './shown-room.ts';
+import { createTidyUpFlow, type TidyUpRoom } from './tidy-up-flow.ts';
 import { watchRooms } from './watch-rooms.ts';
 import { type SavedRoomWatch, watchSavedRoom } from './watch-saved-room.ts';
 
@@ -60,7 +61,7 @@ export type RoomList = {
   pin(roomId: string): void;
   /** Told when a room was. */
   onPinned(listener: () => void): () => void;
-  readonly tidyUpPlan: SelfDestructs['tidyUpPlan'];
+  readonly tidyUp: TidyUpRoom;
 };
 
 const NOT_PINNED = 'This device could not keep that. Check that its disk has space left, then try again.';
@@ -116,10 +117,12 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     forgetting: (own, pubkey) => forgettingOf(own, () => pubkey),
   });
   const forget = createForgetFlow({ person, dialogs: page.dialogs, rooms: savedRooms, say: page.showStatus });
+  const tidyUp = createTidyUpFlow({ ...page, account, rooms: savedRooms, plan: destructs.tidyUpPlan });
   const screen = createRoomListScreen({
     ...{ element: needs.element, seconds: page.seconds },
     actions: {
       ...{ open: needs.open, forget },
+      tidyUp: ({ roomId }) => tidyUp(roomId),
       pin: ({ roomId }) => pin(roomId),
       notifications: ({ roomId }) => notifications.in(roomId),
       dismiss(id) {
@@ -186,7 +189,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   const newcomer = () => account.remembered?.pubkey ?? keptVisitor(records) ?? '';
 
   const isToBeWatched = (room: SavedRoom) =>
-    room.link !== shownLink && !entered.has(room.roomId) && !isRoomOver(room, nowSeconds(clock));
+    room.link !== shownLink && !room.left && !entered.has(room.roomId) && !isRoomOver(room, nowSeconds(clock));
 
   function forgetSummaries(): void {
     watches.close();
@@ -219,7 +222,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   }
 
   function newsIn(room: SavedRoom): readonly RoomNews[] {
-    const summary = !isRoomOver(room, nowSeconds(clock)) && summaries.of(room);
+    const summary = !room.left && !isRoomOver(room, nowSeconds(clock)) && summaries.of(room);
     return summary ? [{ roomId: room.roomId, title: summary.name ?? roomTitle(room), ...summary.news }] : [];
   }
 
@@ -308,6 +311,6 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     isPinned: (roomId) => pins.has(roomId),
     pin,
     onPinned: pinned.add,
-    tidyUpPlan: destructs.tidyUpPlan,
+    tidyUp,
   };
 }

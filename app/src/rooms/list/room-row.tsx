@@ -15,6 +15,8 @@ import type { RoomRow } from './room-list-model.ts';
 export type RowActions = {
   open(row: RoomRow): void;
   pin(row: RoomRow): void;
+  /** The person leaves it, and wants nothing of theirs to stay behind. */
+  tidyUp(row: RoomRow): void;
   forget(row: RoomRow): void;
   /** What the person wants to hear of it. */
   notifications(row: RoomRow): RoomNotifications;
@@ -93,12 +95,15 @@ const MutedNote = ({ note }: Pick<RoomRow, 'note'>) => (
   </span>
 );
 
-const menuOf = (row: RoomRow, { pin, forget, notifications }: RowActions): MenuSections => [
+const menuOf = (row: RoomRow, { pin, tidyUp, forget, notifications }: RowActions): MenuSections => [
   [
     { label: row.pinned ? 'Unpin' : 'Pin', icon: 'pin', run: () => pin(row) },
     notificationsItem(`notifications-${row.roomId}`, notifications(row)),
   ],
-  [{ label: 'Forget room…', danger: true, run: () => forget(row) }],
+  [
+    { label: 'Leave and tidy up…', danger: true, run: () => tidyUp(row) },
+    { label: 'Forget room…', danger: true, run: () => forget(row) },
+  ],
 ];
 
 type NewsProps = { readonly note: ComponentChildren; readonly line: VNode | null };

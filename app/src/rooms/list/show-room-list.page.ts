@@ -18,7 +18,14 @@ const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QD
 function setUp(needs: Partial<RoomListScreenNeeds> = {}) {
   document.body.innerHTML = '<div id="rooms"></div><button id="newRoom">New room</button>';
   const choices: RoomNotifications = { level: 'inherit', mute: null, choose: vi.fn(), muteFor: vi.fn() };
-  const actions = { open: vi.fn(), pin: vi.fn(), forget: vi.fn(), dismiss: vi.fn(), notifications: () => choices };
+  const actions = {
+    open: vi.fn(),
+    pin: vi.fn(),
+    forget: vi.fn(),
+    tidyUp: vi.fn(),
+    dismiss: vi.fn(),
+    notifications: () => choices,
+  };
   const sync = { status: null as Status | null, lost: 0, retry: vi.fn() };
   const screen = createRoomListScreen({
     element: document.getElementById('rooms') as HTMLElement,

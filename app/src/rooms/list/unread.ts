@@ -7,7 +7,7 @@ import {
 } from '../../../../lib/chat/conversation-view.ts';
 import { mentionsMe, type NamedMember } from '../../../../lib/chat/mentions.ts';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
-import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
+import { isPrivateChat, type RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
 import { isNamed, type ReadUpTo, unreadLate, unreadSince } from '../../records/late-messages.ts';
 
 export type Reader = {
@@ -51,7 +51,7 @@ export function createUnreadSearch(reader: Reader, policy: RoomPolicy | undefine
 
 /** Who wants something of the reader by a message; null also for one that they have read. */
 function createJudge(reader: Reader, policy: RoomPolicy | undefined) {
-  const direct = policy?.members?.length === 2 && policy.members.includes(reader.participant);
+  const direct = isPrivateChat(policy, reader.participant);
   return (here: readonly NamedMember[], read: ReadUpTo) => {
     const members = [...here, reader];
     return (entry: ConversationEntry): Attention | null =>

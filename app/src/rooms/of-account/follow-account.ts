@@ -154,6 +154,8 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
       void forgetRoomData(roomId);
     },
     bury(roomId) {
+      // or it would be told anew as soon as the relays had lost it
+      sync?.reads?.forget(roomId);
       if (sync && bookmarks()?.value(roomId)?.room) sync.bookmarks.remove(roomId);
       buryRoom(records, roomId, clock.nowMs());
     },

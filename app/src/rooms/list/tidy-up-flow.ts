@@ -1,0 +1,33 @@
+import type { Person } from '../../account/person.ts';
+import type { Page } from '../../open/page.ts';
+import { openTidyUp } from '../../tidy-up/tidy-up-dialog.tsx';
+import type { TidyUpPlan } from '../../tidy-up/tidy-up-plan.ts';
+import type { PersonsRooms } from '../of-account/follow-account.ts';
+import { SIGNERS } from './forget-flow.ts';
+
+export type TidyUpFlowNeeds = Pick<Page, 'window' | 'showStatus'> & {
+  readonly account: Person['account'];
+  readonly rooms: Pick<PersonsRooms, 'isOnAccount'>;
+  /** Null when this device has nothing of the room. */
+  plan(roomId: string): TidyUpPlan | null;
+};
+
+/** Opens the dialog in which the person leaves a room without a trace. `endRoom` is for whoever may end it for everybody. */
+export type TidyUpRoom = (roomId: string, endRoom?: () => Promise<void>) => void;
+
+export const createTidyUpFlow =
+  ({ window, account, rooms, plan, showStatus }: TidyUpFlowNeeds): TidyUpRoom =>
+  (roomId, endRoom) => {
+    const { remembered, current } = account;
+    if (remembered && !current && rooms.isOnAccount(roomId)) {
+      const signer = SIGNERS[remembered.method];
+      const text =
+        `This room is saved to your Nostr account, and ${signer} is not connected in this tab. Leave the room, reconnect ` +
+        `${signer}, then tidy up so your account’s records go too.`;
+      showStatus({ kind: 'problem', text });
+      return;
+    }
+    const found = plan(roomId);
+    if (!found) showStatus({ kind: 'done', text: 'This device has left nothing in that room.' });
+    else openTidyUp({ document: window.document, plan: found, endRoom, say: showStatus });
+  };

@@ -1,0 +1,106 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startFiles } from '../testing/files.ts';
+import { startPerson } from '../testing/person.ts';
+import { startPublicRelay } from '../testing/relay.ts';
+
+const LETTER = 'letter.txt';
+
+let folder: string;
+let relay: Awaited<ReturnType<typeof startPublicRelay>>;
+let files: Awaited<ReturnType<typeof startFiles>>;
+
+beforeAll(async () => {
+  [folder, relay, files] = await Promise.all([
+    mkdtemp(join(tmpdir(), 'quendle-tidying-up-')),
+    startPublicRelay(),
+    startFiles(),
+  ]);
+  await writeFile(join(folder, LETTER), 'Dear all');
+});
+
+afterAll(async () => {
+  await Promise.all([relay.close(), files.close()]);
+  await rm(folder, { recursive: true, force: true });
+});
+
+async function start() {
+  const person = await startPerson({ relay: relay.url, files: files.url });
+  const { send } = person.shell.page();
+  return {
+    ...person,
+    async sendsFile() {
+      const { result } = await send('Runtime.evaluate', { expression: `document.querySelector('input[type=file]')` });
+      await send('DOM.setFileInputFiles', { objectId: result.objectId ?? '', files: [join(folder, LETTER)] });
+      await person.sees('Files you send are stored on 127.0.0.1');
+      await person.write('For you');
+    },
+    /** The only box in the dialog. */
+    ticks: () => person.evaluate(`document.querySelector('dialog [type=checkbox]').click()`),
+  };
+}
+
+test('whoever leaves a room hears no more of it until they come back', async () => {
+  const [ann, ben] = await Promise.all([start(), start()]);
+  await ben.startsRoom('Ben', 'Garden');
+  await ann.joins(await ben.invites(), 'Ann');
+  await ben.sees('2 here');
+  for (const person of [ann, ben]) await person.clicks('Close this room');
+  await ann.clicks('New room');
+  await ann.fills('Room name (optional)', 'Choir');
+  await ann.clicks('Start a room');
+  await ben.opens(await ann.invites());
+  await ben.clicks('Join');
+  await ann.sees('2 here');
+  await ben.clicks('More');
+  await ben.clicks('Leave room…');
+  await ben.clicks('Leave');
+  await ben.sees('Choose a room');
+  await ann.write('Anybody here?');
+  await ann.clicks('Garden');
+  await ann.write('The beans are coming up');
+  const rooms = () => ben.evaluate<string>(`document.getElementById('rooms').innerText`);
+  await expect.poll(rooms, { timeout: 20_000 }).toContain('The beans are coming up');
+  expect(await rooms()).not.toContain('Anybody here?');
+  await ben.clicks('Choir');
+  await ben.clicks('Join');
+  await ben.sees('Anybody here?');
+  await Promise.all([ann.close(), ben.close()]);
+});
+
+test('whoever leaves a room and tidies up takes along what is theirs, and nothing else', async () => {
+  const [ann, ben] = await Promise.all([start(), start()]);
+  await ben.signsIn('2'.repeat(64));
+  await ann.startsRoom('Ann', 'Choir');
+  await ben.opens(await ann.invites());
+  await ben.fills('Your name', 'Ben');
+  await ben.clicks('Continue with your Nostr account');
+  await ann.write('Who has the notes?');
+  await ben.sees('Who has the notes?');
+  const messages = () => [...relay.events.values()].filter(({ kind }) => kind === 1460).length;
+  const anns = messages();
+  await ben.sendsFile();
+  await ann.sees('For you');
+  expect([messages() - anns, files.blobs.size]).toEqual([1, 1]);
+
+  await ben.clicks('More');
+  await ben.clicks('Leave room…');
+  await ben.sees('Also ask relays and the file server to delete what I left');
+  await ben.ticks();
+  await ben.clicks('Leave');
+  await ben.clicks('Leave and tidy up');
+  await ben.sees('Tidied up');
+  // of their account, only the word that they have left stays
+  const kept = [...relay.events.values()].filter(({ kind }) => kind === 30078);
+  expect(kept.map(({ tags }) => tags.find(([name]) => name === 'l'))).toEqual([['l', 'quendle.rooms.v1']]);
+  expect([messages() - anns, files.blobs.size]).toEqual([0, 0]);
+  await ben.clicks('Done');
+  await ben.sees('No rooms on this device yet');
+  expect(await ben.evaluate(`Object.keys(localStorage).filter((name) => name.includes('deletion'))`)).toEqual([]);
+
+  await ann.write('Goodbye');
+  await ann.sees('Goodbye');
+  await Promise.all([ann.close(), ben.close()]);
+});
