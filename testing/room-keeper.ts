@@ -1,3 +1,4 @@
+import { WebSocket } from 'ws';
 import { encodeControlMessage, parseControlMessage } from '../lib/chat/control-message.ts';
 import { randomBytes, toHex } from '../lib/crypto/bytes.ts';
 import { nowSeconds, systemClock } from '../lib/flow/clock.ts';
@@ -9,6 +10,7 @@ import { createRoomInvitation } from '../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../lib/room/links/room-link.ts';
 import { deriveRoom, generateRoomSecret } from '../lib/room/room-keys.ts';
 import { createRoomSession } from '../lib/session/room-session.ts';
+import { certificate } from './tls.ts';
 
 const GRANT_SECONDS = 30 * 24 * 60 * 60;
 
@@ -19,7 +21,7 @@ export async function startRoomKeeper(relay: string) {
   const { invitation, inviterSk } = createRoomInvitation(true);
   const transport = new RelayPool([relay], {
     ...{ clock: systemClock, random: Math.random },
-    openSocket: (url) => new WebSocket(url),
+    openSocket: (url) => new WebSocket(url, { ca: certificate().cert }) as unknown as globalThis.WebSocket,
   });
   const now = nowSeconds(systemClock);
   await transport.publish(encodePersistentInvitation({ invitation, inviterSk, secret, now }));
@@ -38,6 +40,18 @@ export async function startRoomKeeper(relay: string) {
   return {
     ...{ roomId, authority: invitation.inviter },
     link: encodeRoomLink('https://example.org/j/', { invitation, relays: [relay], iceUrls: [], name: 'Choir' }),
+    says: say,
+    participant: session.participant,
+    /** The conversations beside the room's own, from now on. */
+    lists: (...channels: readonly string[]) =>
+      say(session.sign({ op: 'channels', host: session.participant, channels, epoch: session.epoch })),
+    /** Whoever goes by these names may act for the room's owner. */
+    trusts: (...names: readonly string[]) => {
+      const admins = session
+        .participants()
+        .flatMap(({ name, participant }) => (names.includes(name ?? '') ? participant : []));
+      return say(session.sign({ op: 'admins', host: session.participant, admins, epoch: session.epoch }));
+    },
     keepFilesOn: (node: string) => say(session.sign({ op: 'storage', nodes: [node], version: now })),
     /** Whoever has asked, or asks from now on, may use the group's computer. */
     letIn(node: string) {

@@ -1,5 +1,6 @@
 import type { ChatMessage } from '../chat/message.ts';
 import { writersOf } from '../chat/writers.ts';
+import { type AgentOwner, ownerIn } from '../room/wire/agent-owner.ts';
 import type { CallRecord, RosterEntry, RosterTrack } from '../room/wire/roster-entry.ts';
 
 export type NamedPerson = { readonly participant: string; readonly name: string | null };
@@ -11,6 +12,8 @@ export type Participant = NamedPerson & {
   readonly agent: boolean;
   /** An agent that confirms what is said to it. */
   readonly requestReceipts: boolean;
+  /** For whom the agent speaks. */
+  readonly owner?: AgentOwner | undefined;
   readonly tracks: readonly (RosterTrack & { readonly device: string })[];
   readonly call: (CallRecord & { readonly devices: readonly CallDevice[] }) | null;
   /** The device whose microphone and loudspeaker speak for the person in a call. */
@@ -42,6 +45,7 @@ export function peopleHere(entries: readonly Entry[]): readonly Participant[] {
     devices: [...new Set(own.map(({ device }) => device))],
     agent: own.some(({ agent }) => agent),
     requestReceipts: own.some(({ requestReceipts }) => requestReceipts),
+    owner: own.map(ownerIn).find((owner) => owner !== null) ?? undefined,
     tracks: own.flatMap(({ tracks, device }) => tracks.map((track) => ({ ...track, device }))),
     call: newestCall(own),
     mic: claimant(own, 'mic'),

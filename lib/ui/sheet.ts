@@ -96,7 +96,8 @@ export function openSheet(document: Document, options: SheetOptions): Sheet {
   // it may be open again by now, in the other way
   dialog.addEventListener('close', () => dialog.open || sheet.close());
   dialog.addEventListener('keydown', ({ key, isComposing }) => {
-    if (key === 'Escape' && !isComposing && isAtSide() && pending === 0) sheet.close();
+    const isForMenu = dialog.querySelector(':popover-open') !== null;
+    if (key === 'Escape' && !isComposing && !isForMenu && isAtSide() && pending === 0) sheet.close();
   });
   const showOtherWay = () => {
     dialog.close();

@@ -1,10 +1,17 @@
+import type { OperationOf } from '../../lib/chat/control-message.ts';
 import { startPerson } from '../../testing/person.ts';
 import { startPublicRelay } from '../../testing/relay.ts';
+import { startRoomKeeper } from '../../testing/room-keeper.ts';
 import { startStun } from '../../testing/stun.ts';
 
 export type Ada = Awaited<ReturnType<typeof startPerson>>;
 
-type People = { readonly ada: Ada; readonly jonas: Ada };
+type People = {
+  readonly ada: Ada;
+  readonly jonas: Ada;
+  /** Has made another room, which it looks after. */
+  readonly keeper: Awaited<ReturnType<typeof startRoomKeeper>>;
+};
 
 /** A screen of the program, and the steps that lead there from the one before. */
 type Screen = readonly [name: string, steps: (people: People) => Promise<unknown>];
@@ -247,8 +254,59 @@ const SCREENS: readonly Screen[] = [
     },
   ],
   [
+    'conversations',
+    async ({ ada, jonas, keeper }) => {
+      for (const each of [ada, jonas]) {
+        await each.opens(keeper.link);
+        await each.clicks('Join');
+      }
+      await ada.sees('3 here');
+      await keeper.trusts('Ada Winter');
+      await keeper.lists('paperwork', 'viewings');
+      await keeper.says(offer(keeper.participant));
+      await jonas.clicks('viewings');
+      await jonas.write('Thursday at five, with the balcony');
+      await ada.sees('Next unread: viewings (1)');
+      await keeper.says({ op: 'approval-request', id: 'q1', text: 'May I write to the caretaker about the keys?' });
+      await ada.sees('May I write');
+    },
+  ],
+  [
+    'conversations of a room',
+    async ({ ada }) => {
+      await ada.clicks('Room info');
+      await ada.clicks('Conversations');
+    },
+  ],
+  [
+    'agents',
+    async (people) => {
+      await closes(people);
+      await people.ada.clicks('More');
+      await people.ada.clicks('Add an agent…');
+    },
+  ],
+  [
+    'how one appears',
+    async ({ ada }) => {
+      await ada.clicks('How you appear');
+    },
+  ],
+  [
+    'closed conversation',
+    async (people) => {
+      const { ada, keeper } = people;
+      await closes(people);
+      await ada.clicks('viewings');
+      await ada.fills('Message', 'Then I come along');
+      await keeper.lists('paperwork');
+      await ada.sees('This conversation is closed.');
+    },
+  ],
+  [
     'keyboard shortcuts',
     async ({ ada }) => {
+      await ada.clicks('Close this room');
       await showsSettings(ada, 'About');
       await ada.clicks('Keyboard shortcuts');
     },
@@ -284,6 +342,17 @@ const SCREENS: readonly Screen[] = [
 
 const SOMEBODY = 'npub10xlxvlhemja6c4dqv22uapctqupfhlxm9h8z3k2e72q4k9hcz7vqpkge6d';
 
+const offer = (host: string): OperationOf<'catalogue'> => ({
+  op: 'catalogue',
+  host,
+  name: 'Kim’s computer',
+  agents: [
+    { id: 'robin', name: 'Robin', description: 'Reads along and keeps lists.', listens: true },
+    { id: 'wren', name: 'Wren', description: 'Finds dates that suit everybody.' },
+  ],
+  running: [{ id: 'robin', name: 'Robin', since: 1 }],
+});
+
 const SAID_BY_JONAS = [
   'Good morning! Who brings the tea on Saturday?',
   'And does anybody still have the big kettle? The small one was never enough for all of us, as far as I remember.',
@@ -301,10 +370,14 @@ export const standsStill = ({ evaluate }: Ada) =>
 export async function walkScreens(visit: (name: string, ada: Ada) => Promise<void>): Promise<void> {
   const [relay, stun] = await Promise.all([startPublicRelay(), startStun()]);
   const servers = { relay: relay.url, stun: stun.url };
-  const [ada, jonas] = await Promise.all([startPerson(servers), startPerson(servers)]);
+  const [ada, jonas, keeper] = await Promise.all([
+    startPerson(servers),
+    startPerson(servers),
+    startRoomKeeper(relay.url),
+  ]);
   try {
     for (const [name, steps] of SCREENS) {
-      await steps({ ada, jonas });
+      await steps({ ada, jonas, keeper });
       // what rings goes on for ever
       await ada.evaluate(`Promise.allSettled(document.getAnimations()
         .filter(({ effect }) => effect.getComputedTiming().endTime < Infinity)
@@ -312,7 +385,7 @@ export async function walkScreens(visit: (name: string, ada: Ada) => Promise<voi
       await visit(name, ada);
     }
   } finally {
-    await Promise.all([ada.close(), jonas.close()]);
+    await Promise.all([ada.close(), jonas.close(), keeper.close()]);
     await Promise.all([relay.close(), stun.close()]);
   }
 }

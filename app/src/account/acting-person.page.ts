@@ -37,6 +37,7 @@ function openWindow(device = createMemoryStore(), { ownRelays = () => [], search
     followProfile: (): AccountProfile => ({
       of: () => null,
       forRoom: async () => null,
+      keep: none,
       askAgain: none,
       startAnew: none,
     }),

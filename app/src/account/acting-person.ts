@@ -79,6 +79,8 @@ export interface ActingPerson {
   onShown(listener: () => void): () => void;
   /** Their public profile, for a room in which they are under this key. Null where they go by a name alone. */
   profileFor(participant: string): Promise<RosterProfile | null>;
+  /** Rooms get this one from now on. Throws the sentence to show when they have not signed it. */
+  keepProfile(participant: string, record: unknown): void;
   /** What they can do about who they are. */
   readonly actions: AccountActions;
   /** Those who are kept here and do not act now. */
@@ -249,6 +251,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     forgetBrowser: orSayWhyNot(forgetBrowser),
     profileFor: async (participant) =>
       participant === account.remembered?.pubkey ? profile.forRoom(participant) : null,
+    keepProfile: (participant, record) => profile.keep(participant, record),
     onChange: changed.add,
   };
 }

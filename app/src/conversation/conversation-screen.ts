@@ -29,6 +29,8 @@ export type ConversationScreenNeeds = {
 
 /** Where one conversation at a time is read, searched and written in. It holds nothing of it. */
 export type ConversationScreen = {
+  /** The `key` of the one that stands there. */
+  readonly shown: string | null;
   /** Until it leaves the screen. */
   show(open: OpenConversation, shown: Life): void;
 };
@@ -40,10 +42,20 @@ export function createConversationScreen(needs: ConversationScreenNeeds): Conver
     openAll: picker.openReaction,
   };
 
+  let shownKey: string | null = null;
+
   return {
+    get shown() {
+      return shownKey;
+    },
     show(open, shown) {
-      const { conversation, delivery, actions, submit, files, draftStore, say } = open;
-      const { log: chat, me } = conversation;
+      const { conversation, delivery, submit, files, draftStore, say } = open;
+      const { log: chat, me, key, closedNote = null } = conversation;
+      const actions = closedNote === null ? open.actions : null;
+      shownKey = key;
+      shown.onClose(() => {
+        shownKey = null;
+      });
       const copy = (text: string) => void copyText(unsent.ownerDocument, text).then(say);
       const sendAgain = (messageId: string) =>
         void delivery.retry(messageId).catch((error) => say({ kind: 'problem', text: sendFailureMessage(error) }));
@@ -61,8 +73,9 @@ export function createConversationScreen(needs: ConversationScreenNeeds): Conver
       };
       shown.onClose(search.follow(searched));
       showUnsent({ element: unsent, clock, open, diagnose: needs.diagnose }, shown);
-      composer.show(conversation.key, {
-        ...{ submit, files, store: draftStore },
+      composer.show(key, {
+        ...{ submit, files, store: draftStore, closedNote },
+        place: conversation.intro === undefined ? undefined : conversation.title,
         editLatest: () => actions?.editLatest() || log.focusLatest(),
         others: () => othersIn(conversation),
       });

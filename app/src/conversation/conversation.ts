@@ -37,6 +37,10 @@ export type Conversation = {
   /** Whether the event can be read on one of its relays. Null when none has it, and not all of them say so. */
   isKept(event: NostrEvent): Promise<boolean | null>;
   readonly life: Life;
+  /** For one of several: what it is for, above its first message. */
+  readonly intro?: string | undefined;
+  /** Why nobody can write there now, or null. Absent where they always can. */
+  readonly closedNote?: string | null;
 };
 
 export type PersonThere = NamedMember & CalledAgent;

@@ -23,7 +23,7 @@ export type OpenConversationNeeds = {
   readonly conversation: Conversation;
   readonly outbox: Outbox;
   readonly delivery: ConversationDelivery;
-  readonly notes: RoomNotes;
+  readonly notes: Pick<RoomNotes, 'all' | 'onChange'>;
   /** Null where nobody notes how far people read. */
   readonly news: (() => News) | null;
   /** Null where nobody keeps where they stopped reading. */

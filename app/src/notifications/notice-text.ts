@@ -10,19 +10,21 @@ const LONGEST_BODY = 400;
 
 const tagOf = (roomId: string, about: string) => `quendle:${roomId}:${about}`;
 
-export const messageTag = (roomId: string) => tagOf(roomId, 'Chat');
+/** Each conversation has one. A channel may be called "knock". */
+export const messageTag = ({ roomId, channel }: Pick<Room, 'roomId' | 'channel'>) =>
+  tagOf(roomId, channel === undefined ? 'Chat' : `#${channel}`);
 export const knockTag = (roomId: string) => tagOf(roomId, 'knock');
 
-type Room = { readonly roomId: string; readonly title: string };
+type Room = { readonly roomId: string; readonly channel?: string; readonly title: string };
 
 /** `said` is null for somebody who does not want others to read it over their shoulder. */
 export const messageNotice = (
-  { roomId, title }: Room,
+  { title, ...room }: Room,
   said: { readonly by: string; readonly message: ChatMessage } | null,
 ): NoticeText => ({
   title: beginningOf(title, LONGEST_TITLE),
   body: said ? beginningOf(`${said.by}: ${wordsOf(said.message)}`, LONGEST_BODY) : 'New message',
-  tag: messageTag(roomId),
+  tag: messageTag(room),
 });
 
 export const knockNotice = ({ roomId, title }: Room, name: string): NoticeText => ({

@@ -163,3 +163,18 @@ test('whoever draws muted rooms hears when a mute has ended, also of one that en
   await clock.sleep(7_200_000);
   expect(told.at(-1)).toBeNull();
 });
+
+test('what is new beside a room’s own conversation is told by itself', () => {
+  const { notices, shown, now, unread } = sitDown();
+  const room = {};
+  const news = (text: string) => {
+    const messages = entriesSince([said(ANN, text, now())], 0);
+    const fresh = messages.map((entry) => ({ entry, isForReader: () => false }));
+    return { roomId: CHOIR, channel: 'knock', title: 'Choir · knock', unread: fresh, nameOf: String };
+  };
+  notices.follow([news('Green?')], room);
+  unread([said(ANN, 'Hello', now())]);
+  expect(shown.map(({ tag }) => tag)).toEqual([`quendle:${CHOIR}:#knock`, CHAT]);
+  notices.follow([], room);
+  expect(shown.map(({ tag }) => tag)).toEqual([CHAT]);
+});

@@ -8,9 +8,11 @@ import { isNoticeSettingOn } from './notice-settings.ts';
 import { destructNotice, knockNotice, knockTag, messageNotice, messageTag } from './notice-text.ts';
 import { effectiveLevel, shouldNotify } from './notification-levels.ts';
 
-/** What is unread in a room of the person's list. */
+/** What is unread in a room of the person's list, or in a conversation beside its own. */
 export type RoomNews = {
   readonly roomId: string;
+  /** Of the conversation. Absent for the room's own. */
+  readonly channel?: string;
   readonly title: string;
   readonly unread: readonly UnreadMessage[];
   readonly nameOf: PersonLabel;
@@ -24,8 +26,11 @@ type UnreadMessage = {
 
 /** Tells somebody who does not look at the window what is new, as loudly as they asked for. */
 export type Notices = {
-  /** To be called with all rooms whenever something has changed in one. */
-  follow(rooms: readonly RoomNews[]): void;
+  /**
+   * To be called with all rooms whenever something has changed in one, and by an open room with the conversations beside its
+   * own: `from` tells apart who knows of what.
+   */
+  follow(rooms: readonly RoomNews[], from?: object): void;
   /** Somebody asks to come in. Gives what is to be called when they need no answer any more. */
   knocked(room: Pick<RoomNews, 'roomId' | 'title'>, name: string): () => void;
   /** A room will soon destroy itself, as the text says. Gives what is to be called when it is gone: the notice names it. */
@@ -38,8 +43,8 @@ export type NoticesNeeds = {
   readonly person: Pick<Life, 'onClose'> & { readonly pubkey: string | null; readonly records: PersonStore };
   readonly settings: DeviceStore;
   readonly deliver: Deliver;
-  /** Whether the person sees what comes into the room now, and so reads it. */
-  isReading(roomId: string): boolean;
+  /** Whether the person sees what comes into the conversation now, and so reads it. */
+  isReading(roomId: string, channel?: string): boolean;
   /** Whether the window is in front, and somebody sits there. */
   isAttended(): boolean;
 };
@@ -55,56 +60,61 @@ export function createNotices(needs: NoticesNeeds): Notices {
   const { clock, person, settings, deliver, isReading, isAttended } = needs;
   const oldUntil = nowSeconds(clock) - OLD_NEWS_SECONDS;
   const heard = new Set<string>();
-  /** Rooms with a notice on the screen. */
+  /** The tags of notices that are on the screen. */
   const told = new Set<string>();
+  const sources = new Map<object | undefined, readonly RoomNews[]>();
   let now: ReadonlyMap<string, RoomNews> = new Map();
   const isOn = () => isNoticeSettingOn(settings, 'notify');
   const inRoom = (roomId: string) => [person.records, person.pubkey, roomId, nowSeconds(clock)] as const;
 
-  function hear({ roomId, unread }: RoomNews): void {
+  function hear(room: RoomNews): void {
+    const { roomId, channel, unread } = room;
     const fresh = unread.filter(({ entry }) => !heard.has(entry.key));
     for (const { entry } of fresh) heard.add(entry.key);
-    if (fresh.length === 0 || !isOn() || isReading(roomId)) return;
+    if (fresh.length === 0 || !isOn() || isReading(roomId, channel)) return;
     const level = effectiveLevel(...inRoom(roomId));
     const isWanted = ({ entry, isForReader }: UnreadMessage) =>
       entry.original.sentAt >= oldUntil && (level === 'all' || (level === 'mentions' && isForReader()));
     const wanted = fresh.findLast(isWanted)?.entry;
     if (!wanted) return;
     const isLate = nowSeconds(clock) - wanted.original.sentAt > JUST_SAID_SECONDS;
-    if (isLate) clock.later(() => tell(roomId, wanted.key), READ_ELSEWHERE_MS);
-    else tell(roomId, wanted.key);
+    const tag = messageTag(room);
+    if (isLate) clock.later(() => tell(tag, wanted.key), READ_ELSEWHERE_MS);
+    else tell(tag, wanted.key);
   }
 
   /** Unless it was read or taken back meanwhile, or the person wants to hear no more. */
-  function tell(roomId: string, key: string): void {
-    const room = now.get(roomId);
+  function tell(tag: string, key: string): void {
+    const room = now.get(tag);
     const entry = room?.unread.find((each) => each.entry.key === key)?.entry;
-    if (!room || !entry || !isOn() || !shouldNotify(...inRoom(roomId))) return;
+    if (!room || !entry || !isOn() || !shouldNotify(...inRoom(room.roomId))) return;
     const { shown } = entry;
     const by = room.nameOf(shown.participant, shown.name);
     deliver.showNotification(
       messageNotice(room, isNoticeSettingOn(settings, 'showText') ? { by, message: shown } : null),
-      roomId,
+      room.roomId,
     );
-    told.add(roomId);
+    told.add(tag);
   }
 
-  function takeBack(roomId: string): void {
-    told.delete(roomId);
-    deliver.takeBack(messageTag(roomId));
+  function takeBack(tag: string): void {
+    told.delete(tag);
+    deliver.takeBack(tag);
   }
 
   person.onClose(() => {
     now = new Map();
-    for (const roomId of told) takeBack(roomId);
+    for (const tag of told) takeBack(tag);
   });
 
   return {
-    follow(rooms) {
+    follow(rooms, from) {
       const before = now;
-      now = new Map(rooms.map((room) => [room.roomId, room]));
-      for (const room of rooms) if (room.unread !== before.get(room.roomId)?.unread) hear(room);
-      for (const roomId of told) if (!now.get(roomId)?.unread.length) takeBack(roomId);
+      sources.set(from, rooms);
+      if (rooms.length === 0) sources.delete(from);
+      now = new Map([...sources.values()].flat().map((room) => [messageTag(room), room]));
+      for (const room of rooms) if (room.unread !== before.get(messageTag(room))?.unread) hear(room);
+      for (const tag of told) if (!now.get(tag)?.unread.length) takeBack(tag);
     },
     knocked(room, name) {
       if (isAttended() || !isOn() || !shouldNotify(...inRoom(room.roomId))) return () => {};

@@ -6,10 +6,10 @@ import type { RoomNotifications } from './room-notifications.ts';
 /** The item that leads to what the person wants to hear of a room. Its id has to be the only one on the page. */
 export const notificationsItem = (id: string, notifications: RoomNotifications): MenuItem => ({
   ...{ id, label: 'Notifications', icon: 'bell' },
-  sections: () => sectionsFor(notifications),
+  sections: () => notificationSections(notifications),
 });
 
-function sectionsFor({ level, mute, choose, muteFor }: RoomNotifications): MenuSections {
+export function notificationSections({ level, mute, choose, muteFor }: RoomNotifications): MenuSections {
   const levels = NOTIFY_MODES.map((mode) => ({
     label: NOTIFY_LABELS[mode],
     checked: mode === level,

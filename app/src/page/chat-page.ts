@@ -53,7 +53,7 @@ export function createChatPage(needs: ChatPageNeeds) {
     ...{ invite, joinRule, shareRelays: () => commands?.shareRelays ?? null },
     keepInvitation: async (rumor) => (await here.chats?.keep(rumor)) ?? false,
   });
-  const { people, composer, showDestination } = parts;
+  const { people, composer, conversation, showDestination } = parts;
   // a draft that is not kept would end with the page
   window.addEventListener('beforeunload', (event) => composer.mayLoseDrafts && event.preventDefault());
   const { quendleDesktop: desktop } = window;
@@ -63,7 +63,7 @@ export function createChatPage(needs: ChatPageNeeds) {
   const { deliver, inbox, offers } = parts;
   const joinCall = (choices: JoinChoices) => commands?.joinCall(choices);
   const partsOf = (person: Person) =>
-    personParts(person, page, { ...needs, deliver, inbox, offers, composer, showChats, joinCall });
+    personParts(person, page, { ...needs, deliver, inbox, offers, composer, conversation, showChats, joinCall });
   let here = partsOf(people.current);
 
   /** What people have chosen at the door of a room. */

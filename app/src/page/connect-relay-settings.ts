@@ -5,12 +5,12 @@ import type { RelayScope } from '../relays/relay-choices.ts';
 import { openRelaySettings } from '../relays/settings/relay-settings.tsx';
 import type { RoomCommands } from './room-parts.ts';
 
-/** Joins the dialog to the account and the room on screen. Gives what opens it on the person's own relays. */
+/** Joins the dialog to the account and the room on screen. Gives what opens it: on that room's relays, unless told otherwise. */
 export function connectRelaySettings(
   { relays, clock, stage, dialogs, window }: Page,
   account: AccountContext,
   shareRelays: () => RoomCommands['shareRelays'],
-): () => void {
+): (scope?: RelayScope) => void {
   let shownRoom: ReturnType<RelayAuthPromptNeeds['room']> = null;
   const room = () => shownRoom;
   stage.onEntered((entered) =>
@@ -40,5 +40,5 @@ export function connectRelaySettings(
     },
     identify: createRelayAuthPrompt({ account, dialogs, grants: relays.grants, room }),
   };
-  return () => openRelaySettings(window.document, needs, 'default');
+  return (scope) => openRelaySettings(window.document, needs, scope);
 }

@@ -2,10 +2,8 @@ import type { ActingPerson } from '../account/acting-person.ts';
 import type { Page } from '../open/page.ts';
 import { createSettings, type SettingsNeeds, type ShowSettingsPage } from '../settings/settings-pane.tsx';
 import { connectNetwork } from './connect-network.ts';
-import { connectRelaySettings } from './connect-relay-settings.ts';
 import type { PageNeeds } from './create-page.ts';
 import { byId } from './page-elements.ts';
-import type { RoomCommands } from './room-parts.ts';
 
 /** Joins the settings to all that they are about. Gives what leads to one of their pages. */
 export function connectSettings(
@@ -17,7 +15,7 @@ export function connectSettings(
   > & {
     readonly people: ActingPerson;
   },
-  shareRelays: () => RoomCommands['shareRelays'],
+  openRelays: SettingsNeeds['openRelays'],
 ): ShowSettingsPage {
   const { stage, fileServers } = page;
   const { people } = parts;
@@ -30,7 +28,7 @@ export function connectSettings(
     version: import.meta.env.VERSION,
     connectedRelays: () => [...page.relays.connected()].sort(),
     openNetwork: connectNetwork(page),
-    openRelays: connectRelaySettings(page, people.account, shareRelays),
+    openRelays,
     rename(name) {
       people.current.rename(name);
       for (const room of [stage.shown, stage.docked]) room?.joined?.session.setDisplayName(name);

@@ -23,6 +23,7 @@ import type { ShowSettingsPage } from '../settings/settings-pane.tsx';
 import { createDestinations } from '../shell/destinations.tsx';
 import { connectDiagnostics } from './connect-diagnostics.ts';
 import { connectPeople } from './connect-people.ts';
+import { connectRelaySettings } from './connect-relay-settings.ts';
 import { connectSettings } from './connect-settings.ts';
 import type { PageNeeds } from './create-page.ts';
 import { byId } from './page-elements.ts';
@@ -51,12 +52,13 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
   const publicRelays = windowPublicRelays(page);
   const inbox = part('private messages', () => connectInbox(page, people, lookups, keepInvitation));
   const openInboxRelays = connectPeople(page, people, inbox, () => void showSettingsPage('account'));
+  const openRelays = connectRelaySettings(page, people.account, shareRelays);
   const showPage = part('settings', () =>
     connectSettings(
       page,
       needs,
       { people, lookups, inbox, openInboxRelays, chime, diagnose, publicRelays, showDestination },
-      shareRelays,
+      () => openRelays('default'),
     ),
   );
   const search = createSearchDialog(window.document, clock);
@@ -75,7 +77,7 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
   });
   const files = part('files', () => createPageFiles(page, people.account, () => showSettingsPage('files')));
   return {
-    ...{ deliver, diagnose, showDestination, showSettingsPage },
+    ...{ deliver, diagnose, showDestination, showSettingsPage, openRelays },
     ...{ people, inbox, offers: createPeopleOffers(), composer, search, conversation, files, windowCall, publicRelays },
   };
 }

@@ -2,6 +2,8 @@ import type { Person } from '../account/person.ts';
 import { whoAsks } from '../account/who-goes-in.ts';
 import type { JoinChoices } from '../calls/join-choices.ts';
 import type { Composer } from '../conversation/composer/composer.ts';
+import type { ConversationScreen } from '../conversation/conversation-screen.ts';
+import { isReadingLatest } from '../conversation/log/read-marks.ts';
 import { keepDeletingFiles } from '../files/deleting/delete-files.ts';
 import { createUploadHolds, type UploadHolds } from '../files/group-storage/upload-holds.ts';
 import { connectPrivateChats } from '../invitations/connect-private-chats.ts';
@@ -16,8 +18,8 @@ import type { Page } from '../open/page.ts';
 import type { PageInbox } from '../people/inbox/connect-inbox.ts';
 import type { PeopleOffers } from '../people/pane/host.ts';
 import { createParticipantPhotos, type ParticipantPhotos } from '../pictures/participant-photos.ts';
+import { conversationKey, MAIN_CONVERSATION } from '../room/conversations/conversation-list.ts';
 import { addKeptRelays } from '../room/facts/room-relays.ts';
-import { isReadingLatest } from '../rooms/list/read-marks.ts';
 import { createRoomList, type RoomList } from '../rooms/list/room-list.ts';
 import { drawStart } from '../shell/start-view.tsx';
 import { byId } from './page-elements.ts';
@@ -50,11 +52,12 @@ export type PersonPartsNeeds = {
   /** Whatever else is on screen gives way to the rooms. */
   showChats(): void;
   readonly composer: Pick<Composer, 'forgetRoom'>;
+  readonly conversation: Pick<ConversationScreen, 'shown'>;
 };
 
 /** Everything that somebody has as long as they act at this window. A new subject adds a line. */
 export function personParts(person: Person, page: Page, needs: PersonPartsNeeds): PersonParts {
-  const { unreadChanged, showChats, deliver, composer, inbox, offers, joinCall } = needs;
+  const { unreadChanged, showChats, deliver, composer, conversation, inbox, offers, joinCall } = needs;
   const { stage, clock, relays, attendance } = page;
   addKeptRelays(person.records, relays.choices);
   const holds = createUploadHolds();
@@ -72,7 +75,9 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
   const notifications = createPersonNotifications({ ...page, person });
   const notices = createNotices({
     ...{ clock, person, deliver, settings: page.store },
-    isReading: (roomId) => stage.shown?.access?.roomId === roomId && isReadingLatest(viewport, attendance),
+    isReading: (roomId, channel) =>
+      conversation.shown === conversationKey(roomId, channel ?? MAIN_CONVERSATION) &&
+      isReadingLatest(viewport, attendance),
     isAttended: () => attendance.isThere,
   });
   let news: readonly RoomNews[] = [];

@@ -22,7 +22,11 @@ import type { OpenRoom } from '../open/open-room.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import { roomBar } from '../room/bar/room-bar.tsx';
-import { roomConversations } from '../room/conversations/room-conversations.ts';
+import { showQuestions } from '../room/control/agent-questions-view.tsx';
+import { followRoomControl } from '../room/control/room-control.ts';
+import { stopOwnMedia } from '../room/control/stop-own-media.ts';
+import { showConversationTabs } from '../room/conversations/conversation-tabs.tsx';
+import { followConversations } from '../room/conversations/follow-conversations.ts';
 import { leaveRoom } from '../room/details/leave-room.ts';
 import { createRoomDetails } from '../room/details/show-details.tsx';
 import { endingOf } from '../room/endings/countdown.ts';
@@ -33,6 +37,7 @@ import { reseedRoomArchive } from '../room/facts/reseed-room-archive.ts';
 import { followRoomFacts, type RoomFacts } from '../room/facts/room-facts.ts';
 import { createRoomPhotos } from '../room/people/room-photos.ts';
 import { shareOwnProfile } from '../room/people/share-own-profile.ts';
+import { openShareProfile } from '../room/people/share-profile-sheet.tsx';
 import { roomNews } from '../rooms/list/room-news.ts';
 import { byId } from './page-elements.ts';
 import type { PageParts } from './page-parts.ts';
@@ -56,7 +61,7 @@ export type RoomCommands = {
 
 export type RoomPartsNeeds = Pick<
   PageParts,
-  'people' | 'composer' | 'conversation' | 'search' | 'files' | 'windowCall' | 'publicRelays'
+  'people' | 'composer' | 'conversation' | 'search' | 'files' | 'windowCall' | 'publicRelays' | 'openRelays'
 > &
   Pick<PersonParts, 'chats' | 'list' | 'holds' | 'notices' | 'notifications' | 'photos'> &
   Pick<WaysIn, 'replaceKey'> & {
@@ -84,13 +89,18 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   shareOwnProfile(room, needs.people);
   const links = createLinkChanges(room);
   const renewLink = keepLinkWorking(room, links.retired);
-  const { storage, shareRelays } = followRoomFacts(room, renewLink);
+  const { storage, shareRelays, readers } = followRoomFacts(room, renewLink);
   const files = needs.files(room, storage, needs.holds);
-  const conversations = roomConversations(room, {
-    ...{ files, composer, photos, news: roomNews(room) },
+  const control = followRoomControl(room);
+  const conversations = followConversations(room, {
+    ...{ files, composer, photos, keeper: control.keeper, hosts: control.hosts, news: roomNews(room) },
     volumesFor: (participant) => call.volumesFor(participant),
+    show: needs.conversation.show,
+    noteReading: (shown, onRead) => needs.list.reads(room, shown, onRead),
+    viewport: byId('chatViewport'),
+    tellNews: (news) => needs.notices.follow(news, room),
   });
-  stage.whileShown(room, (shown) => needs.conversation.show(conversations.main, shown));
+  showConversationTabs(room, byId('conversations'), conversations);
   const approved = createApprovedRooms({ store: records, clock, lock });
   if (needs.chats) noteChatUse(room, needs.chats);
   followLink(room);
@@ -106,6 +116,8 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     ...{ pane: byId('callPane'), dock: byId('callDock'), views: callViews },
     ...{ speaking: call.speaking, photos, composer },
   });
+  const questions = control.read({ readers, note: conversations.note, silence: () => stopOwnMedia(call) });
+  showQuestions(room, byId('approvals'), questions, control);
   showRing(room, call, { element: byId('callNotice'), photos });
 
   const endRoom = createEndRoom(room, () => linksToEnd(room));
@@ -113,8 +125,10 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const details = createRoomDetails(room, {
     leave,
     ...{ replaceKey: needs.replaceKey, openAccount: needs.openAccount, invite: needs.invite, files, photos },
+    shareProfile: () => void openShareProfile(room, needs.people),
     ending: endRoom,
-    appearance,
+    ...{ appearance, call, control, conversations, openRelays: () => needs.openRelays() },
+    notifications: needs.notifications,
     asks: () => room.access !== null && letsInByHand(records, room.access),
     keep: () => keepChoice(room),
   });
@@ -128,7 +142,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     },
     search: needs.search.open,
     invite: () => openInviteDialog(room, links),
-    details,
+    details: () => details(),
     leaveRoom: leave,
     pin: () => needs.list.pin(room.session.roomId),
     get isPinned() {
@@ -142,7 +156,14 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     shown.onClose(needs.list.onPinned(() => needs.offer(commands)));
     shown.onClose(() => needs.offer(null));
   });
-  roomBar(room, byId('roomBar'), { ending, leave: () => stage.show(null), inRoom: { ...commands, call, callViews } });
+  roomBar(room, byId('roomBar'), {
+    ...{ ending, conversations, leave: () => stage.show(null) },
+    inRoom: {
+      ...{ ...commands, call, callViews },
+      isPinned: () => commands.isPinned,
+      addAgent: () => (conversations.hasAgents ? () => details('agents') : null),
+    },
+  });
   endWithPerson(room);
 }
 

@@ -35,6 +35,7 @@ import { pinnedRooms, pinRoom } from '../rooms/list/pins.ts';
 import { BookmarkStore } from '../rooms/of-account/bookmark-store.ts';
 import { createDeletionMaterials } from '../tidy-up/deletion-material.ts';
 import { gatherMaterial } from '../tidy-up/gather-material.ts';
+import { keepLastChannel, markChannelRead } from './channel-reads.ts';
 import { keepOwnCredential, keepPairedCredential, roomDeviceKey } from './device-records.ts';
 import { writeRoomEpochRecord } from './epoch-records.ts';
 import { beginForgetting, endForgetting } from './forgotten-rooms.ts';
@@ -85,6 +86,8 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   rememberRoom(store, { roomId, link, openedAt: NOW });
   const ending = { roomId, link, openedAt: NOW, readAt: 0, readIds: [], destruct: true, endsAt: NOW + 600 } as const;
   destructHeadsUp(store, [ending], NOW, () => {});
+  markChannelRead(store, roomId, 'design', { readAt: NOW, readIds: ['m1'] });
+  keepLastChannel(store, roomId, 'design');
   pinRoom(store, roomId, true);
   beginForgetting(store, roomId);
   markRoomJoined(store, roomId, NOW, person);

@@ -146,6 +146,19 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     mayBeReplaced: true,
     why: 'that they were told of its coming self-destruct',
   },
+  'quendle.channels-read.v1.': {
+    of: 'person',
+    room: true,
+    mayBeReplaced: true,
+    why: 'how far the conversations beside its own were read',
+  },
+  'quendle.conversation.v1.': {
+    of: 'person',
+    room: true,
+    inWindow: true,
+    mayBeReplaced: true,
+    why: 'the one of its conversations that was on screen last',
+  },
   'quendle.knock.v1.': { of: 'person', room: true, mayBeReplaced: true, why: 'whether guests wait to be let in' },
   'quendle.retired-links.v1.': {
     of: 'person',

@@ -24,6 +24,9 @@ export type AgentOwnerAttestation = {
  */
 export type OwnershipStrength = 'proof' | 'claim';
 
+/** For whom an agent speaks, as it is shown to people. */
+export type AgentOwner = Pick<AgentOwnerAttestation, 'principal' | 'label'> & { readonly strength: OwnershipStrength };
+
 const AHEAD_SECONDS = 300;
 const LONGEST_PROOF_SECONDS = 30 * 24 * 60 * 60;
 
@@ -44,6 +47,17 @@ export function readAgentOwner(value: unknown): AgentOwnerAttestation | null {
     label,
     sig: sig.toLowerCase(),
   };
+}
+
+/** Of a presence or a message that was checked when it came. */
+export function ownerIn(said: {
+  readonly owner?: AgentOwnerAttestation | undefined;
+  readonly ownerClaim?: AgentOwnerAttestation | undefined;
+}): AgentOwner | null {
+  const attestation = said.owner ?? said.ownerClaim;
+  if (!attestation) return null;
+  const { principal, label } = attestation;
+  return { principal, label, strength: said.owner ? 'proof' : 'claim' };
 }
 
 /** Null when it says nothing about this agent. */

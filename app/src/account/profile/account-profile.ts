@@ -22,6 +22,8 @@ export interface AccountProfile {
   of(pubkey: string | null): Profile | null;
   /** As rooms get it in which the person is under this key. */
   forRoom(pubkey: string): Promise<OwnProfile | null>;
+  /** One that the person has brought along. Throws the sentence to show when it is not theirs. */
+  keep(pubkey: string, record: unknown): void;
   /** For a network that came back. */
   askAgain(): void;
   /** For other settings, or a change of what the account may reach. */
@@ -62,6 +64,10 @@ export function createAccountProfile(needs: AccountProfileNeeds): AccountProfile
       return followed === null ? null : lookup.get(followed);
     },
     forRoom: (pubkey) => saved.forRoom(pubkey),
+    keep(pubkey, record) {
+      saved.save(pubkey, record);
+      onChange();
+    },
     askAgain: () => lookup.askAgain(),
     startAnew() {
       lookup.select(null);

@@ -22,6 +22,8 @@ export type Draft = Written & {
 export interface ComposerDrafts {
   of(conversation: string): Draft;
   change(conversation: string, change: Partial<Draft>): void;
+  /** Whether there is anything in it. */
+  isBegun(conversation: string): boolean;
   /** Begins an answer or a correction; null ends it. What a correction sets aside comes back afterwards. */
   turnTo(conversation: string, subject: DraftSubject | null): void;
   /** Brings back what was left in a conversation, and from now on keeps there what is written. */
@@ -63,6 +65,7 @@ export function createComposerDrafts(): ComposerDrafts {
   return {
     of,
     change,
+    isBegun: (conversation) => own.drafts.has(conversation),
     turnTo(conversation, subject) {
       const own = ownWords(of(conversation));
       if (subject?.kind === 'edit') {

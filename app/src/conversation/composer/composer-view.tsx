@@ -22,6 +22,9 @@ export type ComposerPicture = {
   /** Null where a message carries no files. */
   readonly attach: AttachFlow | null;
   readonly mentions: MentionPicker;
+  readonly place: string | undefined;
+  /** Why nothing can be written, or null. */
+  readonly closedNote: string | null;
 };
 
 export type ComposerActions = {
@@ -37,7 +40,7 @@ export type ComposerActions = {
 /** The box's text belongs to the composer, which writes it there: drawing never touches it. */
 export function drawComposer(
   form: HTMLFormElement,
-  { note, subject, files, artwork, attach, mentions }: ComposerPicture,
+  { note, subject, files, artwork, attach, mentions, place, closedNote }: ComposerPicture,
   actions: ComposerActions,
 ): void {
   const onKeyDown = (event: KeyboardEvent & { readonly currentTarget: HTMLTextAreaElement }) => {
@@ -60,8 +63,10 @@ export function drawComposer(
   const backToWriting = () => form.querySelector('textarea')?.focus();
   const notice = attach && fileNotice(files, attach);
   const { list } = mentions;
+  const isClosed = closedNote !== null;
   render(
     <>
+      {closedNote && <p id="readOnlyNote">{closedNote}</p>}
       <div class="composer-subject" role="status">
         {subject && <Subject subject={subject} stop={actions.stop} />}
       </div>
@@ -75,12 +80,13 @@ export function drawComposer(
           }}
         />
       )}
-      {attach && <AttachButton attach={attach} done={backToWriting} />}
+      {attach && !isClosed && <AttachButton attach={attach} done={backToWriting} />}
       {list && <MentionList list={list} pick={mentions.pick} />}
       <textarea
         id="chatInput"
         rows={1}
-        placeholder="Say something"
+        placeholder={place === undefined ? 'Say something' : `Say something in ${place}`}
+        readOnly={isClosed}
         aria-label="Message"
         aria-describedby={note ? 'chatInputLength' : undefined}
         aria-autocomplete="list"
@@ -104,6 +110,7 @@ export function drawComposer(
         type="button"
         aria-label="Emoji, GIFs and stickers"
         aria-haspopup="dialog"
+        disabled={isClosed}
         onClick={({ currentTarget }) => actions.openPicker(currentTarget)}
       >
         <Icon name="smile" />
@@ -113,6 +120,7 @@ export function drawComposer(
         type="submit"
         aria-label="Send"
         aria-describedby={notice ? FILE_NOTICE_ID : undefined}
+        disabled={isClosed}
       >
         <Icon name="up" />
       </button>

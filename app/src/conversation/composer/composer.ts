@@ -2,9 +2,11 @@ import { MAX_ATTACHMENTS } from '../../../../lib/chat/attachments.ts';
 import type { NamedMember } from '../../../../lib/chat/mentions.ts';
 import { plainName } from '../../../../lib/chat/mentions.ts';
 import { MAX_TEXT_LENGTH } from '../../../../lib/chat/message.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { type ChatArtItem, chatArtRef } from '../../chat-art/catalogue.ts';
 import type { ChatArtPicker } from '../../chat-art/chat-art-picker.ts';
 import type { AttachFlow } from '../../files/attach/attach-files.ts';
+import { EMPTY_TRAY } from '../../files/attach/file-tray.ts';
 import { listenForFiles } from '../../files/attach/listen-for-files.ts';
 import type { DraftSubject, MessageDraft } from '../send/message-draft.ts';
 import { createComposerDrafts, type Draft } from './composer-drafts.ts';
@@ -25,6 +27,14 @@ export interface Composer {
   draft(conversation: string): MessageDraft;
   /** Puts a conversation's draft into the box, and says what can be done with it there. */
   show(conversation: string, work: ComposerWork): void;
+  /** What was left in a conversation on an earlier visit is there from now on, also before somebody looks at it. */
+  bringBack(conversation: string, store: DraftStore): void;
+  /** Somebody has begun to write there, or an answer. */
+  hasDraft(conversation: string): boolean;
+  /** Told whenever that has changed for some conversation. */
+  onDrafts(listener: () => void): () => void;
+  /** With its files, and without a question. */
+  discard(conversation: string): void;
   focus(): void;
   /** Nothing of what was being written in the room comes back. Call it while the room is not on screen. */
   forgetRoom(roomId: string): void;
@@ -42,6 +52,10 @@ export type ComposerWork = {
   readonly files?: AttachFlow;
   /** Without it, what is written ends with the page. */
   readonly store?: DraftStore;
+  /** Where somebody writes, when the place has a name. */
+  readonly place?: string | undefined;
+  /** Why nothing can be written there now. What was begun stays to be copied. */
+  readonly closedNote?: string | null;
 };
 
 const NO_ROOM = 'There is no room for that emoji. Shorten your message first.';
@@ -52,8 +66,15 @@ export function createComposer(form: HTMLFormElement, picker: Pick<ChatArtPicker
   let shown = '';
   let work: ComposerWork = { submit() {} };
 
+  const begun = createListeners('drafts');
+  function tellIfBegun(conversation: string, change: () => void): void {
+    const before = drafts.isBegun(conversation);
+    change();
+    if (drafts.isBegun(conversation) !== before) begun.tell();
+  }
+
   function keep(conversation: string, change: Partial<Draft>): void {
-    drafts.change(conversation, change);
+    tellIfBegun(conversation, () => drafts.change(conversation, change));
     if (conversation === shown) draw();
   }
 
@@ -63,7 +84,7 @@ export function createComposer(form: HTMLFormElement, picker: Pick<ChatArtPicker
     if ([subject, before].some((each) => each?.kind === 'edit') && conversation === shown) work.files?.pause();
     // those of a correction that ends here were sent with it, or never will be
     if (before?.kind === 'edit') for (const { source } of files.files) work.files?.remove(source);
-    drafts.turnTo(conversation, subject);
+    tellIfBegun(conversation, () => drafts.turnTo(conversation, subject));
     if (conversation !== shown) return;
     draw();
     fillBox();
@@ -102,18 +123,20 @@ export function createComposer(form: HTMLFormElement, picker: Pick<ChatArtPicker
   };
   function draw(): void {
     const { text, subject, files, artwork } = drafts.of(shown);
-    const attach = work.files ?? null;
-    drawComposer(form, { note: lengthNote(text, attach !== null), subject, files, artwork, attach, mentions }, actions);
+    const { files: attach = null, place, closedNote = null } = work;
+    const note = lengthNote(text, attach !== null);
+    drawComposer(form, { note, subject, files, artwork, attach, mentions, place, closedNote }, actions);
   }
 
   draw();
   const box = form.querySelector('textarea') as HTMLTextAreaElement;
   form.addEventListener('submit', (event) => {
     event.preventDefault();
+    if (work.closedNote) return;
     work.submit();
     box.focus();
   });
-  listenForFiles(form, box, (files) => work.files?.add(files));
+  listenForFiles(form, box, (files) => work.closedNote || work.files?.add(files));
 
   function fillBox(): void {
     const { text } = drafts.of(shown);
@@ -159,6 +182,14 @@ export function createComposer(form: HTMLFormElement, picker: Pick<ChatArtPicker
       mentions.close();
       draw();
       fillBox();
+    },
+    bringBack: (conversation, store) => tellIfBegun(conversation, () => drafts.keepIn(conversation, store)),
+    hasDraft: drafts.isBegun,
+    onDrafts: begun.add,
+    discard(conversation) {
+      turnTo(conversation, null);
+      keep(conversation, { text: '', files: EMPTY_TRAY, artwork: [] });
+      if (conversation === shown) fillBox();
     },
     focus: () => box.focus(),
     forgetRoom(roomId) {

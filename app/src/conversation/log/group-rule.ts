@@ -1,4 +1,5 @@
 import type { ConversationEntry } from '../../../../lib/chat/conversation-view.ts';
+import { type AgentOwner, ownerIn } from '../../../../lib/room/wire/agent-owner.ts';
 import { isSameDay } from './message-time.ts';
 
 const LONGEST_PAUSE_SECONDS = 300;
@@ -12,8 +13,13 @@ export function continuesGroup(before: ConversationEntry | undefined, entry: Con
     first.participant === second.participant &&
     first.name === second.name &&
     first.kind === second.kind &&
+    second.kind !== 'transcript' &&
+    areSame(ownerIn(first), ownerIn(second)) &&
     pause >= 0 &&
     pause < LONGEST_PAUSE_SECONDS &&
     isSameDay(new Date(first.sentAt * 1000), new Date(second.sentAt * 1000))
   );
 }
+
+const areSame = (one: AgentOwner | null, other: AgentOwner | null) =>
+  one?.principal === other?.principal && one?.strength === other?.strength;

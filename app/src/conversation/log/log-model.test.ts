@@ -62,3 +62,23 @@ test('two people with one name are told apart by their keys', () => {
   expect(nobody).toMatch(/^npub1/);
   expect(new Set([ann?.toLowerCase(), max]).size).toBe(2);
 });
+
+test('an agent is marked, with the person for whom it speaks, and so is whose speech it wrote down', () => {
+  const owner = { agent: ANN, principal: MAX, issuedAt: 1, sig: '', label: 'Robin' };
+  const label = labelPeople([{ participant: MAX, name: 'Max' }]);
+  const people = [{ participant: ANN, name: 'Robin', agent: true }];
+  const messages = [
+    said(ANN, 'Done', NOON, { owner }),
+    said(ANN, 'Done', NOON + 1, { ownerClaim: owner }),
+    said(ANN, 'Hello', NOON + 2, { kind: 'transcript', speaker: MAX }),
+    said(ANN, 'Bye', NOON + 3, { kind: 'transcript' }),
+  ];
+  const shown = messageRows(messages, { participant: 'me', people, label, nowMs: NOON * 1000 });
+  expect(shown.map((row) => [row.isAgent, row.worksFor?.text, row.speaker, row.continuation])).toEqual([
+    [true, 'works for Max', null, false],
+    [true, 'historically claimed by Max', null, false],
+    [true, undefined, 'Max', false],
+    [true, undefined, 'somebody', false],
+  ]);
+  expect(shown[0]?.worksFor?.title).toBe('The person it works for calls it Robin, and signed to say so.');
+});

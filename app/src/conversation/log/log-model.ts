@@ -7,11 +7,13 @@ import {
 import { EVERYONE, mentionsOf, type NamedMember } from '../../../../lib/chat/mentions.ts';
 import { type ChatMessage, compareMessages, messageKey } from '../../../../lib/chat/message.ts';
 import { groupReactions } from '../../../../lib/chat/reactions.ts';
+import { ownerIn } from '../../../../lib/room/wire/agent-owner.ts';
 import { type ShownArtwork, wordsAndArtwork } from '../text/artwork.ts';
 import { replySnippet } from '../text/message-words.ts';
 import { continuesGroup } from './group-rule.ts';
 import { formatClock } from './message-time.ts';
 import type { PersonLabel } from './person-label.ts';
+import { type WorksFor, worksFor } from './works-for.ts';
 
 /** One message as it stands in the log. */
 export type MessageRow = {
@@ -21,6 +23,11 @@ export type MessageRow = {
   /** It stands under the name of the row before it. */
   readonly continuation: boolean;
   readonly name: string;
+  /** A program, not a person. */
+  readonly isAgent: boolean;
+  readonly worksFor: WorksFor | null;
+  /** Whose speech it writes down. Null for a message. */
+  readonly speaker: string | null;
   /** Empty where its stickers and GIFs say everything. */
   readonly text: string;
   readonly artwork: readonly ShownArtwork[];
@@ -30,6 +37,8 @@ export type MessageRow = {
   readonly edits: number;
   /** Whole seconds. */
   readonly sentAt: number;
+  /** How it came here. Undefined until a relay has it. */
+  readonly lane: ChatMessage['lane'];
   /** Of the day. */
   readonly time: string;
   /** What it answers. */
@@ -111,6 +120,7 @@ function rowOf(entry: ConversationEntry, source: RowSource): MessageRow {
 function makeRow(entry: ConversationEntry, { before, quoted, reader }: RowSource, time: string): MessageRow {
   const { key, original, shown, retracted, edited, edits } = entry;
   const { participant, name, sentAt } = original;
+  const owner = ownerIn(original);
   const mine = participant === reader.participant;
   const named = retracted ? NONE : mentionsOf(shown, reader.people);
   const isForReader = !mine && (named.includes(reader.participant) || named.includes(EVERYONE));
@@ -120,12 +130,16 @@ function makeRow(entry: ConversationEntry, { before, quoted, reader }: RowSource
     mine,
     continuation: continuesGroup(before, entry),
     name: reader.label(participant, name),
+    isAgent: owner !== null || reader.people.some((person) => person.participant === participant && person.agent),
+    worksFor: owner && worksFor(owner, reader.label),
+    speaker: original.kind === 'transcript' ? speakerOf(original, reader) : null,
     ...(shown.artwork && !retracted ? wordsAndArtwork(shown) : { text: shown.text, artwork: NONE }),
     attachments: (!retracted && shown.attachments) || NONE,
     retracted,
     // a correction whose original is not held here stands as the message itself
     edits: edited ? Math.max(1, edits.length) : 0,
     sentAt,
+    lane: original.lane,
     time,
     quote: retracted ? null : quoteOf(entry, quoted, reader),
     mentions: namesOf(named, reader.people),
@@ -133,6 +147,8 @@ function makeRow(entry: ConversationEntry, { before, quoted, reader }: RowSource
     reactions: retracted ? NONE : marksOf(entry, reader),
   };
 }
+
+const speakerOf = ({ speaker }: ChatMessage, { label }: LogReader) => (speaker ? label(speaker) : 'somebody');
 
 function namesOf(participants: readonly string[], people: readonly NamedMember[]): readonly string[] {
   if (participants.length === 0) return NONE;

@@ -1,5 +1,6 @@
 import { Component } from 'preact';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
+import { Icon } from '../../../../lib/ui/icons.tsx';
 import { avatarColourIndex } from '../../../../lib/ui/room-avatar.tsx';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
 import { AttachmentBlock } from '../../files/received/attachment-block.tsx';
@@ -138,6 +139,7 @@ export class Message extends Component<MessageProps, MessageState> {
           )}
           {(message || !look.hasMeta) && (isHovered || hasFocus || panel) && (
             <div class="message-controls">
+              {row.lane && <LaneChip lane={row.lane} />}
               {!look.hasMeta && meta}
               {message && <Controls {...{ name, hasFocus, open }} isOpen={panel !== null} />}
             </div>
@@ -162,6 +164,22 @@ export class Message extends Component<MessageProps, MessageState> {
   }
 }
 
+/** By which way a message came. */
+const LANES: Readonly<Record<NonNullable<MessageRow['lane']>, { readonly name: string; readonly note: string }>> = {
+  public: { name: 'public relay', note: 'A relay operator could see who this was for and when.' },
+};
+
+const LaneChip = ({ lane }: { readonly lane: keyof typeof LANES }) => (
+  <span
+    class="lane"
+    role="img"
+    aria-label={`Encrypted · ${LANES[lane].name}`}
+    title={`Message content is encrypted for this conversation. ${LANES[lane].note}`}
+  >
+    <Icon name="lock" />
+  </span>
+);
+
 type SenderProps = Pick<GroupPlace, 'continues'> & {
   readonly row: MessageRow;
   readonly photo?: RowLook['photo'];
@@ -173,7 +191,7 @@ type SenderProps = Pick<GroupPlace, 'continues'> & {
 
 /** Who wrote it. Own messages stand on their own side, which says the same to the eyes. */
 export function Sender({ row, continues, photo = null, show, isReachable = false }: SenderProps) {
-  const { participant, name, mine } = row;
+  const { participant, name, mine, speaker } = row;
   if (mine || continues) {
     return (
       <p class="for-ears" dir="auto">
@@ -185,7 +203,8 @@ export function Sender({ row, continues, photo = null, show, isReachable = false
     <>
       <PersonAvatar pubkey={participant} name={name} picture={photo} />
       <span class="sender" data-colour={avatarColourIndex(participant)} dir="auto">
-        {name}
+        {speaker === null ? name : `${speaker} said:`}
+        <SenderNote row={row} />
       </span>
     </>
   );
@@ -201,6 +220,19 @@ export function Sender({ row, continues, photo = null, show, isReachable = false
     >
       {said}
     </button>
+  );
+}
+
+/** What else there is to know of an agent that writes. */
+function SenderNote({ row: { name, isAgent, worksFor, speaker } }: { readonly row: MessageRow }) {
+  if (speaker !== null) return <span class="sender-note"> heard by {name}</span>;
+  if (!isAgent) return null;
+  return (
+    <span class="sender-note">
+      {' '}
+      <span title="An agent, not a person">Agent</span>
+      {worksFor && <span title={worksFor.title}> · {worksFor.text}</span>}
+    </span>
   );
 }
 

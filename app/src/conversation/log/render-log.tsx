@@ -17,6 +17,8 @@ export type LogPicture = LogLinesNeeds & {
   readonly hasUnseen: boolean;
   /** Nobody knows yet whether something has been said. */
   readonly isWaiting: boolean;
+  /** What the conversation is for. A room's own needs none. */
+  readonly intro: string | undefined;
 };
 
 export type LogActions = RowActions & {
@@ -27,10 +29,16 @@ export type LogActions = RowActions & {
 };
 
 export function renderLog(log: HTMLElement, picture: LogPicture, actions: LogActions): void {
-  const { rows, hasUnseen, isWaiting } = picture;
+  const { rows, before, intro, hasUnseen, isWaiting } = picture;
   render(
     <>
-      {rows.length === 0 && (isWaiting ? <Waiting /> : <EmptyRoom {...actions} />)}
+      {intro && before === undefined && (
+        <p key="intro" class="log-note">
+          {intro}
+          {rows.length === 0 && !isWaiting && ' Nothing has been said here yet.'}
+        </p>
+      )}
+      {rows.length === 0 && (isWaiting ? <Waiting /> : !intro && <EmptyRoom {...actions} />)}
       {/* one list, so that a line stays the same element when others come in above it */}
       {logLines(picture).map((line) => lineOf(line, picture, actions))}
       {hasUnseen && (

@@ -30,7 +30,7 @@ export type LogNeeds = {
 
 /** What the log needs of a conversation, and of what is known beside it. */
 export type LogSubject = {
-  readonly conversation: Pick<Conversation, 'me' | 'people' | 'photoOf' | 'onPeople' | 'connection'> & {
+  readonly conversation: Pick<Conversation, 'me' | 'people' | 'photoOf' | 'onPeople' | 'connection' | 'intro'> & {
     readonly log: Pick<ConversationLog, 'messages' | 'onChange' | 'firstAnswer' | 'hasOlder' | 'loadOlder'>;
   };
   readonly delivery: Pick<ConversationDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered' | 'onChange'>;
@@ -140,10 +140,11 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRu
         : Number(position.place?.line.getAttribute('data-at') ?? stretch.middle);
     const drawStretch = () => {
       const isWaiting = !isAnswered || !connection.connected;
+      const { intro } = conversation;
       const said = content.of(messages, stretch, reader);
       renderLog(
         log,
-        { ...said, photoOf, open, target, unread: fresh.line?.key ?? null, hasUnseen, isWaiting },
+        { ...said, photoOf, open, target, unread: fresh.line?.key ?? null, hasUnseen, isWaiting, intro },
         actions,
       );
     };

@@ -21,6 +21,8 @@ export type RoomNotes = {
   /** In order of time. */
   all(): readonly RoomNote[];
   onChange(listener: () => void): () => void;
+  /** Tells of something else, at its time in whole seconds. */
+  add(text: string, at: number): void;
   close(): void;
 };
 
@@ -89,6 +91,7 @@ export function createRoomNotes({ session, transport, clock, startedHere, onArri
   return {
     all: () => notes,
     onChange: listeners.add,
+    add: (text, at) => tell([text], at),
     close() {
       for (const end of endings) end();
     },

@@ -8,25 +8,35 @@ export type MoreMenuActions = {
   details(): void;
   invite(): void;
   readonly notifications: RoomNotifications;
+  /** Leads to those that people here offer. Null where nobody does. */
+  addAgent(): (() => void) | null;
+  /** Puts the room above the others, or back among them. */
+  pin(): void;
+  isPinned(): boolean;
   /** For good, not only off the screen. */
   leaveRoom(): void;
 };
 
 /** What else there is to do with a room. A small window has its buttons here. */
-export const MoreMenu = ({ search, details, invite, notifications, leaveRoom }: MoreMenuActions) => (
+export const MoreMenu = ({ search, details, invite, addAgent, notifications, leaveRoom, ...more }: MoreMenuActions) => (
   <MenuButton
     id="roomMoreMenu"
     label="More"
     class="icon-button"
     sections={() => {
       const isSmall = window.matchMedia('(width < 600px)').matches;
+      const agents = addAgent();
       const inBar: readonly MenuItem[] = [{ label: 'Search in room', icon: 'search', run: search }];
       return [
         [
           { label: 'Room info', icon: 'info', run: details },
           ...(isSmall ? inBar : []),
           { label: 'Invite people…', icon: 'link', run: invite },
+          ...(agents ? [{ label: 'Add an agent…', icon: 'agent', run: agents } as const] : []),
+        ],
+        [
           notificationsItem('roomNotifications', notifications),
+          { label: more.isPinned() ? 'Unpin' : 'Pin', icon: 'pin', run: more.pin },
         ],
         [{ label: 'Leave room…', icon: 'leave', danger: true, run: leaveRoom }],
       ];

@@ -2,19 +2,25 @@ import { onCallWithText } from '../../calls/call-words.ts';
 import type { RoomCall } from '../../calls/room-call.ts';
 import { labelPeople } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
-import { MAIN_CONVERSATION } from '../conversations/room-conversations.ts';
+import { wordsOf } from '../conversations/conversation-list.ts';
+import type { FollowedConversations } from '../conversations/follow-conversations.ts';
 import type { RoomEnding } from '../endings/countdown.ts';
 import { FusePill } from '../endings/fuse-pill.tsx';
 import { drawRoomBar, type RoomBarActions } from './bar-view.tsx';
 import { whoLine } from './who-line.ts';
 
 type RoomBarNeeds = Pick<RoomBarActions, 'leave'> & {
+  readonly conversations: Pick<FollowedConversations, 'current' | 'onChange'>;
   readonly ending: RoomEnding | null;
   readonly inRoom: Omit<NonNullable<RoomBarActions['inRoom']>, 'call'> & { readonly call: RoomCall };
 };
 
 /** Says over the conversation which room it is, who is there and how long it lasts, while the room is on screen. */
-export function roomBar(room: OpenRoom, element: HTMLElement, { ending, leave, inRoom }: RoomBarNeeds): void {
+export function roomBar(
+  room: OpenRoom,
+  element: HTMLElement,
+  { ending, leave, inRoom, conversations }: RoomBarNeeds,
+): void {
   const { session, transport, page } = room;
   const ends = ending && <FusePill id="roomEndsLine" ending={ending} seconds={page.seconds} />;
   page.stage.whileShown(room, (shown) => {
@@ -25,12 +31,16 @@ export function roomBar(room: OpenRoom, element: HTMLElement, { ending, leave, i
     function whoIsThere(): string {
       const { call } = inRoom;
       const here = session.participants();
-      if (!call.own) return whoLine(MAIN_CONVERSATION, here);
+      if (!call.own) return whoLine(wordsOf(conversations.current).label, here);
       const others = call.main?.participants.filter(({ participant }) => participant !== session.participant) ?? [];
       return onCallWithText(others.map(({ participant }) => labelPeople(here)(participant)));
     }
-    for (const end of [inRoom.call.onChange(draw), room.on('title', draw), transport.onConnection(draw)])
+    for (const end of [
+      ...[inRoom.call.onChange(draw), room.on('title', draw)],
+      ...[transport.onConnection(draw), conversations.onChange(draw)],
+    ]) {
       shown.onClose(end);
+    }
     draw();
   });
 }

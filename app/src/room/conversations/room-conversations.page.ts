@@ -103,6 +103,7 @@ function openWindow() {
       photos: createRoomPhotos(session, createParticipantPhotos(person.records)),
       news: roomNews(open),
       volumesFor: () => null,
+      standing: () => ({}),
     });
     stage.whileShown(room, (shown) => screen.show(conversations.main, shown));
     await clock.pass(1000);
@@ -172,7 +173,7 @@ test('a conversation beside the room’s own is shown, written in and sent from 
   const { room, conversations, ben, heard } = await enter('Choir');
   await writes('Hello, everybody');
   const beside: Life = createLife();
-  stage.whileShown(room, () => screen.show(conversations.beside('Sopranos'), beside));
+  stage.whileShown(room, () => screen.show(conversations.named('Sopranos'), beside));
   await clock.pass(1000);
   expect(texts()).toEqual([]);
 

@@ -8,8 +8,9 @@ import { createDeliveryChecks } from '../../conversation/delivery/delivery-check
 import { createDeliveryReceipts } from '../../conversation/delivery/delivery-receipts.ts';
 import { followDelivery } from '../../conversation/delivery/follow-delivery.ts';
 import { isKeptByRelays } from '../../conversation/delivery/kept-by-relays.ts';
+import type { KeptPlace } from '../../conversation/log/kept-place.ts';
 import type { News } from '../../conversation/news.ts';
-import { createRoomNotes } from '../../conversation/notes/room-notes.ts';
+import { createRoomNotes, type RoomNotes } from '../../conversation/notes/room-notes.ts';
 import { type OpenConversation, openConversation } from '../../conversation/open-conversation.ts';
 import { createOutbox } from '../../conversation/outbox/outbox.ts';
 import { createSavedMessages } from '../../conversation/outbox/saved-messages.ts';
@@ -21,13 +22,18 @@ import { loadSavedRoom, type ReadingPlace } from '../../records/saved-room.ts';
 import { setReadingPlace } from '../../records/saved-rooms.ts';
 import { openParticipantCard } from '../people/participant-card.tsx';
 import type { RoomPhotos } from '../people/room-photos.ts';
+import { conversationKey, MAIN_CONVERSATION, wordsOf } from './conversation-list.ts';
 
 /** What people write to each other in a room. It goes on while the room is off the screen, and ends with it. */
 export type RoomConversations = {
   /** The room's own. */
   readonly main: OpenConversation;
-  /** One beside it. The same name gives the same. */
-  beside(channel: string): OpenConversation;
+  /** This one or one beside it. The same name gives the same. */
+  named(name: string): OpenConversation;
+  /** The names of those that somebody has needed so far. */
+  opened(): readonly string[];
+  /** Says something between the messages of the room's own. The time is in whole seconds. */
+  readonly note: RoomNotes['add'];
 };
 
 export type RoomConversationsNeeds = {
@@ -36,12 +42,11 @@ export type RoomConversationsNeeds = {
   readonly composer: Pick<Composer, 'draft'>;
   readonly photos: RoomPhotos;
   readonly volumesFor: RoomCall['volumesFor'];
-  /** What is new in the room's own conversation. */
-  news(): News;
+  /** What is new in the conversation of this name. */
+  news(name: string): News;
+  /** Where somebody stands who wants to write there. Those beside the room's own come and go. */
+  standing(name: string): Pick<Conversation, 'intro' | 'closedNote'>;
 };
-
-/** The name of the room's own conversation. */
-export const MAIN_CONVERSATION = 'Chat';
 
 const STORAGE_HOLD =
   'Your message is held because this browser could not save its state. Check local storage, then retry.';
@@ -49,7 +54,7 @@ const ARRIVED_UNSAVED = 'The message arrived, but this browser could not save it
 
 export function roomConversations(
   room: OpenRoom,
-  { files, composer, photos, news, volumesFor }: RoomConversationsNeeds,
+  { files, composer, photos, news, standing, volumesFor }: RoomConversationsNeeds,
 ): RoomConversations {
   const { session, transport, access, person, page, say } = room;
   const { roomId, participant } = session;
@@ -92,7 +97,7 @@ export function roomConversations(
   room.onClose(waiting.onChange(outbox.wakeStorage));
   window.addEventListener('online', outbox.wake, { signal: room.signal });
 
-  const place = {
+  const mainPlace = {
     read: () => loadSavedRoom(records, roomId)?.readingPlace ?? null,
     keep: (now: ReadingPlace | null) => setReadingPlace(records, roomId, participant, now ?? undefined),
   };
@@ -100,18 +105,20 @@ export function roomConversations(
   function open(name: string): OpenConversation {
     const known = opened.get(name);
     if (known) return known;
-    const conversation = conversationOf(room, name, photos);
+    const isMain = name === MAIN_CONVERSATION;
+    const conversation = conversationOf(room, name, { photos, standing });
     const draft = composer.draft(conversation.key);
     const made = openConversation({
-      ...{ conversation, outbox, notes, draft, say },
-      news: name === MAIN_CONVERSATION ? news : null,
-      place: name === MAIN_CONVERSATION ? place : null,
+      ...{ conversation, outbox, draft, say },
+      notes: isMain ? notes : NO_NOTES,
+      news: () => news(name),
+      place: isMain ? mainPlace : placeInMemory(),
       delivery: followDelivery({
         ...{ conversation, roomId, checks, receipts, records, clock, random, settings: store },
         policy: access?.policy ?? null,
         isUnsent: outbox.isUnsent,
       }),
-      draftStore: openRoomDraft({ records, clock }, session, name === MAIN_CONVERSATION ? undefined : name),
+      draftStore: openRoomDraft({ records, clock }, session, isMain ? undefined : name),
       files: files.attach(draft),
       waiting,
       receive: files.receive,
@@ -145,18 +152,42 @@ export function roomConversations(
   void restoreOutbox({ outbox, conversation: open, waiting, say }).then(() =>
     Promise.all(Array.from(opened.values(), ({ conversation }) => settleArrived(conversation))),
   );
-  return { main, beside: open };
+  return { main, named: open, opened: () => [...opened.keys()], note: notes.add };
 }
 
-function conversationOf(room: OpenRoom, name: string, photos: RoomPhotos): Conversation {
+/** Who came and who left stands in the room's own. */
+const NO_NOTES = { all: () => [], onChange: () => () => {} };
+
+/** For as long as the room is open. */
+function placeInMemory(): KeptPlace {
+  let place: ReadingPlace | null = null;
+  return {
+    read: () => place,
+    keep(now) {
+      place = now;
+    },
+  };
+}
+
+function conversationOf(
+  room: OpenRoom,
+  name: string,
+  { photos, standing }: Pick<RoomConversationsNeeds, 'photos' | 'standing'>,
+): Conversation {
   const { session, transport } = room;
   const isMain = name === MAIN_CONVERSATION;
   const log = isMain ? session.chat : session.channel(name);
   return {
-    key: isMain ? session.roomId : `${session.roomId} ${name}`,
+    key: conversationKey(session.roomId, name),
     name,
     get title() {
-      return isMain ? room.title : name;
+      return isMain ? room.title : wordsOf(name).label;
+    },
+    get intro() {
+      return standing(name).intro;
+    },
+    get closedNote() {
+      return standing(name).closedNote ?? null;
     },
     log,
     me: session.participant,

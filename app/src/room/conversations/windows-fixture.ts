@@ -124,6 +124,7 @@ export function createAnnsDevice(world: World) {
           photos: createRoomPhotos(session, createParticipantPhotos(records)),
           news: () => ({ hasRead: true, first: () => null }),
           volumesFor: () => null,
+          standing: () => ({}),
         });
         const { main } = conversations;
         drafts.keepIn(main.conversation.key, main.draftStore);

@@ -1,9 +1,15 @@
+import type { VNode } from 'preact';
+import { NOTIFY_LABELS } from '../../../../lib/menu-commands.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import type { IconName } from '../../../../lib/ui/icon-drawings.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
+import { MenuButton } from '../../../../lib/ui/menu.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import { SwitchSetting } from '../../../../lib/ui/switch-setting.tsx';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
+import { notificationSections } from '../../notifications/notifications-menu.ts';
+import type { RoomNotifications } from '../../notifications/room-notifications.ts';
+import type { HostActions } from '../control/host-actions.ts';
 import { EndRoomButtons, type EndRoomButtonsProps } from '../endings/end-room-button.tsx';
 import type { RoomPhotos } from '../people/room-photos.ts';
 import type { PersonRow } from './people-rows.ts';
@@ -11,7 +17,7 @@ import type { PersonRow } from './people-rows.ts';
 /** Whether this device keeps the person's way back into the room. */
 export type KeepSetting = { readonly isOn: boolean; readonly hint: string; choose(on: boolean): void };
 
-export type RoomDetailsProps = {
+export type RoomDetailsProps = PeopleProps & {
   readonly roomId: string;
   readonly title: string;
   readonly logo: StillImage | null | undefined;
@@ -19,27 +25,36 @@ export type RoomDetailsProps = {
   readonly line: string;
   /** What leads to another page, or elsewhere. */
   readonly places: readonly RoomPlace[];
+  readonly notifications: RoomNotifications;
   /** Null where it is no question. */
   readonly keep: KeepSetting | null;
-  readonly people: readonly PersonRow[];
-  photoOf: RoomPhotos['of'];
-  /** Whose removal is under way. */
-  readonly removing: string | null;
-  /** How the last removal went. */
-  readonly status: string;
-  readonly canReplaceKey: boolean;
-  /** Who has not come along since the shared key was replaced. */
-  readonly leftBehind: readonly string[];
+  /** Null in a room without any. */
+  readonly agents: VNode | null;
   /** Where its files go, in a sentence. */
   readonly files: string | null;
   /** How often its key has changed, the same way. */
   readonly lock: string | null;
-  remove(person: PersonRow): void;
-  replaceKey(): void;
-  invite(): void;
   leave(): void;
   /** Null where the person cannot. */
   readonly ending: EndRoomButtonsProps | null;
+};
+
+type PeopleProps = {
+  readonly people: readonly PersonRow[];
+  photoOf: RoomPhotos['of'];
+  /** Whose removal is under way. */
+  readonly removing: string | null;
+  /** How the last thing went that was asked for. */
+  readonly status: string;
+  readonly canReplaceKey: boolean;
+  /** Who has not come along since the shared key was replaced. */
+  readonly leftBehind: readonly string[];
+  readonly host: HostActions;
+  /** Does it, and says how it went. */
+  run(work: () => Promise<string>): Promise<unknown>;
+  remove(person: PersonRow): void;
+  replaceKey(): void;
+  invite(): void;
 };
 
 export type RoomPlace = {
@@ -61,6 +76,8 @@ export const RoomDetails = ({
   leave,
   files,
   lock,
+  notifications,
+  agents,
   ending,
   ...about
 }: RoomDetailsProps) => (
@@ -88,6 +105,7 @@ export const RoomDetails = ({
       {places.map((place) => (
         <PlaceRow key={place.id} {...place} />
       ))}
+      <NotificationsRow notifications={notifications} />
     </div>
     {keep && (
       <div class="rows">
@@ -95,6 +113,7 @@ export const RoomDetails = ({
       </div>
     )}
     <People {...about} />
+    {agents}
     <div class="rows">
       <button id="leave" class="row danger" type="button" onClick={leave}>
         <span class="row-icon">
@@ -104,7 +123,30 @@ export const RoomDetails = ({
       </button>
     </div>
     {ending && <EndRoomButtons {...ending} />}
+    {!ending && about.host.isAdmin && (
+      <button id="closeRoom" class="danger" type="button" onClick={() => about.run(about.host.closeRoomForEverybody)}>
+        Close this room for everybody…
+      </button>
+    )}
   </>
+);
+
+const NotificationsRow = ({ notifications }: Pick<RoomDetailsProps, 'notifications'>) => (
+  <MenuButton
+    id="infoRowNotifications"
+    label="Notifications"
+    class="row"
+    sections={() => notificationSections(notifications)}
+  >
+    <span class="row-icon">
+      <Icon name="bell" />
+    </span>
+    <span class="row-title">Notifications</span>
+    <span class="row-line">{notifications.mute ? 'Muted' : NOTIFY_LABELS[notifications.level]}</span>
+    <span class="row-end">
+      <Icon name="chevron" />
+    </span>
+  </MenuButton>
 );
 
 const PlaceRow = ({ id, icon, title, line, open }: RoomPlace) => (
@@ -124,11 +166,6 @@ const PlaceRow = ({ id, icon, title, line, open }: RoomPlace) => (
   </button>
 );
 
-type PeopleProps = Omit<
-  RoomDetailsProps,
-  'roomId' | 'title' | 'logo' | 'line' | 'places' | 'keep' | 'leave' | 'ending' | 'files' | 'lock'
->;
-
 const People = ({
   photoOf,
   people,
@@ -136,6 +173,8 @@ const People = ({
   status,
   canReplaceKey,
   leftBehind,
+  host,
+  run,
   remove,
   replaceKey,
   invite,
@@ -171,6 +210,21 @@ const People = ({
               >
                 {removing === person.participant ? 'Removing…' : 'Remove'}
               </button>
+            )}
+            {person.canBeManaged && (
+              <span class="row-end">
+                <MenuButton
+                  id={`manage-${person.participant}`}
+                  label={`More for ${person.name}`}
+                  class="icon-button"
+                  sections={() => [
+                    [{ label: 'Request mute', icon: 'micOff', run: () => void run(() => host.requestMute(person)) }],
+                    [{ label: 'Remove…', icon: 'leave', danger: true, run: () => void run(() => host.remove(person)) }],
+                  ]}
+                >
+                  <Icon name="more" />
+                </MenuButton>
+              </span>
             )}
           </li>
         ))}

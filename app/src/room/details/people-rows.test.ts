@@ -13,7 +13,9 @@ test('whoever gets the next key can be removed, also when they came for a second
   for (const person of [ben, eve]) await person.goes();
   await world.clock.pass(3_600_000);
 
-  const rows = () => peopleRows(ann.here()).map(({ name, notes, canBeRemoved }) => [name, ...notes, canBeRemoved]);
+  const nobody = { isAdmin: false, keeper: null };
+  const rows = () =>
+    peopleRows(ann.here(), nobody).map(({ name, notes, canBeRemoved }) => [name, ...notes, canBeRemoved]);
   expect(rows()[0]).toEqual(['Ann', 'You', false]);
   expect(rows().slice(1).sort()).toEqual([
     ['Ben', 'Not here now', true],

@@ -1,6 +1,8 @@
 import { everybodyIn, type NamedPerson } from '../../../../lib/session/people-view.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import { labelPeople } from '../../conversation/log/person-label.ts';
+import { worksFor } from '../../conversation/log/works-for.ts';
+import type { HostActions } from '../control/host-actions.ts';
 
 export type PersonRow = {
   readonly participant: string;
@@ -8,6 +10,8 @@ export type PersonRow = {
   /** Such as "You". */
   readonly notes: readonly string[];
   readonly canBeRemoved: boolean;
+  /** This person may ask the room's keeper for it. */
+  readonly canBeManaged: boolean;
 };
 
 type Room = Pick<RoomSession, 'participant' | 'participants' | 'keepsRoom' | 'nextMembers'> & {
@@ -30,13 +34,10 @@ export function leftBehind(
 }
 
 /** Everybody who gets the room's next key: first this person, then who is here, programs last, then the others. */
-export function peopleRows({
-  participant: own,
-  participants,
-  chat,
-  keepsRoom,
-  nextMembers,
-}: Room): readonly PersonRow[] {
+export function peopleRows(
+  { participant: own, participants, chat, keepsRoom, nextMembers }: Room,
+  { isAdmin, keeper }: Pick<HostActions, 'isAdmin' | 'keeper'>,
+): readonly PersonRow[] {
   const here = new Map(participants().map((person) => [person.participant, person]));
   const nameOf = labelPeople(everybodyIn([...here.values()], chat.messages()));
   const place = (participant: string) => {
@@ -52,6 +53,8 @@ export function peopleRows({
         participant === own && 'You',
         !person && 'Not here now',
         person?.agent && 'Agent',
+        person?.owner && worksFor(person.owner, nameOf).text,
+        participant === keeper && 'looks after this room',
         person && person.devices.length > 1 && `${person.devices.length} devices`,
       ];
       return {
@@ -59,6 +62,7 @@ export function peopleRows({
         name: nameOf(participant),
         notes: notes.filter((note) => typeof note === 'string'),
         canBeRemoved: keepsRoom && participant !== own,
+        canBeManaged: isAdmin && !keepsRoom && participant !== own && person !== undefined,
       };
     })
     .sort((a, b) => place(a.participant) - place(b.participant));

@@ -2,19 +2,28 @@ import { messageOf } from '../../../../lib/message-of.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
+import type { RoomCall } from '../../calls/room-call.ts';
 import { lockStateLine } from '../../conversation/notes/lock-lines.ts';
 import type { RoomFiles } from '../../files/page-files.ts';
+import type { PersonNotifications } from '../../notifications/room-notifications.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomContext } from '../../open/room-context.ts';
 import { peopleAndAgents } from '../bar/who-line.ts';
+import { AgentsList } from '../control/agents-list.tsx';
+import { createHostActions } from '../control/host-actions.ts';
+import type { RoomControl } from '../control/room-control.ts';
+import { ConversationsPage } from '../conversations/conversations-page.tsx';
+import type { FollowedConversations } from '../conversations/follow-conversations.ts';
 import type { EndRoom } from '../endings/end-room.tsx';
+import { AppearPage } from '../people/appear-page.tsx';
 import type { RoomPhotos } from '../people/room-photos.ts';
-import { type KeepSetting, RoomDetails, type RoomPlace } from './details-view.tsx';
+import { type KeepSetting, RoomDetails } from './details-view.tsx';
 import { createDeviceAdder } from './device-adder.ts';
 import { joinRule } from './join-rule.ts';
+import { NameForm } from './name-form.tsx';
 import { OtherDevices } from './other-devices.tsx';
 import { leftBehind, type PersonRow, peopleRows } from './people-rows.ts';
-import { RoomNameForm } from './room-name-form.tsx';
+import { placeOf, type RoomPage, roomPlaces } from './room-places.ts';
 
 export type RoomDetailsNeeds = {
   /** Gives whether the room is open again, under another key. */
@@ -37,20 +46,28 @@ export type RoomDetailsNeeds = {
   readonly ending: EndRoom | null;
   /** Where the person says what they are called. */
   openAccount(): void;
+  /** Asks which profile of the person the room gets. */
+  shareProfile(): void;
+  /** The relays of this room. */
+  openRelays(): void;
+  readonly call: Pick<RoomCall, 'action' | 'press' | 'onChange'>;
+  readonly notifications: Pick<PersonNotifications, 'in' | 'onChange'>;
+  readonly control: RoomControl;
+  readonly conversations: FollowedConversations;
 };
-
-type RoomPage = 'main' | 'name' | 'devices';
 
 const TITLES: Readonly<Record<RoomPage, string>> = {
   main: 'Room info',
   name: 'Name',
+  appear: 'How you appear',
   devices: 'Use your phone here too',
+  conversations: 'Conversations',
 };
 
 const NOT_REMOVED = 'They were not removed. Check your connection, then try again.';
 
-/** Gives what shows all that there is to know about the room, and what the person can do about it. */
-export function createRoomDetails(room: OpenRoom, needs: RoomDetailsNeeds): () => void {
+/** Gives what shows all that there is to know about the room, and what the person can do about it. `at` leads to its agents. */
+export function createRoomDetails(room: OpenRoom, needs: RoomDetailsNeeds): (at?: 'agents') => void {
   const { stage, window } = room.page;
   let shown: Sheet | null = null;
   /** Other devices are let in also while the details are closed. */
@@ -60,7 +77,7 @@ export function createRoomDetails(room: OpenRoom, needs: RoomDetailsNeeds): () =
   const onPlace = ({ detail }: DocumentEventMap['shell:destination']) => detail.destination === 'chats' || close();
   window.document.addEventListener('shell:destination', onPlace, { signal: room.signal });
 
-  return () => {
+  return (at) => {
     shown = openSheet(window.document, {
       id: 'roomDetails',
       label: 'roomDetailsTitle',
@@ -68,6 +85,10 @@ export function createRoomDetails(room: OpenRoom, needs: RoomDetailsNeeds): () =
       atSide: true,
       view: (sheet) => detailsIn(sheet, room, devices, needs),
     });
+    const agents = at && shown.dialog.querySelector<HTMLElement>('#inviteAgents');
+    if (!agents) return;
+    agents.scrollIntoView();
+    agents.querySelector('button')?.focus();
   };
 }
 
@@ -77,13 +98,21 @@ function detailsIn(
   devices: ReturnType<typeof createDeviceAdder>,
   needs: RoomDetailsNeeds,
 ) {
-  const { session, person, page } = room;
+  const { session, page } = room;
+  const { conversations, control, call } = needs;
   const { showStatus } = page;
+  const host = createHostActions(room, control);
   const { confirmInRoom } = page.dialogs;
   const { roomId } = session;
   let shownPage: RoomPage = 'main';
   let removing: string | null = null;
   let status = '';
+
+  /** Says how it went. */
+  async function run(work: () => Promise<string>): Promise<void> {
+    status = await work().catch(messageOf);
+    sheet.redraw();
+  }
 
   function go(next: RoomPage): void {
     const before = shownPage;
@@ -126,45 +155,6 @@ function detailsIn(
     }
   }
 
-  async function changeLogo(): Promise<void> {
-    const { openLogoEditor } = await import('../../pictures/logo-editor.tsx');
-    const { logo: image = null, replaceLogo: save } = needs.appearance;
-    openLogoEditor(page.window.document, { kind: 'logo', name: room.title, image, life: room, save });
-  }
-
-  function places(): readonly RoomPlace[] {
-    const own = session.participants().find(({ participant }) => participant === session.participant);
-    const kind = person.account.remembered?.pubkey === session.participant ? 'Nostr account' : 'just a name';
-    const all: readonly (RoomPlace | null)[] = [
-      { id: 'infoRowInvite', icon: 'link', title: 'Who can join', open: needs.invite },
-      {
-        id: placeOf('name'),
-        icon: 'edit',
-        title: 'Name',
-        line: 'Anyone here can change it',
-        open: () => go('name'),
-      },
-      { id: 'roomLogoEdit', icon: 'picture', title: 'Change the logo', open: () => void changeLogo() },
-      {
-        id: 'infoRowAppear',
-        icon: 'person',
-        title: 'How you appear',
-        line: own?.name ? `${own.name} · ${kind}` : kind,
-        open: needs.openAccount,
-      },
-      devices && {
-        id: placeOf('devices'),
-        icon: 'devices',
-        title: 'Add my phone or another device',
-        open() {
-          if (devices.link === null) devices.start();
-          go('devices');
-        },
-      },
-    ];
-    return all.filter((place) => place !== null);
-  }
-
   const rule = () => joinRule({ policy: room.access?.policy ?? null, asks: needs.asks() });
 
   const main = () => (
@@ -173,9 +163,13 @@ function detailsIn(
       title={room.title}
       logo={needs.appearance.logo}
       line={`${peopleAndAgents(session.participants())} · ${rule()}`}
-      places={places()}
+      places={roomPlaces(room, needs, { devices, go, close: sheet.close })}
       keep={keep()}
-      people={peopleRows(session)}
+      notifications={needs.notifications.in(roomId)}
+      agents={agents()}
+      host={host}
+      run={run}
+      people={peopleRows(session, host)}
       photoOf={needs.photos.of}
       removing={removing}
       status={status}
@@ -197,6 +191,16 @@ function detailsIn(
     />
   );
 
+  /** In a room without any, nobody has to hear of them. */
+  function agents() {
+    const catalogues = control.hosts.catalogues();
+    const people = session.participants();
+    const count = people.filter(({ agent }) => agent).length;
+    if (count === 0 && catalogues.length === 0) return null;
+    const here = new Set(people.map(({ participant }) => participant));
+    return <AgentsList {...{ catalogues, here, count, run }} actions={host} />;
+  }
+
   function keep(): KeepSetting | null {
     const setting = needs.keep();
     return (
@@ -212,8 +216,21 @@ function detailsIn(
 
   const views: Readonly<Record<RoomPage, () => ReturnType<typeof main>>> = {
     main,
-    name: () => <RoomNameForm title={room.title} rename={needs.appearance.rename} />,
+    name: () => (
+      <NameForm
+        id="roomNewName"
+        label="Room name"
+        name={room.title}
+        missing="A room name cannot be empty."
+        save={async (name) => {
+          await needs.appearance.rename(name);
+          return `Renamed the room to “${name}” for everyone.`;
+        }}
+      />
+    ),
+    appear: () => <AppearPage room={room} shareProfile={needs.shareProfile} openAccount={needs.openAccount} />,
     devices: () => (devices ? <OtherDevices devices={devices} /> : main()),
+    conversations: () => <ConversationsPage conversations={conversations} host={host} close={sheet.close} />,
   };
 
   for (const end of [
@@ -221,6 +238,11 @@ function detailsIn(
     session.chat.onChange(sheet.redraw),
     room.on('title', sheet.redraw),
     room.on('link', sheet.redraw),
+    call.onChange(sheet.redraw),
+    needs.notifications.onChange(sheet.redraw),
+    control.keeper.onChange(sheet.redraw),
+    control.hosts.onChange(sheet.redraw),
+    conversations.onChange(sheet.redraw),
   ])
     sheet.onClose(end);
   return () => (
@@ -234,8 +256,6 @@ function detailsIn(
     </SheetPage>
   );
 }
-
-const placeOf = (page: RoomPage): string => `infoRow-${page}`;
 
 const KEY_IS_NEW = 'Room key replaced. Share the new invitation privately and approve each device as it returns.';
 

@@ -28,6 +28,7 @@ import { createDeviceStore, createSharedStore } from '../../records/stores.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import { RelayChoices } from '../../relays/relay-choices.ts';
 import type { Status } from '../../shell/status-line.ts';
+import { readControlMessages } from '../control/read-control.ts';
 import { listsForLink } from './lists-for-link.ts';
 import { followRoomFacts } from './room-facts.ts';
 import { addKeptRelays } from './room-relays.ts';
@@ -66,7 +67,9 @@ async function enter(world: ReturnType<typeof createRoom>, changes: SessionChang
   room.enter(joined);
   const person = { ...createLife(), records } as unknown as Person;
   const renewLink = vi.fn();
-  const facts = followRoomFacts(openRoom(room, joined, person, page as unknown as Page), renewLink);
+  const open = openRoom(room, joined, person, page as unknown as Page);
+  const facts = followRoomFacts(open, renewLink);
+  readControlMessages(open, facts.readers);
   await clock.pass(100);
   return {
     ...{ ...facts, session, page, records, kept, renewLink },

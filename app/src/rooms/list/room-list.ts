@@ -1,7 +1,9 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { Life } from '../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { Person } from '../../account/person.ts';
 import { formatClock } from '../../conversation/log/message-time.ts';
+import { noteWhatIsRead } from '../../conversation/log/read-marks.ts';
 import { takeListedLink } from '../../joining/link/follow-link.ts';
 import type { Notices, RoomNews } from '../../notifications/notices.ts';
 import type { PersonNotifications } from '../../notifications/room-notifications.ts';
@@ -23,7 +25,6 @@ import { followOpenRoomAppearance, type RoomAppearance } from '../room-appearanc
 import { followSelfDestructs } from '../self-destructs.ts';
 import { createForgetFlow } from './forget-flow.ts';
 import { pinnedRooms, pinRoom } from './pins.ts';
-import { noteWhatIsRead } from './read-marks.ts';
 import { createRoomSummaries } from './room-summaries.ts';
 import { createRoomListScreen } from './show-room-list.ts';
 import { summaryOfShownRoom } from './shown-room.ts';
@@ -54,6 +55,8 @@ export type RoomList = {
   show(link: string | null): void;
   /** The person is in the room. Gives what its people call it. */
   entered(room: OpenRoom): RoomAppearance;
+  /** The room's own conversation is on screen, until `shown` ends. `onRead` hears when the person has read on. */
+  reads(room: OpenRoom, shown: Life, onRead: () => void): void;
   /** Leads to the field in which rooms are looked for by name. */
   find(): void;
   isPinned(roomId: string): boolean;
@@ -278,7 +281,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
       readSoon();
     },
     entered(room) {
-      const { session, page } = room;
+      const { session } = room;
       const { roomId } = session;
       entered.set(roomId, room);
       room.onClose(() => {
@@ -289,23 +292,25 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
       const appearance = followOpenRoomAppearance(room, drawSoon);
       summaries.ask(roomId, summaryOfShownRoom(room, { appearance, name: person.name(), changed: drawSoon }));
       room.on('title', readSoon);
-      const onRead = (at: number, ids: readonly string[]) => {
-        reading.read(roomId, at, ids);
-        const saved = loadSavedRoom(records, roomId);
-        rooms = rooms.map((each) => (saved && each.roomId === roomId ? saved : each));
-        drawSoon();
-      };
-      page.stage.whileShown(room, (shown) =>
-        shown.onClose(
-          noteWhatIsRead(session.chat, {
-            ...{ viewport: needs.viewport, clock, attendance: page.attendance, onRead },
-            late: () => unreadLate(loadSavedRoom(records, roomId) ?? {}),
-            onSeen: (late) => reading.saw(roomId, late),
-          }),
-        ),
-      );
       readSoon();
       return appearance;
+    },
+    reads({ session }, shown, onRead) {
+      const { roomId, chat } = session;
+      const needed = { viewport: needs.viewport, clock, attendance: page.attendance };
+      const end = noteWhatIsRead(chat, {
+        ...needed,
+        onRead(at, ids) {
+          reading.read(roomId, at, ids);
+          const saved = loadSavedRoom(records, roomId);
+          rooms = rooms.map((each) => (saved && each.roomId === roomId ? saved : each));
+          drawSoon();
+          onRead();
+        },
+        late: () => unreadLate(loadSavedRoom(records, roomId) ?? {}),
+        onSeen: (late) => reading.saw(roomId, late),
+      });
+      shown.onClose(end);
     },
     find: screen.find,
     isPinned: (roomId) => pins.has(roomId),

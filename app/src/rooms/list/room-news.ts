@@ -1,7 +1,7 @@
 import type { News } from '../../conversation/news.ts';
+import { createUnreadSearch } from '../../conversation/unread.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
-import { createUnreadSearch } from './unread.ts';
 
 /** What is new in a room's own conversation, by the same rule as in the list of rooms. */
 export const roomNews =

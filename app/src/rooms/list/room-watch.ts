@@ -12,9 +12,9 @@ import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { followRoom } from '../../../../lib/session/follow-room.ts';
 import { type Participant, peopleHere } from '../../../../lib/session/people-view.ts';
 import type { KnownRoom, SessionEvents } from '../../../../lib/session/session-options.ts';
+import { createUnreadList, type UnreadMessage } from '../../conversation/unread.ts';
 import type { ReadUpTo } from '../../records/late-messages.ts';
 import { type AppearanceNeeds, followAppearance } from '../room-appearance.ts';
-import { createUnreadList, type UnreadMessage } from './unread.ts';
 
 /** A saved room as the room list sees it: nobody in the room is told that anybody looks. */
 export interface RoomWatch {

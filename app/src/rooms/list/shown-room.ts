@@ -1,7 +1,7 @@
+import { createUnreadList } from '../../conversation/unread.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomAppearance } from '../room-appearance.ts';
 import type { SummarySource } from './room-summary.ts';
-import { createUnreadList } from './unread.ts';
 
 export type ShownRoomNeeds = {
   readonly appearance: RoomAppearance;

@@ -3,30 +3,34 @@ import { messageOf } from '../../../../lib/message-of.ts';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import { draft } from '../../../../lib/ui/draft.ts';
 
-type RoomNameFormProps = {
-  readonly title: string;
-  /** For everybody in the room. */
-  rename(name: string): Promise<unknown>;
+type NameFormProps = {
+  /** Of the field. */
+  readonly id: string;
+  readonly label: string;
+  readonly name: string;
+  /** What to say when there is none. */
+  readonly missing: string;
+  /** Gives what to say then. */
+  save(name: string): Promise<string>;
 };
 
-/** The page on which anybody in the room can call it something else. */
-export function RoomNameForm({ title, rename }: RoomNameFormProps) {
+/** Where something or somebody is given another name. */
+export function NameForm({ id, label, name: before, missing, save }: NameFormProps) {
   const field = useRef<HTMLInputElement | null>(null);
   const [answer, setAnswer] = useState({ text: '', isProblem: false });
   const [isBusy, setBusy] = useState(false);
 
-  const save = async (event: SubmitEvent) => {
+  const submit = async (event: SubmitEvent) => {
     event.preventDefault();
     const name = sanitiseDisplayName(field.current?.value);
-    if (isBusy || name === title) return;
+    if (isBusy || name === before) return;
     if (!name) {
-      setAnswer({ text: 'A room name cannot be empty.', isProblem: true });
+      setAnswer({ text: missing, isProblem: true });
       return field.current?.focus();
     }
     setBusy(true);
     try {
-      await rename(name);
-      setAnswer({ text: `Renamed the room to “${name}” for everyone.`, isProblem: false });
+      setAnswer({ text: await save(name), isProblem: false });
     } catch (error) {
       setAnswer({ text: messageOf(error), isProblem: true });
     }
@@ -34,25 +38,25 @@ export function RoomNameForm({ title, rename }: RoomNameFormProps) {
   };
 
   return (
-    <form class="field" noValidate autocomplete="off" onSubmit={save}>
-      <label for="roomNewName">Room name</label>
+    <form class="field" noValidate autocomplete="off" onSubmit={submit}>
+      <label for={id}>{label}</label>
       <div class="with-button">
         <input
-          id="roomNewName"
+          id={id}
           ref={(element) => {
             field.current = element;
-            draft(title)(element);
+            draft(before)(element);
           }}
           dir="auto"
           aria-invalid={answer.isProblem}
-          aria-describedby="roomNewNameStatus"
+          aria-describedby={`${id}Status`}
           onInput={() => setAnswer({ text: '', isProblem: false })}
         />
-        <button id="roomRenameSave" type="submit" disabled={isBusy}>
+        <button type="submit" disabled={isBusy}>
           Save
         </button>
       </div>
-      <p id="roomNewNameStatus" class={answer.isProblem ? 'error' : 'hint'} role="status">
+      <p id={`${id}Status`} class={answer.isProblem ? 'error' : 'hint'} role="status">
         {answer.text}
       </p>
     </form>

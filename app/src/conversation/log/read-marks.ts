@@ -1,9 +1,9 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import { firstSince } from '../../../../lib/chat/conversation-view.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
-import { isEndInSight, isInSight, isLookedAt } from '../../conversation/log/in-sight.ts';
 import type { Attendance } from '../../open/attendance.ts';
 import { isNamed, type LateMessage } from '../../records/late-messages.ts';
+import { isEndInSight, isInSight, isLookedAt } from './in-sight.ts';
 
 export type ReadMarkNeeds = {
   /** What the conversation scrolls in. */

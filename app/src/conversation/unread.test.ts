@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { ChatMessage } from '../../../../lib/chat/message.ts';
-import { lateMessage } from '../../records/late-messages.ts';
+import type { ChatMessage } from '../../../lib/chat/message.ts';
+import { lateMessage } from '../records/late-messages.ts';
 import { createUnreadList, createUnreadSearch } from './unread.ts';
 
 const T = 1_767_225_600;

@@ -1,14 +1,14 @@
-import { type Attention, attentionKind } from '../../../../lib/chat/attention.ts';
+import { type Attention, attentionKind } from '../../../lib/chat/attention.ts';
 import {
   buildConversation,
   type ConversationEntry,
   entriesSince,
   firstSince,
-} from '../../../../lib/chat/conversation-view.ts';
-import { mentionsMe, type NamedMember } from '../../../../lib/chat/mentions.ts';
-import type { ChatMessage } from '../../../../lib/chat/message.ts';
-import { isPrivateChat, type RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
-import { isNamed, type ReadUpTo, unreadLate, unreadSince } from '../../records/late-messages.ts';
+} from '../../../lib/chat/conversation-view.ts';
+import { mentionsMe, type NamedMember } from '../../../lib/chat/mentions.ts';
+import type { ChatMessage } from '../../../lib/chat/message.ts';
+import { isPrivateChat, type RoomPolicy } from '../../../lib/room/access/room-policy.ts';
+import { isNamed, type ReadUpTo, unreadLate, unreadSince } from '../records/late-messages.ts';
 
 export type Reader = {
   readonly participant: string;
@@ -18,26 +18,28 @@ export type Reader = {
 
 export type UnreadMessage = {
   readonly entry: ConversationEntry;
+  readonly by: Attention;
   /** It names the reader, or answers them. */
   isForReader(): boolean;
 };
 
-/** Gives what finds the unread messages of a conversation. */
-export function createUnreadList(reader: Reader, policy: RoomPolicy | undefined) {
-  const judge = createJudge(reader, policy);
+/** Gives what finds the unread messages of a conversation. `minutes`: agents write there, for everybody. */
+export function createUnreadList(reader: Reader, policy: RoomPolicy | undefined, minutes = false) {
+  const judge = createJudge(reader, policy, minutes);
   return (messages: readonly ChatMessage[], here: readonly NamedMember[], read: ReadUpTo) => {
     const attentionTo = judge(here, read);
     const isForReader = ({ original, shown }: ConversationEntry) =>
       original.reply?.participant === reader.participant || mentionsMe(shown, reader.participant, [...here, reader]);
-    return entriesSince(messages, unreadSince(read))
-      .filter(attentionTo)
-      .map((entry): UnreadMessage => ({ entry, isForReader: () => isForReader(entry) }));
+    return entriesSince(messages, unreadSince(read)).flatMap((entry): readonly UnreadMessage[] => {
+      const by = attentionTo(entry);
+      return by ? [{ entry, by, isForReader: () => isForReader(entry) }] : [];
+    });
   };
 }
 
 /** Gives what finds the first message that would be counted. */
 export function createUnreadSearch(reader: Reader, policy: RoomPolicy | undefined) {
-  const judge = createJudge(reader, policy);
+  const judge = createJudge(reader, policy, false);
   return (messages: readonly ChatMessage[], here: readonly NamedMember[], read: ReadUpTo): ConversationEntry | null => {
     const { entryOf } = buildConversation(messages);
     const attentionTo = judge(here, read);
@@ -50,12 +52,12 @@ export function createUnreadSearch(reader: Reader, policy: RoomPolicy | undefine
 }
 
 /** Who wants something of the reader by a message; null also for one that they have read. */
-function createJudge(reader: Reader, policy: RoomPolicy | undefined) {
+function createJudge(reader: Reader, policy: RoomPolicy | undefined, minutes: boolean) {
   const direct = isPrivateChat(policy, reader.participant);
   return (here: readonly NamedMember[], read: ReadUpTo) => {
     const members = [...here, reader];
     return (entry: ConversationEntry): Attention | null =>
-      isUnread(entry, read) ? attentionKind(entry.original, reader.participant, members, { direct }) : null;
+      isUnread(entry, read) ? attentionKind(entry.original, reader.participant, members, { direct, minutes }) : null;
   };
 }
 

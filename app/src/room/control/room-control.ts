@@ -1,0 +1,72 @@
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
+import { everybodyIn } from '../../../../lib/session/people-view.ts';
+import { labelPeople, type PersonLabel } from '../../conversation/log/person-label.ts';
+import type { RoomNotes } from '../../conversation/notes/room-notes.ts';
+import type { OpenRoom } from '../../open/open-room.ts';
+import { createSayToRoom, type SayToRoom } from '../facts/say-to-room.ts';
+import { type AgentHosts, followAgentHosts } from './agent-hosts.ts';
+import { type AgentQuestions, answerLine, createAgentQuestions } from './agent-questions.ts';
+import { isRecent } from './is-recent.ts';
+import { followKeeperLists, type KeeperLists } from './keeper-lists.ts';
+import { type ControlReaders, readControlMessages } from './read-control.ts';
+
+/** What programs in the room tell each other, as far as people have to do with it. */
+export type RoomControl = {
+  readonly keeper: KeeperLists;
+  readonly hosts: AgentHosts;
+  readonly sayToRoom: SayToRoom;
+  /** How people of the room are called now. */
+  labels(): PersonLabel;
+  /** Begins to read what is said. Gives the questions of agents. */
+  read(needs: ControlNeeds): AgentQuestions;
+};
+
+export type ControlNeeds = {
+  /** Of everything else that is said there. */
+  readonly readers: ControlReaders;
+  /** Says something between the room's messages. */
+  readonly note: RoomNotes['add'];
+  /** Turns off what this person gives into the call. Gives what that was, in words. */
+  silence(): readonly string[];
+};
+
+export function followRoomControl(room: OpenRoom): RoomControl {
+  const { session, access, page, say } = room;
+  const { clock } = page;
+  const authority = access?.invitation ? invitationAuthority(access.invitation) : null;
+  const sayToRoom = createSayToRoom(room);
+  const keeper = followKeeperLists({ session, authority });
+  const hosts = followAgentHosts(room, sayToRoom);
+  const labels = () => labelPeople(everybodyIn(session.participants(), session.chat.messages()));
+
+  return {
+    ...{ keeper, hosts, sayToRoom, labels },
+    read({ readers, note, silence }) {
+      const questions = createAgentQuestions({
+        ...{ session, keeper, clock },
+        onAnswer(by, verdict, question, at) {
+          const label = labels();
+          note(answerLine(label(by), verdict, label(question.from), question), at);
+        },
+      });
+      room.onClose(questions.close);
+      readControlMessages(room, {
+        ...{ ...readers, ...keeper.readers, ...hosts.readers, ...questions.readers },
+        mute({ participant }, said) {
+          const isMeant = participant === session.participant && keeper.admins.includes(said.participant);
+          if (!isMeant || !isRecent(said, nowSeconds(clock))) return;
+          const text = `${labels()(said.participant)} asked you to mute. ${turnedOff(silence())}`;
+          say({ kind: 'done', text });
+          note(text, said.sentAt);
+        },
+      });
+      return questions;
+    },
+  };
+}
+
+function turnedOff(devices: readonly string[]): string {
+  if (devices.length === 0) return 'You were sending nothing.';
+  return `Your ${devices.join(', ')} ${devices.length === 1 ? 'was' : 'were'} turned off.`;
+}

@@ -1,0 +1,15 @@
+import type { RoomCall } from '../../calls/room-call.ts';
+
+const DEVICES = [
+  ['mic', 'microphone'],
+  ['camera', 'camera'],
+] as const;
+
+/** Turns off what this device gives into the call. Gives what was on, in words. */
+export function stopOwnMedia({ own }: Pick<RoomCall, 'own'>): readonly string[] {
+  return DEVICES.flatMap(([device, word]) => {
+    if (!own?.tracks.isOn(device)) return [];
+    own.tracks.turn(device, false);
+    return word;
+  });
+}
