@@ -1,10 +1,8 @@
 import { nowSeconds } from '../flow/clock.ts';
 import { createListeners } from '../flow/listeners.ts';
 import type { NostrEvent } from '../nostr/event.ts';
-import type { Transport } from '../nostr/transport.ts';
 import type { RoomPolicy } from '../room/access/room-policy.ts';
 import { admissionCancelled } from '../room/errors.ts';
-import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
 import { type CallDescriptor, openCallDescriptor, sealCallDescriptor } from '../room/wire/call-descriptor.ts';
 import type { Membership } from './membership.ts';
@@ -13,7 +11,7 @@ import type { SessionContext } from './session-context.ts';
 /** The servers that devices offer to the room's calls. */
 export type CallDescriptors = {
   offer(servers: Partial<Pick<CallDescriptor, 'forwarders' | 'iceServers'>>): Promise<void>;
-  /** The newest offer of each device, the latest first. There are some only while somebody listens. */
+  /** The newest offer of each device, the latest first. */
   all(): readonly CallDescriptor[];
   onChange(listener: () => void): () => void;
 };
@@ -23,7 +21,6 @@ export type DescriptorsNeeds = {
   readonly deviceSk: Uint8Array;
   readonly endsAt?: number | undefined;
   readonly policy?: RoomPolicy | undefined;
-  readonly transport: Pick<Transport, 'subscribe'>;
   readonly membership: Membership;
   epoch(): ScopeKey;
   credential(): NostrEvent | null;
@@ -34,35 +31,14 @@ type Offer = { readonly descriptor: CallDescriptor; readonly eventId: string };
 
 const MOST_DEVICES = 256;
 
-/** `follow` is for each new key of the room. */
 export function createCallDescriptors(
   context: SessionContext,
   needs: DescriptorsNeeds,
-): CallDescriptors & { follow(): void; close(): void } {
+): CallDescriptors & { hear(event: NostrEvent, epoch: ScopeKey): void; close(): void } {
   const { clock, roomId, device } = context;
-  const { participant, deviceSk, endsAt, policy, transport, membership } = needs;
+  const { participant, deviceSk, endsAt, policy, membership } = needs;
   const offers = new Map<string, Offer>();
   const listeners = createListeners('room session');
-  let unsubscribe = () => {};
-
-  function take(event: NostrEvent, epoch: ScopeKey): void {
-    // the transport has checked the event's own signature
-    const opening = { roomId, epoch, now: nowSeconds(clock), policy, verify: () => true };
-    const descriptor = openCallDescriptor(event, opening);
-    if (!descriptor || membership.removed.has(descriptor.participant)) return;
-    const held = offers.get(descriptor.device);
-    if (held ? !isLater({ descriptor, eventId: event.id }, held) : offers.size >= MOST_DEVICES) return;
-    offers.set(descriptor.device, { descriptor, eventId: event.id });
-    listeners.tell();
-  }
-
-  function follow(): void {
-    unsubscribe();
-    if (listeners.size === 0 || !context.live()) return;
-    const epoch = needs.epoch();
-    const filter = { kinds: [ROOM_EVENT_KINDS.DESCRIPTOR], '#d': [epoch.id] };
-    unsubscribe = transport.subscribe([filter], (event) => take(event, epoch));
-  }
 
   return {
     async offer({ forwarders = [], iceServers = [] }) {
@@ -77,19 +53,18 @@ export function createCallDescriptors(
         .filter(({ descriptor }) => !membership.removed.has(descriptor.participant))
         .sort((a, b) => (isLater(a, b) ? -1 : 1))
         .map(({ descriptor }) => descriptor),
-    onChange(listener) {
-      const leave = listeners.add(listener);
-      if (listeners.size === 1) follow();
-      return () => {
-        leave();
-        if (listeners.size === 0) unsubscribe();
-      };
+    onChange: listeners.add,
+    hear(event, epoch) {
+      // the transport has checked the event's own signature
+      const opening = { roomId, epoch, now: nowSeconds(clock), policy, verify: () => true };
+      const descriptor = openCallDescriptor(event, opening);
+      if (!descriptor || membership.removed.has(descriptor.participant)) return;
+      const held = offers.get(descriptor.device);
+      if (held ? !isLater({ descriptor, eventId: event.id }, held) : offers.size >= MOST_DEVICES) return;
+      offers.set(descriptor.device, { descriptor, eventId: event.id });
+      listeners.tell();
     },
-    follow,
-    close() {
-      listeners.clear();
-      unsubscribe();
-    },
+    close: listeners.clear,
   };
 }
 

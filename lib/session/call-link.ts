@@ -1,4 +1,5 @@
 import { nowSeconds } from '../flow/clock.ts';
+import { createListeners } from '../flow/listeners.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
 import { type CallBell, sealCallBell } from '../room/wire/call-bell.ts';
@@ -21,6 +22,10 @@ export type CallLink = {
   /** Those to whom this device is connected are here, whatever relays say. Gives the end of asking. */
   keepInTouch(isConnected: (device: string) => boolean): () => void;
   isInTouch(device: string): boolean;
+  /** Gives the room's key, now and whenever there is another one: each time a copy, to be wiped. Gives the end of that. */
+  followKey(take: (key: Uint8Array) => void): () => void;
+  /** Somebody who was removed has that key as well, until there is another one. */
+  readonly isExposed: boolean;
 };
 
 export type CallLinkNeeds = {
@@ -28,6 +33,7 @@ export type CallLinkNeeds = {
   readonly endsAt?: number | undefined;
   readonly people: Pick<RoomPeople, 'own' | 'others' | 'update'>;
   epoch(): ScopeKey;
+  isExposed(): boolean;
   credential(): NostrEvent | null;
   publish(event: NostrEvent): Promise<unknown>;
 };
@@ -37,9 +43,11 @@ const ANSWER_SECONDS = 120;
 /** A claim that lies further ahead comes from a device whose clock is wrong. */
 const CLAIM_AHEAD_SECONDS = 60;
 
-export function createCallLink(context: SessionContext, needs: CallLinkNeeds): CallLink {
+/** `rekey` is for each new key of the room. */
+export function createCallLink(context: SessionContext, needs: CallLinkNeeds): CallLink & { rekey(): void } {
   const { clock, roomId } = context;
   const { people, deviceSk, endsAt } = needs;
+  const rekeyed = createListeners('room session');
   const nobody = () => false;
   let isConnected: (device: string) => boolean = nobody;
 
@@ -98,5 +106,14 @@ export function createCallLink(context: SessionContext, needs: CallLinkNeeds): C
       };
     },
     isInTouch: (device) => isConnected(device),
+    followKey(take) {
+      const give = () => take(needs.epoch().key.slice());
+      give();
+      return rekeyed.add(give);
+    },
+    get isExposed() {
+      return needs.isExposed();
+    },
+    rekey: rekeyed.tell,
   };
 }

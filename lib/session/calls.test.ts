@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { toHex } from '../crypto/bytes.ts';
 import { hkdfSha256 } from '../crypto/hash.ts';
 import { decryptNip44 } from '../crypto/nip44.ts';
 import { nowSeconds } from '../flow/clock.ts';
@@ -6,7 +7,7 @@ import { generateDeviceKeys, localIdentity } from '../room/credentials/local-ide
 import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
 import { deriveRoom } from '../room/room-keys.ts';
 import { callsAmong, peopleHere } from './people-view.ts';
-import { createWorld, openSession, secret, type World } from './session-fixture.ts';
+import { authoritySk, createWorld, openSession, secret, type World } from './session-fixture.ts';
 
 /** What was rung since the last look. */
 function createBellWatch({ relay, clock }: World) {
@@ -111,6 +112,21 @@ test('servers for calls are offered to the room, and the newest offer of a devic
   }
   expect(ben.descriptors.all()).toMatchObject([{ forwarders: [{ url: 'wss://two.example/' }], iceServers: [] }]);
   expect(heard).toHaveBeenCalledTimes(2);
+});
+
+test('what seals a call’s media changes with the room’s key', async () => {
+  const world = createWorld();
+  const [ann, ben] = [openSession(world, 'Ann', { room: { authoritySk } }), openSession(world, 'Ben')];
+  await Promise.all([ann.join(), ben.join()]);
+  const [annsKeys, bensKeys] = [ann, ben].map(({ calls }) => {
+    const keys: string[] = [];
+    calls.followKey((key) => keys.push(toHex(key)));
+    return keys;
+  });
+  await ann.rekey({ scheduled: true });
+  await world.clock.pass(1000);
+  expect(new Set(annsKeys).size).toBe(2);
+  expect(bensKeys).toEqual(annsKeys);
 });
 
 test('a profile is seen by those who are here and by those who come later', async () => {

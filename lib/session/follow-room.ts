@@ -25,7 +25,7 @@ export type FollowRoomNeeds = {
   readonly archive?: ArchivePort | undefined;
   /** What was said under keys that the room left before then is of no interest. Whole seconds. */
   readonly since?: number | undefined;
-  readonly presence: Pick<PresenceNeeds, 'own' | 'directory' | 'readImage' | 'isInTouch' | 'onNewcomer' | 'onChange'>;
+  readonly presence: Omit<PresenceNeeds, 'transport' | 'policy' | 'devices' | 'membership'>;
   readonly ask?: EpochSyncNeeds['ask'];
   readonly on: Omit<SessionEvents, 'unknownAsking'>;
   /** What was made for the key before must not be said any more. */

@@ -1,4 +1,5 @@
 import { nowSeconds } from '../flow/clock.ts';
+import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import { evaluateAccess, type RoomPolicy } from '../room/access/room-policy.ts';
 import { credentialExpiry } from '../room/credentials/device-credential.ts';
@@ -25,6 +26,8 @@ export type PresenceNeeds = {
   isInTouch?(device: string): boolean;
   /** Somebody is new and does not know of this device yet. */
   onNewcomer?(): void;
+  /** Hears in the same subscription which servers devices offer to calls: another one would cost every room and relay. */
+  onDescriptor?(event: NostrEvent, epoch: ScopeKey): void;
   onChange(): void;
 };
 
@@ -85,8 +88,10 @@ export function watchPresence(
       }
       heardUnder = epoch.id;
       unsubscribe();
-      const filter = { kinds: [ROOM_EVENT_KINDS.ROSTER], '#d': [epoch.id] };
+      const { ROSTER, DESCRIPTOR } = ROOM_EVENT_KINDS;
+      const filter = { kinds: needs.onDescriptor ? [ROSTER, DESCRIPTOR] : [ROSTER], '#d': [epoch.id] };
       unsubscribe = transport.subscribe([filter], (event) => {
+        if (event.kind === DESCRIPTOR) return needs.onDescriptor?.(event, epoch);
         const now = nowSeconds(clock);
         // the transport has checked the event's own signature
         const entry = openRosterEntry(event, { roomId, epoch, now, readImage, verify: () => true });

@@ -133,6 +133,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
       ...{ own, directory, readImage: device.readImage },
       isInTouch: (device) => calls.isInTouch(device),
       onNewcomer: () => people.greet(),
+      onDescriptor: (event, epoch) => descriptors.hear(event, epoch),
       onChange: () => people.changed(),
     },
     ask: (...question) => epochs.ask(...question),
@@ -142,10 +143,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     },
     onMoved() {
       lock.moved();
-      if (followed.logs) {
-        people.update();
-        descriptors.follow();
-      }
+      if (followed.logs) people.update();
       epochs.moved();
     },
     onStanding,
@@ -168,14 +166,15 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     ...{ ...speaking, followed, random, sid: own.sid, name: person.name, readImage: device.readImage },
     onHeartbeat: pass.check,
   });
-  const calls = createCallLink(context, { ...speaking, people });
+  const calls = createCallLink(context, { ...speaking, people, isExposed: () => followed.standing === 'exposed' });
   const descriptors = createCallDescriptors(context, {
-    ...{ ...speaking, policy, transport, membership: followed.membership },
+    ...{ ...speaking, policy, membership: followed.membership },
   });
   giveKey();
 
   function giveKey(): void {
     transport.rekey?.(followed.keys.current.key.slice());
+    calls.rekey();
   }
 
   async function enter(): Promise<void> {

@@ -7,6 +7,10 @@ export type CallSound = {
   play(received: readonly ReceivedTrack[]): void;
   /** Somebody is to be louder or quieter, or all of it comes from another speaker. */
   adjust(): void;
+  /** Browsers may play nothing until somebody has pressed something. */
+  readonly isBlocked: boolean;
+  /** Somebody has. */
+  resume(): void;
 };
 
 export type CallSoundNeeds = {
@@ -16,10 +20,25 @@ export type CallSoundNeeds = {
   volumeOf(participant: string): number;
   /** Its name. An empty one is the system's own choice. */
   speaker(): string;
+  /** It has been blocked, or is no longer. */
+  onBlock(): void;
 };
 
-export function createCallSound({ document, gain, volumeOf, speaker }: CallSoundNeeds): CallSound {
+export function createCallSound({ document, gain, volumeOf, speaker, onBlock }: CallSoundNeeds): CallSound {
   const playing = new Map<MediaStreamTrack, { readonly element: HTMLAudioElement; readonly participant: string }>();
+  const blocked = new Set<HTMLAudioElement>();
+
+  async function start(element: HTMLAudioElement): Promise<void> {
+    try {
+      await element.play();
+      if (blocked.delete(element)) onBlock();
+    } catch (error) {
+      // any other one tells that it was taken away again
+      if ((error as Error).name !== 'NotAllowedError' || !element.srcObject) return;
+      blocked.add(element);
+      onBlock();
+    }
+  }
 
   function adjust(): void {
     const id = speaker();
@@ -38,6 +57,7 @@ export function createCallSound({ document, gain, volumeOf, speaker }: CallSound
         if (heard.has(track)) continue;
         gain.detach(element);
         element.srcObject = null;
+        blocked.delete(element);
         playing.delete(track);
       }
       for (const [track, participant] of heard) {
@@ -45,10 +65,16 @@ export function createCallSound({ document, gain, volumeOf, speaker }: CallSound
         const element = document.createElement('audio');
         element.srcObject = new MediaStream([track]);
         playing.set(track, { element, participant });
-        element.play().catch(() => {}); // it was taken away again
+        void start(element);
       }
       adjust();
     },
     adjust,
+    get isBlocked() {
+      return blocked.size > 0;
+    },
+    resume() {
+      for (const element of blocked) void start(element);
+    },
   };
 }

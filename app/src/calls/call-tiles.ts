@@ -35,9 +35,18 @@ export type CallTilesNeeds = {
   readonly hasRelay: boolean;
 };
 
-const WAYS = ['connected', 'relaying', 'connecting', 'resting'] as const satisfies readonly RouteState[];
+const WAYS = [
+  'connected',
+  'forwarded',
+  'relaying',
+  'forwarding',
+  'connecting',
+  'resting',
+] as const satisfies readonly RouteState[];
 const NOTES: Readonly<Record<RouteState, string | null>> = {
   connected: null,
+  forwarded: null,
+  forwarding: 'connecting via forwarder…',
   relaying: 'connecting via relay…',
   connecting: 'connecting…',
   resting: 'could not connect, trying again',

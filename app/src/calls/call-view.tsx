@@ -31,6 +31,8 @@ export type CallNotes = {
   readonly missing: string | null;
   readonly camera: CameraEffects;
   takeSound(): void;
+  /** Null unless the browser waits for a press before it plays anything. */
+  readonly resumeSound: (() => void) | null;
 };
 
 /** Null when this device is on no call. */
@@ -65,8 +67,16 @@ export function drawCall(pane: HTMLElement, view: CallScreen | null): void {
 export const drawViewChoice = (host: HTMLElement, views: (ViewBar & ViewBarActions) | null): void =>
   render(views && <ViewChoice {...views} />, host);
 
-const Notes = ({ problem, missing, camera, elsewhere, soundIsHere, takeSound }: CallNotes) => (
+const Notes = ({ problem, missing, camera, elsewhere, soundIsHere, takeSound, resumeSound }: CallNotes) => (
   <div class="call-notes">
+    {resumeSound && (
+      <p class="notice" role="alert">
+        Your browser has paused the sound.{' '}
+        <button id="autoplayBanner" class="link-button" type="button" onClick={resumeSound}>
+          Tap to hear everyone.
+        </button>
+      </p>
+    )}
     {problem && (
       <p class="notice" role="alert">
         {problem}

@@ -53,6 +53,9 @@ export function elsewhereText({ mic, sound }: { readonly mic: boolean; readonly 
   return mic ? 'Your microphone is on your other device.' : null;
 }
 
+/** Another window of this program has taken the call over. */
+export const CALL_ELSEWHERE = 'This room’s call is open in another tab.';
+
 /** Beside somebody who cannot be reached, or in place of the call. */
 export const NO_RELAY_HERE =
   'No call relay is set up on this device, so this call may not connect on some networks. Set one up in Settings › Calls.';

@@ -17,6 +17,8 @@ export type OwnMediaNeeds = {
   readonly store: DeviceStore;
   readonly clock: Clock;
   volumeOf(participant: string): number;
+  /** The sound is blocked, or no longer. */
+  onBlock(): void;
   /** Opens it anew, if it is open. */
   renew(device: LocalDevice): void;
 };
@@ -32,12 +34,12 @@ export type OwnMedia = {
   readonly speaking: FollowedSpeaking;
 };
 
-export function openOwnMedia(life: Life, { window, store, clock, volumeOf, renew }: OwnMediaNeeds): OwnMedia {
+export function openOwnMedia(life: Life, { window, store, clock, volumeOf, onBlock, renew }: OwnMediaNeeds): OwnMedia {
   const { document, navigator } = window;
   const { mediaDevices } = navigator;
   const gain = createPlaybackGain();
   life.onClose(gain.close);
-  const sound = createCallSound({ document, gain, volumeOf, speaker: () => list.speaker() });
+  const sound = createCallSound({ document, gain, volumeOf, onBlock, speaker: () => list.speaker() });
   const use = (device: LocalDevice | 'speaker') => (device === 'speaker' ? sound.adjust() : renew(device));
   const list = followDevices(life, { mediaDevices, store, use });
   const voice = createVoice({ store, clock, renew: () => renew('mic') });

@@ -10,7 +10,7 @@ import { type RoomCall as CallInRoom, callsAmong } from '../../../lib/session/pe
 import type { OpenRoom } from '../open/open-room.ts';
 import { roomDeviceKey } from '../records/device-records.ts';
 import { bindCallKeys } from './call-keys.ts';
-import { type CallAction, callAction, type DeviceWord, deviceProblem } from './call-words.ts';
+import { CALL_ELSEWHERE, type CallAction, callAction, type DeviceWord, deviceProblem } from './call-words.ts';
 import type { CallConnections } from './connections/call-connections.ts';
 import { hidesAddress } from './connections/hidden-address.ts';
 import { type JoinChoices, speaksOnJoin } from './join-choices.ts';
@@ -35,7 +35,7 @@ export type RoomCall = {
   /** This device is on it. */
   readonly own: OwnCall | null;
   /** What the person speaks and hears with there. */
-  readonly media: Pick<OwnMedia, 'camera' | 'voice' | 'list' | 'ownView' | 'speaking'> | null;
+  readonly media: Pick<OwnMedia, 'camera' | 'voice' | 'list' | 'ownView' | 'speaking' | 'sound'> | null;
   /** How loud somebody is here. Null for whoever is not heard on the call. */
   volumesFor(participant: string): PersonVolumes | null;
   /** Nobody speaks while this device is not on it. */
@@ -116,7 +116,7 @@ export function createRoomCall(
     life.onClose(() => wipe(deviceSk));
     const device = publicKeyOf(deviceSk);
     const media = tools.openOwnMedia(life, {
-      ...{ window, store, clock, volumeOf: volumes.of },
+      ...{ window, store, clock, volumeOf: volumes.of, onBlock: changes.tell },
       renew: (kind) => own.tracks.renew(kind),
     });
     const own = joinOwnCall(life, mainCall()?.id ?? toHex(randomBytes(16)), {
@@ -136,7 +136,12 @@ export function createRoomCall(
     joined = { own, media, life, connections };
     life.onClose(media.speaking.onChange(heard.tell));
     life.onClose(windowCall.enter(leave));
-    life.onClose(holdCall(window.navigator.locks, device, leave));
+    life.onClose(
+      holdCall(window.navigator.locks, device, () => {
+        leave();
+        room.say({ kind: 'done', text: CALL_ELSEWHERE });
+      }),
+    );
     life.onClose(followRelays(own));
     bindCallKeys(life, window, {
       toggleMic: () => toggleByKey('mic'),

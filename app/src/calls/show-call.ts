@@ -107,6 +107,7 @@ export function showCall(room: OpenRoom, call: RoomCall, { pane, views, people, 
           ...{ elsewhere: elsewhereText(own.elsewhere), soundIsHere: !own.elsewhere.sound, problem: call.problem },
           missing: !call.hasRelay && tiles.some(({ isUnreached }) => isUnreached) ? NO_RELAY_HERE : null,
           takeSound: call.takeSound,
+          resumeSound: media.sound.isBlocked ? media.sound.resume : null,
         },
       });
     }

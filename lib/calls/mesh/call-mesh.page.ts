@@ -109,7 +109,7 @@ test('with an older version of the program, a call connects in its way, whatever
       const sealing = { roomId, deviceSk: old.deviceSk, recipient: ann.device, now: nowSeconds(systemClock) };
       void old.transport.publish(sealCallSignal(signal, sealing));
     },
-    ...{ onTrack() {}, onConnected() {}, onRelays() {}, onFailed() {} },
+    ...{ hasDetour: () => false, onTrack() {}, onConnected() {}, onRelays() {}, onFailed() {} },
   });
   old.transport.subscribe([{ kinds: [ROOM_EVENT_KINDS.SIGNAL_WRAP], '#p': [old.device] }], (event) => {
     const said = openCallSignal(event, { roomId, deviceSk: old.deviceSk, now: nowSeconds(systemClock) });

@@ -4,6 +4,7 @@ import type { Transport } from '../../nostr/transport.ts';
 import { ROOM_EVENT_KINDS } from '../../room/kinds.ts';
 import type { TrackRole } from '../../room/wire/roster-entry.ts';
 import type { RoomSession } from '../../session/room-session.ts';
+import { createForwarding } from '../forwarding/forwarding.ts';
 import { assignReceivedTracks, type ReceiverRecord } from '../media/assign-tracks.ts';
 import { cameraRungFor } from '../media/camera-rung.ts';
 import { lastPacketAt, TrackProgress } from '../media/track-progress.ts';
@@ -21,7 +22,7 @@ import { type CallRoute, createCallRoute, type RouteState } from './call-route.t
 import { createEarlySignals } from './early-signals.ts';
 
 export type CallMeshNeeds = {
-  readonly session: Pick<RoomSession, 'roomId' | 'participants' | 'onChange' | 'calls'>;
+  readonly session: Pick<RoomSession, 'roomId' | 'participants' | 'onChange' | 'calls' | 'descriptors'>;
   /** This device's public key, and the secret half. */
   readonly device: string;
   readonly deviceSk: Uint8Array;
@@ -87,6 +88,10 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
   const limiter = createInboundSignalLimiter(clock);
   const early = createEarlySignals(clock);
   const progress = new TrackProgress();
+  const forwarding = createForwarding({
+    ...{ session, device: own, clock, random, transmit, isOnCall: (device) => ways.has(device) },
+    ...{ openConnection: needs.openConnection, allowRelays: needs.allowRelays },
+  });
   let tracks: readonly LocalTrack[] = [];
   /** The call on which this device was when it last looked. */
   let enteredId: string | undefined;
@@ -104,6 +109,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     const { from, signal } = opened;
     const way = ways.get(from);
     if (way) followProfile(way, signal);
+    else forwarding.handleSignal(from, signal);
     const peer = way?.peer;
     if (!peer && session.participants().some(({ devices }) => devices.includes(from))) early.keep(from, signal);
     if (isOpeningOffer(signal) || (signal.type === 'offer' && signal.gen === undefined)) way?.route.wake();
@@ -138,13 +144,11 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
             way.tier = peer.tier;
             route.connected();
           },
+          hasDetour: () => forwarding.isOffered,
           onRelays: route.relaying,
-          onFailed: route.failed,
+          onFailed: () => climb(peer) || route.failed(),
         };
-        const peer =
-          way.profile === 1
-            ? createNegotiatingPeer(common)
-            : createSlotConnection({ ...common, announced: () => announcedBy(device), onSilent: route.rest });
+        const peer = openPeer(common, () => climb(peer) || route.rest());
         way.peer = peer;
         for (const signal of early.take(device)) peer.handleSignal(signal);
         peer.begin();
@@ -152,6 +156,23 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
       },
       disconnect: () => disconnect(device, way),
     });
+
+    function openPeer(common: CallPeerNeeds, onSilent: () => void): CallPeer {
+      if (way.tier === 'forwarder') {
+        return forwarding.reach({ ...common, announced: () => tracksOf(device), onForwarded: route.forwarded });
+      }
+      if (way.profile === 1) return createNegotiatingPeer(common);
+      return createSlotConnection({ ...common, announced: () => announcedBy(device), onSilent });
+    }
+
+    /** From the direct way to a forwarder, and from there to relays. False when this is not for the route to decide. */
+    function climb({ tier }: CallPeer): boolean {
+      if (tier === 'turn' || (tier === 'direct' && !forwarding.isOffered)) return false;
+      way.tier = tier === 'direct' ? 'forwarder' : 'turn';
+      route.begin(tier === 'direct' ? 'forwarding' : 'relaying');
+      return true;
+    }
+
     const way: Way = {
       ...{ participant, route, received, profile: callProfile, isOutdated: false },
       ...{ assigned: new Map(), peer: null, tier: 'direct' },
@@ -210,6 +231,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     enteredId = callId;
     for (const [device, way] of ways) if (!wanted.has(device)) leave(device, way);
     for (const [device, found] of wanted) if (!ways.has(device)) reach(device, found, isEntering);
+    forwarding.follow();
     limitCameras();
     onChange();
   }
@@ -228,11 +250,13 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     publish(next) {
       tracks = next;
       for (const { peer } of ways.values()) peer?.send(tracks);
+      forwarding.send(tracks);
     },
     received: () => [...ways].flatMap(([device, way]) => receivedFrom(device, way)),
     stateOf: (device) => ways.get(device)?.route.state ?? null,
     reconnected() {
       for (const { peer } of ways.values()) peer?.reconnected();
+      forwarding.reconnected();
     },
     close() {
       for (const end of endings) end();

@@ -1,7 +1,7 @@
 import type { Clock } from '../../flow/clock.ts';
 
-/** `relaying`: no direct way stands, and one over relays is tried. */
-export type RouteState = 'connecting' | 'relaying' | 'connected' | 'resting';
+/** Where no direct way stands, a forwarder is tried, and then relays. A forwarder does not tell whether the device is still there. */
+export type RouteState = 'connecting' | 'forwarding' | 'forwarded' | 'relaying' | 'connected' | 'resting';
 
 export type CallRouteNeeds = {
   readonly clock: Clock;
@@ -16,13 +16,14 @@ export type CallRouteNeeds = {
 /** Reaches one device, again and again, as long as it is on the call. */
 export type CallRoute = {
   readonly state: RouteState;
-  begin(): void;
+  begin(state?: RouteState): void;
   /** The other device has just come to the call, and begins. This one does when nothing is heard of it. */
   expect(): void;
   /** It has begun. Whoever rests now would miss it. */
   wake(): void;
   connected(): void;
   relaying(): void;
+  forwarded(): void;
   failed(): void;
   /** Nothing helps for now. */
   rest(): void;
@@ -46,10 +47,10 @@ export function createCallRoute({ clock, random, connect, disconnect, onChange }
     onChange();
   }
 
-  function begin(): void {
+  function begin(next: RouteState = 'connecting'): void {
     stopResting();
     isTrying = true;
-    change('connecting');
+    change(next);
     connect();
   }
 
@@ -80,6 +81,7 @@ export function createCallRoute({ clock, random, connect, disconnect, onChange }
       change('connected');
     },
     relaying: () => change('relaying'),
+    forwarded: () => change('forwarded'),
     failed() {
       // what has worked until now may work again at once
       if (state === 'connected') begin();

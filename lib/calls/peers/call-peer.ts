@@ -33,6 +33,8 @@ export type CallPeerNeeds = {
   openConnection(tier: RouteTier): RTCPeerConnection;
   /** For one that has lost its way: the next one may lead over relays. */
   allowRelays(connection: RTCPeerConnection): void;
+  /** When there is no direct way, another one comes before relays: then this one has failed. */
+  hasDetour(): boolean;
   /** Hands it to relays. They may lose it. */
   transmit(signal: CallSignal): void;
   onTrack(received: PeerTrack): void;

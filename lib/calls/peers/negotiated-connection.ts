@@ -3,16 +3,16 @@ import { applySenderEncoding, type CameraRung } from '../media/camera-rung.ts';
 import { sanitiseCandidate, sanitiseSdpCandidates } from '../media/candidate-privacy.ts';
 import { type DescribedSession, isNewSession, sameDescription, sdpSession, sentTrackId } from '../media/sdp.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
-import type { CallPeerNeeds } from './call-peer.ts';
 import { watchLine } from './line-watch.ts';
 import type { LocalTrack } from './media-slots.ts';
+import type { NegotiatingPeerNeeds } from './negotiating-peer.ts';
 import { ownDescription } from './own-description.ts';
 import { OPENING_MS } from './route-tier.ts';
 import { wakeSilentAudio } from './silent-audio.ts';
 
 export type NegotiatedConnectionNeeds = Pick<
-  CallPeerNeeds,
-  'clock' | 'random' | 'tier' | 'tracks' | 'allowRelays' | 'transmit' | 'onTrack' | 'onConnected' | 'onFailed'
+  NegotiatingPeerNeeds,
+  'clock' | 'random' | 'tier' | 'tracks' | 'allowRelays' | 'transmit' | 'seal' | 'onTrack' | 'onConnected' | 'onFailed'
 > & {
   readonly connection: RTCPeerConnection;
   /** Gives way when both sides offer at once. */
@@ -44,7 +44,7 @@ const MOST_EARLY_CANDIDATES = 64;
 type Answered = { readonly seq: number | undefined; readonly offer: string; readonly answer: string | undefined };
 
 export function createNegotiatedConnection(needs: NegotiatedConnectionNeeds): NegotiatedConnection {
-  const { connection, polite, clock, tier, transmit } = needs;
+  const { connection, polite, clock, tier, transmit, seal } = needs;
   const senders = new Map<MediaStreamTrack, RTCRtpSender>();
   const woken = new WeakSet<RTCRtpSender>();
   let { rung, tracks } = needs;
@@ -85,7 +85,9 @@ export function createNegotiatedConnection(needs: NegotiatedConnectionNeeds): Ne
   }
 
   const sayOffer = () => {
-    if (offered !== null) say({ type: 'offer', sdp: connection.localDescription?.sdp, seq: offered, tier });
+    if (offered === null) return;
+    const sdp = connection.localDescription?.sdp;
+    say({ type: 'offer', sdp, seq: offered, ...(tier !== 'forwarder' && { tier }) });
   };
   function sayAnswer(): void {
     const { seq, answer } = answered ?? {};
@@ -176,13 +178,25 @@ export function createNegotiatedConnection(needs: NegotiatedConnectionNeeds): Ne
     const wanted = new Set(tracks.map(({ track }) => track));
     for (const [track, sender] of senders) {
       if (wanted.has(track)) continue;
-      connection.removeTrack(sender);
+      takeOut(sender);
       senders.delete(track);
     }
     for (const track of wanted) {
-      if (!senders.has(track)) senders.set(track, connection.addTrack(track, new MediaStream([track])));
+      if (senders.has(track)) continue;
+      const stream = new MediaStream([track]);
+      // another sender would already have missed its first moment
+      const place = seal && connection.addTransceiver(track, { direction: 'sendonly', streams: [stream] });
+      if (place && !seal(place)) return needs.onFailed();
+      senders.set(track, place?.sender ?? connection.addTrack(track, stream));
     }
     limitCamera();
+  }
+
+  function takeOut(sender: RTCRtpSender): void {
+    const isOfSender = (place: RTCRtpTransceiver) => place.sender === sender;
+    // whatever comes next takes its place in the description
+    if (seal) connection.getTransceivers().find(isOfSender)?.stop();
+    else connection.removeTrack(sender);
   }
 
   function limitCamera(): void {
@@ -212,12 +226,16 @@ export function createNegotiatedConnection(needs: NegotiatedConnectionNeeds): Ne
     say({ type: 'ice', candidate: JSON.stringify({ ...candidate?.toJSON(), candidate: clean.line }) });
   });
   connection.addEventListener('track', ({ track, transceiver }) => {
+    if (seal?.(transceiver) === false) return;
     const trackId = sentTrackId(connection.remoteDescription?.sdp ?? '', transceiver.mid ?? '');
     if (trackId && !isClosed) needs.onTrack({ trackId, track, transceiver });
   });
 
   // whoever sends nothing wants to hear nevertheless
-  if (tracks.length === 0) connection.addTransceiver('audio', { direction: 'recvonly' });
+  if (tracks.length === 0) {
+    const place = connection.addTransceiver('audio', { direction: 'recvonly' });
+    seal?.(place);
+  }
   enqueue(fill);
 
   return {

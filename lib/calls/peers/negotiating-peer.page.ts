@@ -44,6 +44,7 @@ function createPair(clock: Clock, tracks: readonly LocalTrack[], random = Math.r
       },
       onTrack: (received) => void ends[name]?.seen.push('trackId' in received ? received.trackId : ''),
       allowRelays() {},
+      hasDetour: () => false,
       onConnected() {},
       onRelays() {},
       onFailed() {

@@ -2,9 +2,14 @@ import type { CameraRung } from '../media/camera-rung.ts';
 import type { CallPeer, CallPeerNeeds } from './call-peer.ts';
 import { createNegotiatedConnection, type NegotiatedConnection } from './negotiated-connection.ts';
 
-/** Speaks with older versions of the program, which number no connections, but the offers on them. */
-export function createNegotiatingPeer(needs: CallPeerNeeds): CallPeer {
-  const { clock, random, allowRelays, transmit, onTrack, onConnected } = needs;
+export type NegotiatingPeerNeeds = CallPeerNeeds & {
+  /** Has to seal what is sent at a place, from its first moment on. False when it cannot: then nothing is sent. */
+  readonly seal?: ((place: RTCRtpTransceiver) => boolean) | undefined;
+};
+
+/** Speaks with forwarders and older versions of the program, which number no connections, but the offers on them. */
+export function createNegotiatingPeer(needs: NegotiatingPeerNeeds): CallPeer {
+  const { clock, random, allowRelays, transmit, seal, onTrack, onConnected } = needs;
   const polite = needs.localDevice < needs.remoteDevice;
   let { tracks, tier } = needs;
   let lastOffer = needs.generation;
@@ -24,7 +29,7 @@ export function createNegotiatingPeer(needs: CallPeerNeeds): CallPeer {
       return;
     }
     current = createNegotiatedConnection({
-      ...{ connection, polite, tier, tracks, rung, clock, random, allowRelays, transmit, onTrack },
+      ...{ connection, polite, tier, tracks, rung, clock, random, allowRelays, transmit, seal, onTrack },
       nextOffer() {
         lastOffer += 1;
         return lastOffer;
@@ -34,8 +39,8 @@ export function createNegotiatingPeer(needs: CallPeerNeeds): CallPeer {
         onConnected();
       },
       onFailed() {
-        if (tier === 'turn') needs.onFailed();
-        else openOverRelays();
+        if (tier === 'direct' && !needs.hasDetour()) openOverRelays();
+        else needs.onFailed();
       },
       onNewSession(said) {
         open();

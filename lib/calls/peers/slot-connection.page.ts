@@ -47,6 +47,7 @@ function createPair(clock: Clock, random = Math.random, tier: RouteTier = 'turn'
     return createSlotConnection({
       ...{ localDevice: name, remoteDevice: far, generation, tracks: media, clock, random, tier },
       allowRelays() {},
+      hasDetour: () => false,
       onRelays() {},
       openConnection() {
         const connection = new RTCPeerConnection({ bundlePolicy: 'max-bundle' });

@@ -75,9 +75,9 @@ export function createSlotConnection(needs: SlotConnectionNeeds): CallPeer {
     giveUp: () => openOverRelays() || needs.onSilent(),
   });
 
-  /** False when relays are no help either. */
+  /** False when relays are no help either, or not yet. */
   function openOverRelays(): boolean {
-    if (tier === 'turn') return false;
+    if (tier === 'turn' || needs.hasDetour()) return false;
     useRelays();
     openNext();
     return true;

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { generateDeviceKeys } from '../../room/credentials/local-identity.ts';
+import { chooseForwarder } from './choose-forwarder.ts';
+
+test('everybody takes the same forwarder, whatever the order in which they are named', () => {
+  const keys = Array.from({ length: 4 }, () => generateDeviceKeys().pubkey).sort();
+  const [first, later, second, plain] = keys as [string, string, string, string];
+  const named = [
+    { url: 'ws://a.example', pubkey: plain },
+    { url: 'wss://b.example', pubkey: second },
+    { url: 'wss://a.example', pubkey: later },
+    { url: 'wss://a.example', pubkey: first },
+    { url: 'wss://0.example' },
+    { url: 'wss://0.example', pubkey: 'f'.repeat(64) },
+    { url: 'https://0.example', pubkey: first },
+    { url: 'a.example', pubkey: first },
+  ];
+  const failed = new Set<string>();
+  for (const expected of [...keys, null]) {
+    const mayTry = (pubkey: string) => !failed.has(pubkey);
+    expect([named, named.toReversed()].map((each) => chooseForwarder(each, mayTry))).toEqual([expected, expected]);
+    failed.add(expected ?? '');
+  }
+});

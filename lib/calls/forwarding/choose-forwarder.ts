@@ -1,0 +1,17 @@
+import { isXOnlyPubkey } from '../../crypto/nostr-keys.ts';
+import type { Forwarder } from '../../room/wire/call-descriptor.ts';
+
+/** The safe one comes first. */
+const SCHEMES = ['wss:', 'ws:'];
+
+/** The key of the one that everybody takes, of those that the room names and that can be reached at all. */
+export function chooseForwarder(named: readonly Forwarder[], mayTry: (pubkey: string) => boolean): string | null {
+  const [first] = named
+    .flatMap(({ url, pubkey }) => {
+      const rank = SCHEMES.indexOf(URL.parse(url)?.protocol ?? '');
+      const isUsable = rank >= 0 && pubkey && isXOnlyPubkey(pubkey) && mayTry(pubkey);
+      return isUsable ? [{ pubkey, place: `${rank} ${url} ${pubkey}` }] : [];
+    })
+    .sort((a, b) => (a.place < b.place ? -1 : 1));
+  return first?.pubkey ?? null;
+}

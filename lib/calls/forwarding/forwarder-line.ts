@@ -1,0 +1,97 @@
+import type { CallLink } from '../../session/call-link.ts';
+import type { CallPeer, CallPeerNeeds, NamedTrack } from '../peers/call-peer.ts';
+import { createNegotiatingPeer } from '../peers/negotiating-peer.ts';
+import { createFrameProtection } from './frame-protection.ts';
+import { codecPrefixLength } from './media-frame.ts';
+
+export type ForwarderLineNeeds = Omit<
+  CallPeerNeeds,
+  'remoteDevice' | 'tier' | 'hasDetour' | 'onTrack' | 'onRelays' | 'onConnected'
+> & {
+  /** Its key. */
+  readonly forwarder: string;
+  readonly followKey: CallLink['followKey'];
+  openWorker(): Worker;
+  onChange(): void;
+};
+
+/** The connection to a forwarder. Whatever passes over it is sealed. */
+export type ForwarderLine = Pick<
+  CallPeer,
+  'generation' | 'begin' | 'send' | 'handleSignal' | 'reconnected' | 'close'
+> & {
+  readonly forwarder: string;
+  readonly isUp: boolean;
+  /** What it has from others, each at the place where it comes in. */
+  readonly offered: ReadonlyMap<RTCRtpTransceiver, NamedTrack>;
+  /** Opens from now on what comes in there, as far as this device has sealed it. False when it cannot. */
+  unseal(place: RTCRtpTransceiver, device: string): boolean;
+  readStats(): Promise<readonly Readonly<Record<string, unknown>>[]>;
+};
+
+export function createForwarderLine(needs: ForwarderLineNeeds): ForwarderLine {
+  const { localDevice, forwarder, onChange } = needs;
+  const protection = createFrameProtection(needs.openWorker);
+  const stopKeys = needs.followKey(protection.rekey);
+  const offered = new Map<RTCRtpTransceiver, NamedTrack>();
+  const sealed = new WeakSet<RTCRtpTransceiver>();
+  let connection: RTCPeerConnection | null = null;
+  let isUp = false;
+  const peer = createNegotiatingPeer({
+    ...needs,
+    ...{ remoteDevice: forwarder, tier: 'forwarder', hasDetour: () => false, onRelays() {} },
+    seal(place) {
+      if (sealed.has(place)) return true;
+      place.setCodecPreferences(sealableCodecs(place.receiver.track.kind));
+      // with its own key, this device opens nothing that comes in
+      const { sender, receiver } = place;
+      const isSealed =
+        protection.protectSender(sender, localDevice) && protection.protectReceiver(receiver, localDevice);
+      if (isSealed) sealed.add(place);
+      return isSealed;
+    },
+    openConnection(tier) {
+      offered.clear();
+      connection = needs.openConnection(tier);
+      return connection;
+    },
+    onTrack(track) {
+      if ('trackId' in track) offered.set(track.transceiver, track);
+      onChange();
+    },
+    onConnected() {
+      isUp = true;
+      onChange();
+    },
+  });
+  return {
+    forwarder,
+    offered,
+    get isUp() {
+      return isUp;
+    },
+    get generation() {
+      return peer.generation;
+    },
+    unseal: ({ receiver }, device) => protection.protectReceiver(receiver, device),
+    async readStats() {
+      const stats = await connection?.getStats().catch(() => null); // it has just closed
+      return [...(stats?.values() ?? [])];
+    },
+    begin: peer.begin,
+    send: peer.send,
+    handleSignal: peer.handleSignal,
+    reconnected: peer.reconnected,
+    close() {
+      peer.close();
+      stopKeys();
+      protection.close();
+    },
+  };
+}
+
+/** Nothing would come of the others, and a shorter description passes more relays. */
+const sealableCodecs = (kind: string): RTCRtpCodec[] =>
+  (RTCRtpReceiver.getCapabilities(kind)?.codecs ?? []).filter(
+    ({ mimeType }) => mimeType === 'video/rtx' || codecPrefixLength(mimeType, false) !== null,
+  );

@@ -1,0 +1,175 @@
+import { type Clock, every } from '../../flow/clock.ts';
+import type { RosterTrack } from '../../room/wire/roster-entry.ts';
+import type { RoomSession } from '../../session/room-session.ts';
+import type { CallPeer, CallPeerNeeds, NamedTrack } from '../peers/call-peer.ts';
+import type { LocalTrack } from '../peers/media-slots.ts';
+import { createSlotHealth } from '../repair/slot-health.ts';
+import type { CallSignal } from '../signals/call-signal.ts';
+import { chooseForwarder } from './choose-forwarder.ts';
+import { createForwarderLine, type ForwarderLine } from './forwarder-line.ts';
+
+export type ForwardingNeeds = Pick<CallPeerNeeds, 'openConnection' | 'allowRelays'> & {
+  readonly session: Pick<RoomSession, 'participants' | 'calls' | 'descriptors'>;
+  /** This device's public key. */
+  readonly device: string;
+  readonly clock: Clock;
+  /** From 0 to below 1. */
+  random(): number;
+  transmit(recipient: string, signal: CallSignal): void;
+  isOnCall(device: string): boolean;
+};
+
+export type ForwardedPeerNeeds = Pick<CallPeerNeeds, 'remoteDevice' | 'generation' | 'onTrack' | 'onFailed'> & {
+  /** What the device says that it sends. */
+  announced(): readonly RosterTrack[];
+  /** Everything that can be expected of it arrives. */
+  onForwarded(): void;
+};
+
+/**
+ * Reaches devices by a server that passes everybody's media on and cannot open them. One connection serves all who have no direct way
+ * to each other, and stands only while there are some. Direct connections go on beside it: whoever names a forwarder could otherwise
+ * cut everybody off.
+ */
+export type Forwarding = {
+  /** The room names one that may be tried. */
+  readonly isOffered: boolean;
+  reach(needs: ForwardedPeerNeeds): CallPeer;
+  send(tracks: readonly LocalTrack[]): void;
+  handleSignal(from: string, signal: CallSignal): void;
+  /** Somebody has come or gone, or sends something else. */
+  follow(): void;
+  reconnected(): void;
+};
+
+type Carried = ForwardedPeerNeeds & {
+  readonly health: ReturnType<typeof createSlotHealth>;
+  readonly taken: WeakSet<NamedTrack>;
+};
+
+const LOOK_MS = 2000;
+
+export function createForwarding(needs: ForwardingNeeds): Forwarding {
+  const { session, device: own, clock, random, openConnection, allowRelays } = needs;
+  const carried = new Map<string, Carried>();
+  const failed = new Set<string>();
+  let tracks: readonly LocalTrack[] = [];
+  let line: ForwarderLine | null = null;
+  let lastOffer = 0;
+  let stopLooking = () => {};
+
+  /** A forwarder may pass everything on to whoever has the room's key. Programs hear nobody, nor do those who were removed. */
+  const isOverheard = () =>
+    tracks.length > 0 && (session.calls.isExposed || session.participants().some(({ agent }) => agent));
+
+  function choose(): string | null {
+    if (isOverheard() || !('RTCRtpScriptTransform' in globalThis)) return null;
+    const [latest] = session.descriptors.all();
+    // a device of the call would take the offer for one to itself
+    const mayTry = (key: string) => key !== own && !failed.has(key) && !needs.isOnCall(key);
+    return chooseForwarder(latest?.forwarders ?? [], mayTry);
+  }
+
+  function open(forwarder: string): void {
+    line = createForwarderLine({
+      ...{ forwarder, localDevice: own, generation: lastOffer, tracks, clock, random, openConnection, allowRelays },
+      followKey: session.calls.followKey,
+      openWorker: () => new Worker(new URL('./frame-worker-start.ts', import.meta.url), { type: 'module' }),
+      transmit: (signal) => needs.transmit(forwarder, signal),
+      onChange() {
+        follow();
+        void look();
+      },
+      onFailed() {
+        failed.add(forwarder);
+        giveUp();
+      },
+    });
+    stopLooking = every(clock, LOOK_MS, () => void look());
+    line.begin();
+  }
+
+  function close(): void {
+    lastOffer = line?.generation ?? lastOffer;
+    stopLooking();
+    line?.close();
+    line = null;
+  }
+
+  /** Everybody finds another way. */
+  function giveUp(): void {
+    close();
+    for (const { onFailed } of [...carried.values()]) onFailed();
+  }
+
+  function follow(): void {
+    if (line && isOverheard()) giveUp();
+    for (const [place, track] of line?.offered ?? []) {
+      if (place.direction === 'stopped') continue;
+      const isOf = ({ announced }: Carried) => announced().some(({ trackId }) => trackId === track.trackId);
+      const taker = [...carried.values()].find(isOf);
+      place.direction = taker ? 'recvonly' : 'inactive';
+      if (!taker || taker.taken.has(track) || !line?.unseal(place, taker.remoteDevice)) continue;
+      taker.taken.add(track);
+      taker.onTrack(track);
+    }
+  }
+
+  async function look(): Promise<void> {
+    const looked = line;
+    if (!looked?.isUp) return;
+    const stats = await looked.readStats();
+    if (line !== looked) return;
+    const at = clock.steadyMs();
+    for (const each of [...carried.values()]) {
+      const adverts = each.announced();
+      const announced = new Set(adverts.map(({ role }) => role));
+      const slots = new Map(
+        [...looked.offered].flatMap(([{ mid }, { trackId }]) => {
+          const role = adverts.find((advert) => advert.trackId === trackId)?.role;
+          return mid && role ? [[mid, role] as const] : [];
+        }),
+      );
+      const { progressed, isSilent } = each.health({ at, stats, slots, announced, sent: new Set() });
+      if (isSilent) each.onFailed();
+      else if (progressed || announced.size === 0) each.onForwarded();
+    }
+  }
+
+  return {
+    get isOffered() {
+      return line !== null || choose() !== null;
+    },
+    reach: (peer) => ({
+      generation: peer.generation,
+      tier: 'forwarder',
+      begin() {
+        carried.set(peer.remoteDevice, { ...peer, health: createSlotHealth(), taken: new WeakSet() });
+        const forwarder = line ? null : choose();
+        if (forwarder) open(forwarder);
+        else if (!line) peer.onFailed();
+        follow();
+      },
+      // whoever offers this has not found the way by the forwarder
+      handleSignal: ({ type, tier }) => type === 'offer' && tier === 'turn' && peer.onFailed(),
+      close() {
+        carried.delete(peer.remoteDevice);
+        if (carried.size === 0) close();
+      },
+      // what this device sends goes there once for everybody
+      send() {},
+      setCameraRung() {},
+      reconnected() {},
+    }),
+    send(next) {
+      tracks = next;
+      follow();
+      line?.send(tracks);
+    },
+    handleSignal(from, signal) {
+      if (from === line?.forwarder) line.handleSignal(signal);
+    },
+    follow,
+    reconnected: () => line?.reconnected(),
+  };
+}
