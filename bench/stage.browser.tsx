@@ -10,7 +10,10 @@ import '../web/styles/base.css';
 import '../web/styles/components.css';
 import '../web/styles/calls.css';
 
-const ACTIONS = { measure() {}, scrolled() {}, turnTo() {}, pin() {}, moveSelf() {} };
+const ACTIONS = {
+  ...{ measure() {}, scrolled() {}, turnTo() {}, pin() {}, moveSelf() {}, expand() {} },
+  marks: { on: () => [], onChange: () => () => {} },
+};
 const SIZE = { width: 1280, height: 640, scroll: { x: 0, y: 0 } };
 /** Every time somebody else takes the stage. */
 const TURN_MS = 2000;

@@ -137,9 +137,18 @@ const SCREENS: readonly Screen[] = [
   ['effects', ({ ada }) => ada.clicks('Effects…')],
   ['backdrops', ({ ada }) => ada.clicks('Backdrop')],
   [
+    'shared screen',
+    async ({ ada, jonas }) => {
+      await ada.clicks('Close Effects');
+      await jonas.clicks('Screen share');
+      await ada.sees('Jonas’s screen');
+    },
+  ],
+  ['shared screen alone', ({ ada }) => ada.clicks('Expand screen share from Jonas')],
+  [
     'docked call',
     async ({ ada }) => {
-      await ada.clicks('Close Effects');
+      await ada.clicks('Close screen-share viewer');
       await ada.clicks('Close this room');
       await ada.sees('On a call in Saturday workshop');
     },
@@ -370,9 +379,10 @@ export const standsStill = ({ evaluate }: Ada) =>
 export async function walkScreens(visit: (name: string, ada: Ada) => Promise<void>): Promise<void> {
   const [relay, stun] = await Promise.all([startPublicRelay(), startStun()]);
   const servers = { relay: relay.url, stun: stun.url };
+  const extraFlags = ['--auto-select-desktop-capture-source=Entire screen'];
   const [ada, jonas, keeper] = await Promise.all([
     startPerson(servers),
-    startPerson(servers),
+    startPerson({ ...servers, extraFlags }),
     startRoomKeeper(relay.url),
   ]);
   try {

@@ -56,8 +56,8 @@ export function followCallPeople(room: OpenRoom, call: RoomCall, { speaking, pho
     });
   }
 
-  const sent = ({ tracks }: OwnCall): readonly SentPicture[] =>
-    tracks.all.flatMap(({ role, track }) =>
+  const sent = (own: OwnCall): readonly SentPicture[] =>
+    own.sent.flatMap(({ role, track }) =>
       isPicture(role)
         ? [
             {
@@ -86,7 +86,7 @@ export function followCallPeople(room: OpenRoom, call: RoomCall, { speaking, pho
         ...{ isSpeaking: speaking.has, photoOf: photos.of },
       });
     },
-    screens: () => sharedScreens(shown()),
+    screens: () => sharedScreens({ ...shown(), share: call.share }),
     onChange: changes.add,
   };
 }

@@ -2,14 +2,16 @@ import type { OpenRoom } from '../open/open-room.ts';
 import { type CallPeopleNeeds, followCallPeople } from './call-people.ts';
 import { type DockNeeds, showDock } from './dock.tsx';
 import type { RoomCall } from './room-call.ts';
+import { followCallMarks } from './share/marks/call-marks.ts';
 import { type ShowCallNeeds, showCall } from './show-call.ts';
 
-export type CallScreenNeeds = CallPeopleNeeds & Omit<ShowCallNeeds, 'people'> & Omit<DockNeeds, 'people'>;
+export type CallScreenNeeds = CallPeopleNeeds & Omit<ShowCallNeeds, 'people' | 'marks'> & Omit<DockNeeds, 'people'>;
 
 /** What the person sees of the call: with its room on screen, and beside another one. */
 export function showCallScreen(room: OpenRoom, call: RoomCall, needs: CallScreenNeeds): void {
   const { speaking, photos, pane, views, composer, dock } = needs;
   const people = followCallPeople(room, call, { speaking, photos });
-  showCall(room, call, { pane, views, composer, people });
+  const marks = followCallMarks(room, call);
+  showCall(room, call, { pane, views, composer, people, marks });
   showDock(room, call, { dock, people });
 }

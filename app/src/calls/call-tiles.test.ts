@@ -52,8 +52,11 @@ test('everybody on the call has a tile, with the pictures that are on, and onese
 });
 
 test('a shared screen is nobody’s camera', () => {
-  const [screen, ...others] = sharedScreens({ labels, pictures: [picture('Ann', 'camera'), picture('Ben', 'screen')] });
-  expect([screen?.name, screen?.aspect, others.length]).toEqual(['Ben', 4 / 3, 0]);
+  const [screen, ...others] = sharedScreens({
+    ...{ labels, participants: [person('Ann'), person('Ben', ['screen'])], share: { tracks: [], isMirror: false } },
+    pictures: [picture('Ann', 'camera'), picture('Ben', 'screen')],
+  });
+  expect([screen?.name, screen?.aspect, screen?.shareId, others.length]).toEqual(['Ben', 4 / 3, 'screen', 0]);
 });
 
 test('the call keeps its place when pictures stop for less than a second, and gives it back at once when it is over', () => {

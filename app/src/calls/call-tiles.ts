@@ -3,6 +3,7 @@ import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
 import type { Participant } from '../../../lib/session/people-view.ts';
 import type { PersonLabel } from '../conversation/log/person-label.ts';
 import type { CallPicture } from './received/call-pictures.ts';
+import type { OwnShare } from './share/own-share.ts';
 import type { StageNow } from './stage/stage-model.ts';
 
 /** One person on the call, with all that their cameras show. */
@@ -21,6 +22,10 @@ export type SharedScreen = StageNow['shares'][number] & {
   /** Who shares it. */
   readonly name: string;
   readonly picture: CallPicture;
+  /** Its track, as its sender names it in the room. */
+  readonly shareId: string;
+  /** It would show itself here, smaller and smaller. */
+  readonly isMirror: boolean;
 };
 
 export type CallTilesNeeds = {
@@ -92,10 +97,20 @@ export function callTiles(needs: CallTilesNeeds): readonly CallTile[] {
   );
 }
 
-export const sharedScreens = ({ pictures, labels }: Pick<CallTilesNeeds, 'pictures' | 'labels'>): SharedScreen[] =>
-  pictures
+export type SharedScreensNeeds = Pick<CallTilesNeeds, 'pictures' | 'labels' | 'participants'> & {
+  readonly share: Pick<OwnShare, 'tracks' | 'isMirror'>;
+};
+
+export function sharedScreens({ pictures, labels, participants, share }: SharedScreensNeeds): readonly SharedScreen[] {
+  const adverts = participants.flatMap(({ tracks }) => tracks.filter(({ role }) => role === 'screen'));
+  return pictures
     .filter(({ role }) => role === 'screen')
-    .map((picture) => ({
-      ...{ id: picture.id, isOwn: picture.isOwn, picture },
-      ...{ name: labels(picture.participant), aspect: aspectOf(picture) },
-    }));
+    .map((picture) => {
+      const { id, device, isOwn, participant } = picture;
+      const trackId = isOwn ? share.tracks[0]?.track.id : adverts.find((track) => track.device === device)?.trackId;
+      return {
+        ...{ id, isOwn, picture, name: labels(participant), aspect: aspectOf(picture) },
+        ...{ shareId: trackId ?? id, isMirror: isOwn && share.isMirror },
+      };
+    });
+}

@@ -30,6 +30,8 @@ export type CallNotes = {
   /** Without which somebody is not reached. */
   readonly missing: string | null;
   readonly camera: CameraEffects;
+  /** What one's own shared screen lacks. */
+  readonly share: string | null;
   takeSound(): void;
   /** Null unless the browser waits for a press before it plays anything. */
   readonly resumeSound: (() => void) | null;
@@ -67,7 +69,7 @@ export function drawCall(pane: HTMLElement, view: CallScreen | null): void {
 export const drawViewChoice = (host: HTMLElement, views: (ViewBar & ViewBarActions) | null): void =>
   render(views && <ViewChoice {...views} />, host);
 
-const Notes = ({ problem, missing, camera, elsewhere, soundIsHere, takeSound, resumeSound }: CallNotes) => (
+const Notes = ({ problem, missing, camera, share, elsewhere, soundIsHere, takeSound, resumeSound }: CallNotes) => (
   <div class="call-notes">
     {resumeSound && (
       <p class="notice" role="alert">
@@ -88,6 +90,11 @@ const Notes = ({ problem, missing, camera, elsewhere, soundIsHere, takeSound, re
       </p>
     )}
     <HiddenNotice camera={camera} />
+    {share && (
+      <p id="screenAudioNote" class="hint">
+        {share}
+      </p>
+    )}
     {elsewhere && (
       <p>
         {elsewhere}{' '}

@@ -26,7 +26,16 @@ async function enter(world: World, name: string, person: SessionChanges['person'
     const life = createLife();
     const sound = { play: vi.fn() };
     const call = joinOwnCall(life, id, {
-      ...{ session, device, devices, sound, clock: world.clock, openMesh: () => mesh, onChange() {} },
+      ...{
+        session,
+        device,
+        devices,
+        share: { tracks: [] },
+        sound,
+        clock: world.clock,
+        openMesh: () => mesh,
+        onChange() {},
+      },
       speaking: { follow() {} },
       onDeviceFailure: vi.fn(),
     });

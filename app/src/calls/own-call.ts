@@ -1,4 +1,5 @@
 import type { CallMesh } from '../../../lib/calls/mesh/call-mesh.ts';
+import type { LocalTrack } from '../../../lib/calls/peers/media-slots.ts';
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
 import type { RosterTrack } from '../../../lib/room/wire/roster-entry.ts';
@@ -6,6 +7,7 @@ import { callsAmong, type Participant } from '../../../lib/session/people-view.t
 import type { RoomSession } from '../../../lib/session/room-session.ts';
 import type { CallSound } from './call-sound.ts';
 import { createLocalTracks, type LocalDevices, type LocalTracks, type LocalTracksNeeds } from './local-tracks.ts';
+import type { OwnShare } from './share/own-share.ts';
 import type { FollowedSpeaking } from './speaking/create-speaking.ts';
 
 export type OwnCallNeeds = {
@@ -13,6 +15,7 @@ export type OwnCallNeeds = {
   /** This device's public key. */
   readonly device: string;
   readonly devices: LocalDevices;
+  readonly share: Pick<OwnShare, 'tracks'>;
   readonly sound: Pick<CallSound, 'play'>;
   readonly speaking: Pick<FollowedSpeaking, 'follow'>;
   readonly clock: Clock;
@@ -26,7 +29,9 @@ export type OwnCallNeeds = {
 export type OwnCall = {
   /** Whoever turns the microphone on speaks here, and no longer on their other device. */
   readonly tracks: Omit<LocalTracks, 'stop'>;
-  readonly mesh: Pick<CallMesh, 'received' | 'stateOf' | 'reconnected'>;
+  readonly mesh: Pick<CallMesh, 'received' | 'stateOf' | 'reconnected' | 'publishAnnotation' | 'onAnnotation'>;
+  /** All that the others see and hear of this device. */
+  readonly sent: readonly LocalTrack[];
   /** When the call began, in whole seconds. */
   readonly since: number;
   /** The person was on it with another device before. */
@@ -47,7 +52,7 @@ const LEAST_CLAIM = 1;
 
 /** Enters the call, and leaves it at the end of the given life. */
 export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCall {
-  const { session, device, sound, speaking, clock, onChange } = needs;
+  const { session, device, share, sound, speaking, clock, onChange } = needs;
   const { calls } = session;
   const now = () => nowSeconds(clock);
   const self = () => session.participants()[0] as Participant;
@@ -76,9 +81,11 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
     },
   });
 
+  const sent = () => [...tracks.all, ...share.tracks];
+
   function publish(): void {
-    mesh.publish(tracks.all);
-    const advert = tracks.all.map(
+    mesh.publish(sent());
+    const advert = sent().map(
       ({ role, track }): RosterTrack => ({ trackId: track.id, role, ...(!track.enabled && { muted: true }) }),
     );
     const claims = new Map<string, number>();
@@ -136,6 +143,9 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
   return {
     tracks,
     mesh,
+    get sent() {
+      return sent();
+    },
     isBesideOther,
     get since() {
       return since;

@@ -20,6 +20,9 @@ import { joinOwnCall, type OwnCall } from './own-call.ts';
 import type { OwnMedia, openOwnMedia } from './own-media.ts';
 import type { WindowPublicRelays } from './public-relays/window-public-relays.ts';
 import { createPersonVolumes, type PersonVolumes } from './received/person-volume.ts';
+import { createOwnShare, type OwnShare, type ShareSource } from './share/own-share.ts';
+import { plainShare } from './share/plain-share.ts';
+import { shareProblem } from './share/share-problem.ts';
 import type { Speaking } from './speaking/speaking.ts';
 import type { WindowCall } from './window-call.ts';
 
@@ -48,6 +51,9 @@ export type RoomCall = {
   leave(): void;
   toggleMic(): void;
   toggleCamera(): void;
+  readonly share: Omit<OwnShare, 'start'>;
+  /** Shows the screen to everybody on the call, which the person joins for that; or shows it no longer. */
+  toggleScreenShare(source?: ShareSource): void;
   /** Plays the call here, and no longer on the person's other device. */
   takeSound(): void;
   onChange(listener: () => void): () => void;
@@ -88,6 +94,13 @@ export function createRoomCall(
   const heard = createListeners();
   const volumes = createPersonVolumes(person.records, () => joined?.media.sound.adjust());
   const enteredAt = clock.steadyMs();
+  const share = createOwnShare({
+    ownCaptureIds: async () => (await window.quendleDesktop?.ownCaptureIds()) ?? [],
+    onChange() {
+      joined?.own.publish();
+      changes.tell();
+    },
+  });
   let joined: Joined | null = null;
   /** For the first call alone. */
   let first = choices?.mic || choices?.camera ? choices : null;
@@ -120,7 +133,7 @@ export function createRoomCall(
       renew: (kind) => own.tracks.renew(kind),
     });
     const own = joinOwnCall(life, mainCall()?.id ?? toHex(randomBytes(16)), {
-      ...{ session, device, clock, ...media },
+      ...{ session, device, clock, share, ...media },
       openMesh: (onChange) =>
         tools.createCallMesh({
           ...{ session, device, deviceSk, transport, clock, random, onChange },
@@ -211,12 +224,23 @@ export function createRoomCall(
       room.say({ kind: 'problem', text: `The call could not start: ${messageOf(error)}` });
     }
     isStarting = false;
+    if (!joined) share.stop();
     changes.tell();
+  }
+
+  async function shareScreen(source: ShareSource): Promise<void> {
+    try {
+      if ((await share.start(source)) && !joined) await start();
+    } catch (error) {
+      const problem = await shareProblem(error, window.quendleDesktop);
+      if (problem) room.say(problem);
+    }
   }
 
   function leave(): void {
     const { life } = joined ?? {};
     joined = null;
+    share.stop();
     problem = null;
     void life?.close();
     changes.tell();
@@ -269,6 +293,11 @@ export function createRoomCall(
     leave,
     toggleMic: () => toggle('mic'),
     toggleCamera: () => toggle('camera'),
+    share,
+    toggleScreenShare(source = plainShare(window.navigator)) {
+      if (share.isOn) share.stop();
+      else void shareScreen(source);
+    },
     takeSound() {
       try {
         joined?.own.takeSound();

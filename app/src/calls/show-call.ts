@@ -4,10 +4,16 @@ import { type ChatBeside, leavesChat, openChatBeside } from './area/chat-beside.
 import { createFullScreen } from './area/full-screen.ts';
 import { CallBarSettler, callBarMode } from './call-bar-mode.ts';
 import type { CallPeople } from './call-people.ts';
+import type { SharedScreen } from './call-tiles.ts';
 import { drawCall, drawViewChoice } from './call-view.tsx';
 import { elsewhereText, NO_RELAY_HERE } from './call-words.ts';
 import type { OwnCall } from './own-call.ts';
 import type { RoomCall } from './room-call.ts';
+import { createDrawingsWindow } from './share/drawings-window.tsx';
+import type { CallMarks } from './share/marks/call-marks.ts';
+import { shareViewNow } from './share/share-view.ts';
+import { silentShareNote } from './share/silent-share.ts';
+import { openShareViewer } from './share/viewer/open-viewer.ts';
 import { openMicrophones } from './speaking/microphones-sheet.tsx';
 import { createSpeakingLine } from './stage/speaking-line.ts';
 import { createStageModel, type StageModel } from './stage/stage-model.ts';
@@ -19,6 +25,7 @@ export type ShowCallNeeds = {
   /** In the room's bar, for how the call is shown. */
   readonly views: { readonly current: HTMLElement | null };
   readonly people: CallPeople;
+  readonly marks: CallMarks;
   /** Where one writes. */
   readonly composer: { focus(): void };
 };
@@ -27,13 +34,22 @@ export type ShowCallNeeds = {
 const CHAT_BESIDE = '(width >= 900px) and (height > 540px)';
 
 /** Shows the call that this device is on, while its room is on screen. */
-export function showCall(room: OpenRoom, call: RoomCall, { pane, views, people, composer }: ShowCallNeeds): void {
+export function showCall(
+  room: OpenRoom,
+  call: RoomCall,
+  { pane, views, people, marks, composer }: ShowCallNeeds,
+): void {
   const { session, page } = room;
   const { clock, store, window } = page;
   const root = pane.ownerDocument.documentElement;
   const workspace = pane.closest('main') as HTMLElement;
   /** What the person has chosen holds until they leave the call, wherever they look meanwhile. */
   let chosen: { readonly own: OwnCall; readonly stage: StageModel } | null = null;
+
+  const drawings = createDrawingsWindow(room, window, {
+    ...{ marks, onChange: people.onChange },
+    screen: () => people.screens().find(({ isOwn }) => isOwn),
+  });
 
   const stageOf = (own: OwnCall): StageModel => {
     if (chosen?.own !== own) chosen = { own, stage: createStageModel(viewSettings(store)) };
@@ -89,15 +105,17 @@ export function showCall(room: OpenRoom, call: RoomCall, { pane, views, people, 
       drawViews(chat && views);
       drawCall(pane, {
         ...{ tiles, screens, views: chat ? null : views },
-        stage: staged && { staged, ...stageActions(stage) },
+        stage: staged && { staged, ...stageActions(stage), marks, expand: (screen) => expand(screen, own) },
         bar: {
           ...{ speaking, micOn: own.tracks.isOn('mic'), cameraOn: own.tracks.isOn('camera') },
           ...{ chat: chat?.bar ?? null, isFullScreen: staged && (fullScreen?.isOn ?? null) },
           menu: {
             ...{ ...media, own, showEffects: () => void showEffects() },
             showMicrophones: () => openMicrophones(room, media.speaking),
+            drawings: call.share.isOn ? drawings : null,
           },
           ...{ toggleMic: call.toggleMic, toggleCamera: call.toggleCamera, leave: call.leave },
+          ...{ isSharing: call.share.isOn, toggleScreen: () => call.toggleScreenShare() },
           ...{ commandKey: commandKey(window.quendleDesktop?.platform), toggleChat },
           toggleFullScreen: () => fullScreen?.toggle(),
         },
@@ -108,6 +126,7 @@ export function showCall(room: OpenRoom, call: RoomCall, { pane, views, people, 
           missing: !call.hasRelay && tiles.some(({ isUnreached }) => isUnreached) ? NO_RELAY_HERE : null,
           takeSound: call.takeSound,
           resumeSound: media.sound.isBlocked ? media.sound.resume : null,
+          share: silentShareNote(call.share, window.quendleDesktop !== undefined),
         },
       });
     }
@@ -129,6 +148,17 @@ export function showCall(room: OpenRoom, call: RoomCall, { pane, views, people, 
         draw();
       },
     });
+
+    function expand(screen: SharedScreen, own: OwnCall): void {
+      const now = () => ({
+        ...{ callId: session.calls.current?.id, participants: session.participants(), roomTitle: room.title },
+        ...{ tiles: people.tiles(), screens: people.screens() },
+      });
+      openShareViewer(window, {
+        ...{ room, shown, marks, onChange: people.onChange, isOver: () => call.own !== own },
+        view: () => shareViewNow(screen, now()),
+      });
+    }
 
     function followChat(isBeside: boolean): void {
       if (isBeside === (chat !== null)) return;

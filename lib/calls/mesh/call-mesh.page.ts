@@ -7,10 +7,12 @@ import { ROOM_EVENT_KINDS } from '../../room/kinds.ts';
 import { openSession } from '../../session/session-fixture.ts';
 import { createNegotiatingPeer } from '../peers/negotiating-peer.ts';
 import { openMedia } from '../peers/peer-fixture.ts';
+import type { CallSignal } from '../signals/call-signal.ts';
 import { openCallSignal, sealCallSignal } from '../signals/sealed-signal.ts';
 import { type CallMeshNeeds, createCallMesh } from './call-mesh.ts';
 
 const CALL = 'a'.repeat(32);
+const POINT = { x: 0.5, y: 1 };
 const SLOTS = new Map([
   ['0', 'mic'],
   ['1', 'camera'],
@@ -39,13 +41,12 @@ test('a call connects those who are on it, and nobody else', async () => {
     return {
       device,
       mesh,
+      participant: session.participant,
       leave: () => session.leave(),
-      offersTo(recipient: string) {
+      tells(recipient: string, signal: CallSignal) {
         const { roomId } = session;
-        const offer = { type: 'offer', sdp: 'v=0', gen: 1, seq: 1, conn: 'c'.repeat(16), slots: SLOTS } as const;
-        return relay
-          .connect()
-          .publish(sealCallSignal(offer, { roomId, deviceSk, recipient, now: nowSeconds(systemClock) }));
+        const sealing = { roomId, deviceSk, recipient, now: nowSeconds(systemClock) };
+        return relay.connect().publish(sealCallSignal(signal, sealing));
       },
       joins: () => session.calls.setCall({ id: CALL, since: nowSeconds(systemClock) }),
       goes: () => session.calls.setCall(null),
@@ -70,9 +71,15 @@ test('a call connects those who are on it, and nobody else', async () => {
 
   // Cid is in the room, and not on the call
   const before = ann.connections;
-  await cid.offersTo(ann.device);
+  const seen: unknown[] = [];
+  ann.mesh.onAnnotation((annotation, participant) => seen.push([annotation.strokeId, participant]));
+  await cid.tells(ann.device, { type: 'offer', sdp: 'v=0', gen: 1, seq: 1, conn: 'c'.repeat(16), slots: SLOTS });
+  const stroke = (strokeId: string) => ({ op: 'stroke', shareId: 'screen', strokeId, points: [POINT, POINT] }) as const;
+  await cid.tells(ann.device, { type: 'annotation', annotation: stroke('of Cid') });
+  expect(ben.mesh.publishAnnotation(stroke('of Ben'))).toBe(1);
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect([cid.connections, ann.connections, ann.mesh.stateOf(cid.device)]).toEqual([0, before, null]);
+  expect(seen).toEqual([['of Ben', ben.participant]]);
 
   ben.goes();
   await expect.poll(() => ann.mesh.stateOf(ben.device)).toBeNull();

@@ -1,4 +1,5 @@
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
+import { createListeners } from '../../flow/listeners.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 import { ROOM_EVENT_KINDS } from '../../room/kinds.ts';
@@ -17,6 +18,7 @@ import { createSlotConnection } from '../peers/slot-connection.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
 import { createInboundSignalLimiter } from '../signals/inbound-signal-limiter.ts';
 import { openCallSignal, sealCallSignal } from '../signals/sealed-signal.ts';
+import type { ShareAnnotation } from '../signals/share-annotation.ts';
 import { devicesToReach, type ReachedDevice } from './call-devices.ts';
 import { type CallRoute, createCallRoute, type RouteState } from './call-route.ts';
 import { createEarlySignals } from './early-signals.ts';
@@ -57,10 +59,17 @@ export type CallMesh = {
   received(): readonly ReceivedTrack[];
   /** Null for a device that is not on the call. */
   stateOf(device: string): RouteState | null;
+  /** Draws on a shared screen, for everybody on the call. Gives how many devices are told. */
+  publishAnnotation(annotation: ShareAnnotation): number;
+  /** Told what others draw, and who it is. */
+  onAnnotation(listener: (annotation: ShareAnnotation, participant: string) => void): () => void;
   /** Relays answer again, after none did. */
   reconnected(): void;
   close(): void;
 };
+
+/** Within 20 seconds: whoever draws says more than who connects. */
+const MOST_ANNOTATIONS = 480;
 
 /** The way to one device. */
 type Way = {
@@ -86,6 +95,8 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
   /** By device: how many connections the two have tried. Numbers that were used never come again. */
   const generations = new Map<string, number>();
   const limiter = createInboundSignalLimiter(clock);
+  const drawing = createInboundSignalLimiter(clock, MOST_ANNOTATIONS);
+  const annotations = createListeners<[ShareAnnotation, string]>('call');
   const early = createEarlySignals(clock);
   const progress = new TrackProgress();
   const forwarding = createForwarding({
@@ -105,9 +116,14 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     if (!limiter.admitEvent(event.id) || !limiter.admitUnwrap()) return;
     // the transport has checked the event's own signature
     const opened = openCallSignal(event, { roomId, deviceSk, now: nowSeconds(clock), verify: () => true });
-    if (!opened || !limiter.admitEvent(opened.id) || !limiter.admitSender(opened.from)) return;
+    if (!opened || !limiter.admitEvent(opened.id)) return;
     const { from, signal } = opened;
     const way = ways.get(from);
+    if (signal.annotation) {
+      if (way && drawing.admitSender(from)) annotations.tell(signal.annotation, way.participant);
+      return;
+    }
+    if (!limiter.admitSender(from)) return;
     if (way) followProfile(way, signal);
     else forwarding.handleSignal(from, signal);
     const peer = way?.peer;
@@ -254,6 +270,11 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     },
     received: () => [...ways].flatMap(([device, way]) => receivedFrom(device, way)),
     stateOf: (device) => ways.get(device)?.route.state ?? null,
+    publishAnnotation(annotation) {
+      for (const device of ways.keys()) transmit(device, { type: 'annotation', annotation });
+      return ways.size;
+    },
+    onAnnotation: annotations.add,
     reconnected() {
       for (const { peer } of ways.values()) peer?.reconnected();
       forwarding.reconnected();

@@ -1,7 +1,8 @@
 import { isPositiveInteger, isRecord, isWholeNumber } from '../../check.ts';
 import { TRACK_ROLES, type TrackRole } from '../../room/wire/roster-entry.ts';
+import { readShareAnnotation, type ShareAnnotation } from './share-annotation.ts';
 
-const SIGNAL_TYPES = ['offer', 'answer', 'ice', 'ack', 'health', 'sync'] as const;
+const SIGNAL_TYPES = ['offer', 'answer', 'ice', 'ack', 'health', 'sync', 'annotation'] as const;
 
 /** What one device of a call tells another one. Each type has only some of the fields. */
 export type CallSignal = {
@@ -29,6 +30,8 @@ export type CallSignal = {
   readonly slots?: SlotMap | undefined;
   /** Which of the recipient's media arrive. */
   readonly rx?: HealthReport | undefined;
+  /** Belongs to the call, not to a connection. */
+  readonly annotation?: ShareAnnotation | undefined;
 };
 
 /** Which media section carries which role. */
@@ -73,14 +76,18 @@ const IS_SOUND: Readonly<Record<Exclude<keyof CallSignal, 'type'>, (value: unkno
     const report = Object.entries(value);
     return report.length > 0 && report.every(([role, state]) => isRole(role) && (state === 'ok' || state === 'dead'));
   },
+  annotation: (value) => readShareAnnotation(value) !== null,
 };
+
+/** Without which some types say nothing. */
+const NEEDED = { sync: 'gen', health: 'rx', annotation: 'annotation' } as const;
 
 /** Null for anything malformed, and for what only other versions of the program say. */
 export function readCallSignal(value: unknown): CallSignal | null {
   if (!isRecord(value) || !SIGNAL_TYPES.some((type) => type === value.type)) return null;
   const fields = Object.entries(IS_SOUND).filter(([name]) => value[name] !== undefined);
   if (!fields.every(([name, isSound]) => isSound(value[name]))) return null;
-  if ((value.type === 'sync' && !value.gen) || (value.type === 'health' && !value.rx)) return null;
+  if (Object.entries(NEEDED).some(([type, name]) => value.type === type && !value[name])) return null;
 
   const signal = Object.fromEntries(fields.map(([name]) => [name, value[name]])) as Omit<CallSignal, 'type'>;
   return {
@@ -89,6 +96,7 @@ export function readCallSignal(value: unknown): CallSignal | null {
     ...(signal.conn && { conn: signal.conn.toLowerCase() }),
     ...(signal.peerConn && { peerConn: signal.peerConn.toLowerCase() }),
     ...(signal.slots && { slots: new Map(Object.entries(signal.slots)) as SlotMap }),
+    ...(signal.annotation && { annotation: readShareAnnotation(signal.annotation) ?? undefined }),
   };
 }
 

@@ -16,7 +16,7 @@ const REMEMBERED = 4096;
 
 type Window = { readonly start: number; count: number };
 
-export function createInboundSignalLimiter(clock: Clock): InboundSignalLimiter {
+export function createInboundSignalLimiter(clock: Clock, mostOfASender = MOST_OF_A_SENDER): InboundSignalLimiter {
   const events = new RecentMap<string, true>(REMEMBERED);
   const senders = new RecentMap<string, Window>(REMEMBERED);
   let unwraps: Window = { start: Number.NEGATIVE_INFINITY, count: 0 };
@@ -49,7 +49,7 @@ export function createInboundSignalLimiter(clock: Clock): InboundSignalLimiter {
         window = { start: nowSeconds(clock), count: 0 };
         senders.set(device, window);
       }
-      return count(window, MOST_OF_A_SENDER);
+      return count(window, mostOfASender);
     },
   };
 }

@@ -112,11 +112,16 @@ test('fields are read when all of them are sound', () => {
   const roles = ['mic', 'camera', 'screen', 'screen-audio'];
   const slots = (mids: readonly string[], named = roles) =>
     Object.fromEntries(mids.map((mid, index) => [mid, named[index]]));
+  const points = (count: number, x = 1) => Array(count).fill({ x, y: 0 });
+  const stroke = { op: 'stroke', shareId: 'x'.repeat(128), strokeId: 'one', points: points(128) };
+  const drawn = (change: object) => ({ type: 'annotation', annotation: { ...stroke, ...change } });
   const sound = [
     { type: 'ack', ack: 0 },
     { type: 'ice', candidates: Array(64).fill('x'.repeat(2048)), first: 1, seq: 64 },
     { type: 'offer', slots: slots(['0', '1', '2', 'x'.repeat(16)]), restart: true, conn: 'AB'.repeat(8) },
     { type: 'health', rx: { mic: 'ok' } },
+    drawn({}),
+    drawn({ op: 'clear', strokeId: '', points: undefined }),
   ];
   const unsound = [
     null,
@@ -137,6 +142,14 @@ test('fields are read when all of them are sound', () => {
     { type: 'offer', gen: 0 },
     { type: 'offer', seq: 1.5 },
     { type: 'offer', conn: 'ab' },
+    { type: 'annotation' },
+    drawn({ op: 'clear' }),
+    drawn({ op: 'clear', strokeId: '' }),
+    drawn({ strokeId: '' }),
+    drawn({ shareId: 'x'.repeat(129) }),
+    ...[points(1), points(129), points(2, 1.01), points(2, Number.NaN), [null, null], 'points'].map((each) =>
+      drawn({ points: each }),
+    ),
   ];
   for (const signal of sound) expect(readCallSignal(signal), JSON.stringify(signal)).not.toBeNull();
   for (const signal of unsound) expect(readCallSignal(signal), JSON.stringify(signal)).toBeNull();

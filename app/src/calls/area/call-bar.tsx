@@ -8,6 +8,7 @@ export type CallBar = {
   readonly speaking: Pick<SpeakingLine, 'text' | 'isQuiet'>;
   readonly micOn: boolean;
   readonly cameraOn: boolean;
+  readonly isSharing: boolean;
   readonly menu: CallMenuNeeds;
   /** With which letters turn the microphone and the camera on and off. */
   readonly commandKey: string;
@@ -20,6 +21,7 @@ export type CallBar = {
 export type CallBarActions = {
   toggleMic(): void;
   toggleCamera(): void;
+  toggleScreen(): void;
   leave(): void;
   toggleChat(): void;
   toggleFullScreen(): void;
@@ -30,6 +32,7 @@ export function CallControls({
   speaking,
   micOn,
   cameraOn,
+  isSharing,
   commandKey,
   menu,
   chat,
@@ -57,6 +60,19 @@ export function CallControls({
         isOn={cameraOn}
         press={actions.toggleCamera}
       />
+      <button
+        id="toggleScreen"
+        class="call-button"
+        type="button"
+        aria-label={isSharing ? 'Stop screen sharing' : 'Screen share'}
+        title={isSharing ? 'Stop sharing your screen' : 'Share your screen'}
+        data-sharing={isSharing}
+        aria-pressed={isSharing}
+        onClick={actions.toggleScreen}
+      >
+        <Icon name="screen" />
+        <span>{isSharing ? 'Stop' : 'Share'}</span>
+      </button>
       <button id="leaveCall" class="call-button danger" type="button" onClick={actions.leave}>
         <Icon name="hangup" />
         <span>Leave call</span>

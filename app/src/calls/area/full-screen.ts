@@ -8,7 +8,12 @@ export type FullScreen = {
 };
 
 /** Null where nothing can fill the screen. */
-export function createFullScreen(life: Life, element: HTMLElement, onChange: () => void): FullScreen | null {
+export function createFullScreen(
+  life: Pick<Life, 'signal' | 'onClose'>,
+  element: HTMLElement,
+  onChange: () => void,
+  refused = () => {},
+): FullScreen | null {
   const { ownerDocument: document } = element;
   if (!document.fullscreenEnabled) return null;
   const isOn = () => document.fullscreenElement === element;
@@ -20,7 +25,7 @@ export function createFullScreen(life: Life, element: HTMLElement, onChange: () 
     get isOn() {
       return isOn();
     },
-    toggle: () => (isOn() ? leave() : void element.requestFullscreen().catch(() => {})),
+    toggle: () => (isOn() ? leave() : void element.requestFullscreen().catch(refused)),
     leave,
   };
 }

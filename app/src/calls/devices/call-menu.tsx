@@ -2,6 +2,7 @@ import type { IconName } from '../../../../lib/ui/icon-drawings.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { MenuButton, type MenuItem, type MenuSections } from '../../../../lib/ui/menu.tsx';
 import type { OwnCall } from '../own-call.ts';
+import type { DrawingsWindow } from '../share/drawings-window.tsx';
 import type { CallDevice } from './chosen-device.ts';
 import type { DeviceList } from './device-list.ts';
 import type { OwnView } from './own-view.ts';
@@ -14,6 +15,8 @@ export type CallMenuNeeds = {
   showEffects(): void;
   /** Shows what comes from each microphone. */
   showMicrophones(): void;
+  /** Null unless this person shares their screen, and where windows cannot float. */
+  readonly drawings: DrawingsWindow | null;
 };
 
 const DEVICES: readonly (readonly [device: CallDevice, label: string, icon: IconName])[] = [
@@ -30,7 +33,7 @@ export const CallMenu = (needs: CallMenuNeeds) => (
   </MenuButton>
 );
 
-const sectionsFor = ({ list, ownView, own, showEffects, showMicrophones }: CallMenuNeeds): MenuSections => [
+const sectionsFor = ({ list, ownView, own, showEffects, showMicrophones, drawings }: CallMenuNeeds): MenuSections => [
   [{ label: 'Effects…', icon: 'effects', run: showEffects }],
   DEVICES.flatMap(([device, label, icon]): readonly MenuItem[] => {
     const found = list.of(device);
@@ -52,5 +55,13 @@ const sectionsFor = ({ list, ownView, own, showEffects, showMicrophones }: CallM
       run: () => ownView.mirror(!ownView.isMirrored),
     },
   ],
+  drawings
+    ? [
+        {
+          ...{ id: 'toggleFloatingMarks', label: 'Show drawings in a floating window', icon: 'popOut', toggle: true },
+          ...{ checked: drawings.isOpen, run: drawings.toggle },
+        },
+      ]
+    : [],
   [{ label: 'Participant microphones…', icon: 'people', run: showMicrophones }],
 ];

@@ -13,6 +13,7 @@ import { createStageModel } from './stage-model.ts';
 import { Stage } from './stage-view.tsx';
 import { viewSettings } from './view-settings.ts';
 
+const NO_MARKS = { on: () => [], onChange: () => () => {} };
 const SIZE = { width: 800, height: 600 };
 
 function picture(id: string, role: CallPicture['role'] = 'camera'): CallPicture {
@@ -53,7 +54,7 @@ function open(people: readonly string[], screens: readonly SharedScreen[] = []) 
     const now = { ...SIZE, scroll: { x: 0, y: 0 }, people: tiles, shares: screens, now: 0 };
     render(
       <Stage
-        {...{ tiles, screens, staged: model.place(now), measure() {}, scrolled() {} }}
+        {...{ tiles, screens, staged: model.place(now), measure() {}, scrolled() {}, expand() {}, marks: NO_MARKS }}
         {...{ turnTo: act(model.turnTo), pin: act(model.pin), moveSelf: act(model.moveSelf) }}
       />,
       root,
@@ -117,7 +118,10 @@ test('one’s own picture is pulled into another corner', async () => {
 
 test('the name of a shared screen stands above it', async () => {
   const screen = picture('ann', 'screen');
-  open(['ann', 'me'], [{ id: screen.id, name: 'Ann', isOwn: false, aspect: 16 / 9, picture: screen }]);
+  open(
+    ['ann', 'me'],
+    [{ id: screen.id, name: 'Ann', isOwn: false, isMirror: false, shareId: 'x', aspect: 16 / 9, picture: screen }],
+  );
   const [name, video] = ['h3', 'video'].map((each) => find(`.shared-screen ${each}`).getBoundingClientRect());
   expect(name?.bottom).toBeLessThanOrEqual(video?.top ?? 0);
 });

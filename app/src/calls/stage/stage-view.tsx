@@ -1,4 +1,6 @@
 import type { CallTile, SharedScreen } from '../call-tiles.ts';
+import type { CallMarks } from '../share/marks/call-marks.ts';
+import { MarksCanvas } from '../share/marks/marks-canvas.tsx';
 import { dragSelf, swipe } from './by-hand.ts';
 import type { Corner } from './layout.ts';
 import type { Staged } from './stage-model.ts';
@@ -17,6 +19,10 @@ export type StageActions = {
   turnTo(page: number): void;
   pin(person: string): void;
   moveSelf(corner: Corner): void;
+  /** What is drawn on shared screens. */
+  readonly marks: Pick<CallMarks, 'on' | 'onChange'>;
+  /** Shows a shared screen as large as the window. */
+  expand(screen: SharedScreen): void;
 };
 
 /** Only whoever has a place is drawn: a call of many costs no more than what is seen of it. */
@@ -54,7 +60,13 @@ export function Stage({ tiles, screens, staged, ...actions }: StageView & StageA
         })}
         {screens.map((screen) => {
           const place = staged.shares.get(screen.id);
-          return place && <ScreenTile key={screen.id} screen={screen} place={place} />;
+          return (
+            place && (
+              <ScreenTile key={screen.id} {...{ screen, place }} expand={() => actions.expand(screen)}>
+                <MarksCanvas marks={actions.marks} shareId={screen.shareId} aspect={screen.aspect} />
+              </ScreenTile>
+            )
+          );
         })}
       </div>
     </>

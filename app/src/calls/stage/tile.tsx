@@ -66,17 +66,51 @@ function aroundScreen({ x, y, width, height }: Rect, aspect: number): Rect {
   return { ...picture, y: picture.y - NAME_PX, height: picture.height + NAME_PX };
 }
 
+type ScreenTileProps = {
+  readonly screen: SharedScreen;
+  readonly place?: Rect;
+  /** What lies over the picture. */
+  readonly children?: ComponentChildren;
+  /** Shows it as large as the window. */
+  expand?(): void;
+};
+
 /** What somebody shows of their screen. */
-export const ScreenTile = ({ screen, place }: { readonly screen: SharedScreen; readonly place?: Rect }) => (
-  <article class="participant shared-screen" style={at(place && aroundScreen(place, screen.aspect))}>
-    <h3>
-      <span class="name" dir="auto">
-        {screen.isOwn ? 'Your screen' : `${screen.name}’s screen`}
-      </span>
-    </h3>
-    <Picture {...screen.picture} />
-  </article>
-);
+export function ScreenTile({ screen, place, children, expand }: ScreenTileProps) {
+  const { name, isOwn, isMirror, aspect, picture } = screen;
+  const title = isOwn ? 'Your screen' : `${name}’s screen`;
+  return (
+    <article class="participant shared-screen" style={at(place && aroundScreen(place, aspect))}>
+      <h3>
+        {expand && !isMirror ? (
+          <button
+            class="shareExpand"
+            type="button"
+            data-share-device={picture.device}
+            aria-label={`Expand screen share from ${name}`}
+            onClick={expand}
+          >
+            <Icon name="expand" />
+            <span dir="auto">{title} · Expand</span>
+          </button>
+        ) : (
+          <span class="name" dir="auto">
+            {title}
+          </span>
+        )}
+      </h3>
+      {/* biome-ignore lint/a11y: its button does the same */}
+      <div
+        class="shared-picture"
+        onClick={isOwn ? undefined : expand}
+        onDblClick={isOwn && !isMirror ? expand : undefined}
+      >
+        {isMirror ? <p class="hint">Preview paused while sharing</p> : <Picture {...picture} />}
+        {children}
+      </div>
+    </article>
+  );
+}
 
 const Picture = ({ video, role, isOwn }: CallPicture) => (
   <div

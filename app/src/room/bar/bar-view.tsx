@@ -18,8 +18,8 @@ export type RoomBarActions = {
   readonly inRoom: InRoom | null;
 };
 
-type InRoom = MoreMenuActions & {
-  readonly call: Pick<RoomCall, 'action' | 'isStarting' | 'press'>;
+type InRoom = Omit<MoreMenuActions, 'call'> & {
+  readonly call: Pick<RoomCall, 'action' | 'isStarting' | 'press' | 'toggleScreenShare'>;
   /** The call puts here how it can be shown. */
   readonly callViews: RefObject<HTMLDivElement | null>;
 };
@@ -73,7 +73,7 @@ const RoomButtons = ({ call, callViews, ...others }: InRoom) => (
     <button type="button" onClick={others.invite}>
       Invite
     </button>
-    <MoreMenu {...others} />
+    <MoreMenu {...others} call={call} />
   </>
 );
 

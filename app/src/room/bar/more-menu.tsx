@@ -1,5 +1,6 @@
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { MenuButton, type MenuItem } from '../../../../lib/ui/menu.tsx';
+import type { RoomCall } from '../../calls/room-call.ts';
 import { notificationsItem } from '../../notifications/notifications-menu.ts';
 import type { RoomNotifications } from '../../notifications/room-notifications.ts';
 
@@ -15,10 +16,20 @@ export type MoreMenuActions = {
   isPinned(): boolean;
   /** For good, not only off the screen. */
   leaveRoom(): void;
+  readonly call: Pick<RoomCall, 'action' | 'toggleScreenShare'>;
 };
 
 /** What else there is to do with a room. A small window has its buttons here. */
-export const MoreMenu = ({ search, details, invite, addAgent, notifications, leaveRoom, ...more }: MoreMenuActions) => (
+export const MoreMenu = ({
+  search,
+  details,
+  invite,
+  addAgent,
+  notifications,
+  leaveRoom,
+  call,
+  ...more
+}: MoreMenuActions) => (
   <MenuButton
     id="roomMoreMenu"
     label="More"
@@ -27,10 +38,16 @@ export const MoreMenu = ({ search, details, invite, addAgent, notifications, lea
       const isSmall = window.matchMedia('(width < 600px)').matches;
       const agents = addAgent();
       const inBar: readonly MenuItem[] = [{ label: 'Search in room', icon: 'search', run: search }];
+      // whoever is on a call has a button there
+      const mayShare = call.action !== 'leave' && 'getDisplayMedia' in navigator.mediaDevices;
+      const share: readonly MenuItem[] = [
+        { label: 'Share screen', icon: 'screen', run: () => call.toggleScreenShare() },
+      ];
       return [
         [
           { label: 'Room info', icon: 'info', run: details },
           ...(isSmall ? inBar : []),
+          ...(mayShare ? share : []),
           { label: 'Invite people…', icon: 'link', run: invite },
           ...(agents ? [{ label: 'Add an agent…', icon: 'agent', run: agents } as const] : []),
         ],

@@ -1,0 +1,86 @@
+import type { ShareAnnotation, SharePoint } from '../../../../../lib/calls/signals/share-annotation.ts';
+import { createListeners } from '../../../../../lib/flow/listeners.ts';
+import { labelPeople } from '../../../conversation/log/person-label.ts';
+import type { OpenRoom } from '../../../open/open-room.ts';
+import type { OwnCall } from '../../own-call.ts';
+import type { RoomCall } from '../../room-call.ts';
+import { createMarkPace } from './mark-pace.ts';
+import { createMarkPen, type MarkPen } from './mark-pen.ts';
+import { createShareMarkStore, type MarkAuthor, type ShareMarkStore } from './mark-store.ts';
+
+/** What everybody draws on the screens that are shared in the call of this device. */
+export type CallMarks = Pick<ShareMarkStore, 'on' | 'onChange'> & {
+  /** Draws for everybody on the call. */
+  openPen(shareId: () => string): MarkPen;
+  wipe(shareId: string): void;
+};
+
+/** Whoever draws on is not announced again for so long. */
+const QUIET_MS = 10_000;
+
+export function followCallMarks(room: OpenRoom, call: RoomCall): CallMarks {
+  const { session, page } = room;
+  const { clock } = page;
+  const store = createShareMarkStore(clock);
+  const pace = createMarkPace(clock);
+  const announced = new Map<string, number>();
+  const changes = createListeners('shared screen');
+  /** What this person is drawing: its last piece has not gone out. */
+  let line: { readonly shareId: string; readonly points: readonly SharePoint[] } | null = null;
+  let followed: { readonly own: OwnCall; readonly stop: () => void } | null = null;
+
+  const author = (participant: string): MarkAuthor => ({
+    key: participant,
+    label: labelPeople(session.participants())(participant),
+  });
+
+  function receive(annotation: ShareAnnotation, participant: string): void {
+    store.remember(annotation, author(participant));
+    const isOnOwn = call.share.tracks.some(({ track }) => track.id === annotation.shareId);
+    if (isOnOwn && annotation.op === 'stroke') announce(participant);
+  }
+
+  /** The person looks at what they share, not at the call. */
+  function announce(participant: string): void {
+    const now = clock.steadyMs();
+    if (now < (announced.get(participant) ?? Number.NEGATIVE_INFINITY) + QUIET_MS) return;
+    announced.set(participant, now);
+    page.showStatus({ kind: 'done', text: `${author(participant).label} is drawing on your screen` });
+  }
+
+  function follow(): void {
+    const { own } = call;
+    if (followed?.own === own) return;
+    followed?.stop();
+    store.clear();
+    followed = own && { own, stop: own.mesh.onAnnotation(receive) };
+  }
+
+  function publish(annotation: ShareAnnotation): void {
+    store.remember(annotation, author(session.participant));
+    if (followed) pace.sent(followed.own.mesh.publishAnnotation(annotation));
+  }
+
+  store.onChange(changes.tell);
+  room.onClose(call.onChange(follow));
+  room.onClose(store.clear);
+  follow();
+  return {
+    on(shareId) {
+      const marks = store.on(shareId);
+      if (line?.shareId !== shareId || line.points.length < 2) return marks;
+      return [...marks, { strokeId: '', points: line.points, author: author(session.participant), alpha: 1 }];
+    },
+    onChange: changes.add,
+    openPen: (shareId) =>
+      createMarkPen({
+        ...{ clock, pieceMs: pace.pieceMs },
+        send: (points) => publish({ op: 'stroke', shareId: shareId(), strokeId: crypto.randomUUID(), points }),
+        drawn(points) {
+          line = { shareId: shareId(), points };
+          changes.tell();
+        },
+      }),
+    wipe: (shareId) => publish({ op: 'clear', shareId, strokeId: '' }),
+  };
+}

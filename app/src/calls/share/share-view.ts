@@ -1,0 +1,51 @@
+import type { Participant } from '../../../../lib/session/people-view.ts';
+import type { CallTile, SharedScreen } from '../call-tiles.ts';
+
+/** A shared screen as it is now, for whoever looks at it alone. */
+export type ShareView = {
+  /** What is drawn on it goes by that. */
+  readonly shareId: string;
+  readonly title: string;
+  readonly status: 'live' | 'reconnecting' | 'ended' | 'left';
+  /** Null unless it is live. */
+  readonly picture: MediaProvider | null;
+  readonly owner: { readonly name: string; readonly camera: MediaProvider | null; readonly isSpeaking: boolean };
+};
+
+export type ShareSurroundings = {
+  readonly callId: string | undefined;
+  readonly participants: readonly Participant[];
+  readonly tiles: readonly CallTile[];
+  readonly screens: readonly SharedScreen[];
+  readonly roomTitle: string;
+};
+
+/** The owner may stop and share again: it is the same screen to whoever looks. */
+export function shareViewNow(opened: SharedScreen, surroundings: ShareSurroundings): ShareView {
+  const { tiles, screens, roomTitle } = surroundings;
+  const { participant, device } = opened.picture;
+  const screen = screens.find(({ id }) => id === opened.id);
+  const owner = tiles.find(({ id }) => id === participant);
+  const camera = owner?.cameras.find((each) => each.device === device) ?? owner?.cameras[0];
+  const { name, isOwn, shareId } = screen ?? opened;
+  const status = statusOf(opened, screen, surroundings);
+  return {
+    ...{ shareId, status, title: `${isOwn ? 'Your screen' : `${name}’s screen`} · ${roomTitle}` },
+    picture: status === 'live' && screen ? screen.picture.video.srcObject : null,
+    owner: { name, camera: camera?.video.srcObject ?? null, isSpeaking: owner?.isSpeaking ?? false },
+  };
+}
+
+function statusOf(
+  { isOwn, picture: { participant, device } }: SharedScreen,
+  screen: SharedScreen | undefined,
+  { participants, callId }: ShareSurroundings,
+): ShareView['status'] {
+  if (isOwn) return screen ? 'live' : 'ended';
+  const person = participants.find((each) => each.participant === participant);
+  const isOnCall = person?.call?.id === callId && person?.call?.devices.some((each) => each.device === device);
+  if (!person || !isOnCall) return 'left';
+  // its last picture may still stand there
+  if (!person.tracks.some((track) => track.device === device && track.role === 'screen')) return 'ended';
+  return screen ? 'live' : 'reconnecting';
+}
