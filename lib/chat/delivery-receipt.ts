@@ -106,9 +106,16 @@ const oneTimeKey = (deviceSk: Uint8Array, stream: string, createdAt: number, ind
   hkdfSha256(deviceSk, `${OUTER_LABEL}:${stream}:${createdAt}:${index}`);
 
 /** The key that signed the receipt, and alone can delete it, if this device has sent it. */
-export function ownReceiptKey(event: NostrEvent, stream: ScopeKey, deviceSk: Uint8Array): Uint8Array | null {
+export function ownReceiptKey(
+  event: NostrEvent,
+  stream: ScopeKey,
+  { deviceSk, device }: { readonly deviceSk: Uint8Array; readonly device: string },
+): Uint8Array | null {
   const sealed = openEnvelope(event.content, stream.key);
-  if (!sealed || readBody(sealed.body)?.device !== publicKeyOf(deviceSk)) return null;
+  const body = sealed && readBody(sealed.body);
+  if (!body || body.device !== device || typeof body.room !== 'string') return null;
+  // others can send it again under keys of theirs, and looking for each of those would take twenty times as long
+  if (!verifyDigest(sealed.sig, statementDigest(event, LABEL, body.room, sealed.body), device)) return null;
   for (let index = 0; index < MOST_IN_SECOND; index++) {
     const key = oneTimeKey(deviceSk, stream.id, event.created_at, index);
     if (publicKeyOf(key) === event.pubkey) return key;

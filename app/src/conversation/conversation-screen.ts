@@ -31,8 +31,8 @@ export type ConversationScreenNeeds = {
 export type ConversationScreen = {
   /** The `key` of the one that stands there. */
   readonly shown: string | null;
-  /** Until it leaves the screen. */
-  show(open: OpenConversation, shown: Life): void;
+  /** Until it leaves the screen. `destructsAt` is when its room destroys itself, in whole seconds. */
+  show(open: OpenConversation, shown: Life, destructsAt?: number): void;
 };
 
 export function createConversationScreen(needs: ConversationScreenNeeds): ConversationScreen {
@@ -48,7 +48,7 @@ export function createConversationScreen(needs: ConversationScreenNeeds): Conver
     get shown() {
       return shownKey;
     },
-    show(open, shown) {
+    show(open, shown, destructsAt) {
       const { conversation, delivery, submit, files, draftStore, say } = open;
       const { log: chat, me, key, closedNote = null } = conversation;
       const actions = closedNote === null ? open.actions : null;
@@ -72,7 +72,7 @@ export function createConversationScreen(needs: ConversationScreenNeeds): Conver
         },
       };
       shown.onClose(search.follow(searched));
-      showUnsent({ element: unsent, clock, open, diagnose: needs.diagnose }, shown);
+      showUnsent({ element: unsent, clock, open, destructsAt, diagnose: needs.diagnose }, shown);
       composer.show(key, {
         ...{ submit, files, store: draftStore, closedNote },
         place: conversation.intro === undefined ? undefined : conversation.title,

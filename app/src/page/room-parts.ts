@@ -95,7 +95,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const conversations = followConversations(room, {
     ...{ files, composer, photos, keeper: control.keeper, hosts: control.hosts, news: roomNews(room) },
     volumesFor: (participant) => call.volumesFor(participant),
-    show: needs.conversation.show,
+    show: (open, shown) => needs.conversation.show(open, shown, ending?.destruct ? ending.endsAt : undefined),
     noteReading: (shown, onRead) => needs.list.reads(room, shown, onRead),
     viewport: byId('chatViewport'),
     tellNews: (news) => needs.notices.follow(news, room),

@@ -84,14 +84,19 @@ export function writeInvitationOwner(
   writeRecord(store, OWNER + deriveInvitationId(invitation), record);
 }
 
-export const invitationOwner = (store: PersonStore, invitation: RoomInvitation): InvitationOwner | null =>
-  readOrRemove(store, OWNER + deriveInvitationId(invitation), (value) => {
-    if (!isRecord(value) || !isHexKey(value.inviterSk)) return null;
-    if ((value.persistent === true) !== invitation.persistent) return null;
-    const admission = readAdmission(value);
-    const inviterSk = fromHex(value.inviterSk);
-    return admission && isKeyOf(inviterSk, invitation.inviter) ? { ...admission, inviterSk } : null;
-  });
+export function invitationOwner(store: PersonStore, invitation: RoomInvitation): InvitationOwner | null {
+  const owner = readOrRemove(store, OWNER + deriveInvitationId(invitation), readInvitationOwner);
+  // whoever holds a link can write another with its bearer: that one is not this device's, and must not cost it the record
+  const isMeant = owner?.persistent === invitation.persistent && isKeyOf(owner.inviterSk, invitation.inviter);
+  return isMeant ? owner.kept : null;
+}
+
+function readInvitationOwner(value: unknown) {
+  const admission = readAdmission(value);
+  if (!admission || !isRecord(value) || !isHexKey(value.inviterSk)) return null;
+  const inviterSk = fromHex(value.inviterSk);
+  return { persistent: value.persistent === true, inviterSk, kept: { ...admission, inviterSk } };
+}
 
 export const dropInvitationOwner = (store: PersonStore, invitation: RoomInvitation): void =>
   store.remove(OWNER + deriveInvitationId(invitation));

@@ -180,5 +180,5 @@ test('an owner record opens for its own invitation only, and is found by the roo
   expect(found).toEqual(expect.arrayContaining([invitation, made]));
 
   expect(invitationOwner(store, { ...invitation, inviter: single.invitation.inviter })).toBeNull();
-  expect(store.keys()).toHaveLength(2);
+  expect(invitationOwner(store, invitation)).toEqual(owner);
 });

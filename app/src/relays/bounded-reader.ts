@@ -12,7 +12,7 @@ export type RelayRead = {
 
 /** Reads what one relay holds, to the end, or as far as it answers in good time. Made for one run. Never fails. */
 export interface BoundedHistoryReader {
-  read(url: string, filter: Filter): Promise<RelayRead>;
+  read(url: string, filter: Filter, patience?: Patience): Promise<RelayRead>;
 }
 
 export type BoundedReaderNeeds = {
@@ -28,20 +28,27 @@ const PAGE_EVENTS = 500;
 const MOST_EVENTS = 50_000;
 /** No relay is known to answer with fewer when there are more. */
 const SMALLEST_FULL_PAGE = 20;
-const ANSWER_MS = 15_000;
-/** Between the tries of a relay that asked for a pause, hung up or said nothing. Somebody may be waiting for the answer. */
-const PAUSES_MS = [5000, 15_000];
+
+type Patience = {
+  readonly answerMs: number;
+  /** Between the tries of a relay that asked for a pause, hung up or said nothing. */
+  readonly pausesMs: readonly number[];
+};
+
+const PATIENT: Patience = { answerMs: 15_000, pausesMs: [5000, 15_000] };
+/** For somebody who waits for the answer, and can ask again. */
+export const AWAITED: Patience = { answerMs: 8000, pausesMs: [2000] };
 
 export function createBoundedReader({ pool, clock, signal }: BoundedReaderNeeds): BoundedHistoryReader {
   /** Nobody waits for a relay again and again in one run. */
   const givenUp = new Set<string>();
 
   /** Null when the relay does not answer in full. */
-  async function ask(url: string, filter: Filter): Promise<readonly NostrEvent[] | null> {
-    for (const wait of [0, ...PAUSES_MS]) {
+  async function ask(url: string, filter: Filter, patience: Patience): Promise<readonly NostrEvent[] | null> {
+    for (const wait of [0, ...patience.pausesMs]) {
       if (wait > 0) await pause(clock, wait);
       if (signal.aborted || givenUp.has(url)) return null;
-      const answer = await pool.query(url, [filter], ANSWER_MS, MOST_EVENTS).catch(() => null);
+      const answer = await pool.query(url, [filter], patience.answerMs, MOST_EVENTS).catch(() => null);
       // a relay must not choose what is deleted because it was found
       if (answer?.complete) return answer.events.filter((event) => matchesAny([filter], event));
     }
@@ -50,7 +57,7 @@ export function createBoundedReader({ pool, clock, signal }: BoundedReaderNeeds)
   }
 
   return {
-    async read(url, wanted) {
+    async read(url, wanted, patience = PATIENT) {
       const found = new Map<string, NostrEvent>();
       let isComplete = true;
       let longestPage = SMALLEST_FULL_PAGE;
@@ -61,7 +68,8 @@ export function createBoundedReader({ pool, clock, signal }: BoundedReaderNeeds)
       });
 
       while (found.size < MOST_EVENTS) {
-        const page = await ask(url, { ...wanted, limit: PAGE_EVENTS, ...(until !== undefined && { until }) });
+        const question = { ...wanted, limit: PAGE_EVENTS, ...(until !== undefined && { until }) };
+        const page = await ask(url, question, patience);
         if (!page) return end(false);
         const known = found.size;
         for (const event of page) found.set(event.id, event);

@@ -97,6 +97,11 @@ export class RelayConnections {
     return id && routeRoom ? routeRoom(id, open) : open();
   }
 
+  /** Resolves when what was published for the scope has reached every relay that can be reached, or is given up. */
+  async settled(scope: RelayScope): Promise<void> {
+    await Promise.all(this.#poolsOf(scope).map(({ pool }) => pool.settled()));
+  }
+
   /** For connections that somebody gives up on, or a network that changed under all of them. */
   reconnect(scope?: RelayScope): void {
     if (scope === undefined) this.#sharedSockets.closeAll();

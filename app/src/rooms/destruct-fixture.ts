@@ -190,11 +190,30 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
       },
       flushed: async () => true,
     } as unknown as RoomArchives;
+    /** It reads and writes only where the person does. */
+    function pool(scope: string, hints?: readonly string[]) {
+      const used = choices.effective(scope, hints);
+      const may = (url: string, what: 'read' | 'write') => {
+        if (!used.some((relay) => relay.url === url && relay[what])) throw new Error(`not a relay to ${what}`);
+      };
+      return {
+        ...transport,
+        describe: () => used,
+        async query(...question: Parameters<typeof transport.query>) {
+          may(question[0], 'read');
+          return transport.query(...question);
+        },
+        async publishQuietly(...request: Parameters<typeof transport.publishQuietly>) {
+          may(request[0], 'write');
+          return transport.publishQuietly(...request);
+        },
+      };
+    }
     const page = {
       ...{ clock, stage, store, archives, storage: kept, destructs: createListeners() },
       // whoever plays weeks looks less often
       seconds: { now: 0, listen: (run: () => void) => every(clock, LOOK_MS, run) },
-      relays: { choices, pool: () => transport },
+      relays: { choices, pool, settled: async () => {} },
       async lock(name: string, work: () => Promise<unknown>) {
         while (locks.has(name)) await pause(clock, 1000);
         return hold(name, work);

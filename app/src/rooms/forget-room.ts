@@ -6,7 +6,7 @@ import { loadSavedRoom, removeSavedRoom, roomHolders } from '../records/saved-ro
 import { forgetSavedRoom } from '../records/saved-rooms.ts';
 import { createPersonStore, type PersonStore } from '../records/stores.ts';
 import type { RelayChoices } from '../relays/relay-choices.ts';
-import { createDeletionMaterials } from '../tidy-up/deletion-material.ts';
+import { createDeletionMaterials, type DeletionMaterial } from '../tidy-up/deletion-material.ts';
 import { gatherMaterial } from '../tidy-up/gather-material.ts';
 import { pinRoom } from './list/pins.ts';
 
@@ -44,20 +44,33 @@ export function createRoomForgetting(needs: RoomForgettingNeeds): RoomForgetting
     forgetSavedRoom(records, roomId);
   }
 
-  /** The room may destroy itself one day, or has already: then this device deletes what it has written there, too. */
-  function keepMaterial(roomId: string): void {
+  /** Gives it back when the disk is full: then the room's own records have to make space first. */
+  function keep(material: DeletionMaterial | null): DeletionMaterial | null {
     try {
-      const relaysOf = (hints: readonly string[]) => relays.meetingRelays(roomId, hints);
-      const material = gatherMaterial(records, roomId, nowSeconds(clock), relaysOf);
-      if (material?.visits.length) createDeletionMaterials(records).keep(material);
+      if (material) createDeletionMaterials(records).keep(material);
+      return null;
     } catch (error) {
       console.warn('What deletes a room elsewhere could not be kept:', error);
+      return material;
     }
   }
 
-  async function forget(roomId: string): Promise<void> {
+  /** The room may destroy itself one day, or has already: then this device deletes what it has written there, too. */
+  function materialOf(roomId: string): DeletionMaterial | null {
+    const relaysOf = (hints: readonly string[]) => relays.meetingRelays(roomId, hints);
+    try {
+      const material = gatherMaterial(records, roomId, nowSeconds(clock), relaysOf);
+      return material?.visits.length ? material : null;
+    } catch (error) {
+      console.warn('What deletes a room elsewhere could not be read:', error);
+      return null;
+    }
+  }
+
+  async function forget(roomId: string, unkept: DeletionMaterial | null = null): Promise<void> {
     // first, so that nothing is kept any more for a room that is not in the list
     forgetRecords(roomId);
+    keep(unkept);
     await close(roomId);
     // the person has opened its link again meanwhile
     if (loadSavedRoom(records, roomId)) return;
@@ -77,11 +90,11 @@ export function createRoomForgetting(needs: RoomForgettingNeeds): RoomForgetting
       // the disk may be full, and this makes space there
       console.warn('That a room is being forgotten could not be kept:', error);
     }
-    keepMaterial(roomId);
+    const unkept = keep(materialOf(roomId));
     const account = needs.account();
     // where everybody here shares a list, this one follows the account from elsewhere
     if (account) removeSavedRoom(createPersonStore(storage, account), roomId);
-    await forget(roomId);
+    await forget(roomId, unkept);
   }
 
   const orWarn = (forgetting: Promise<void>) =>
@@ -92,8 +105,7 @@ export function createRoomForgetting(needs: RoomForgettingNeeds): RoomForgetting
     forgottenElsewhere: (roomId) => orWarn(forget(roomId)),
     goOn() {
       for (const roomId of unfinishedRooms(records)) {
-        keepMaterial(roomId);
-        void orWarn(forget(roomId));
+        void orWarn(forget(roomId, keep(materialOf(roomId))));
       }
     },
   };

@@ -1,8 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { signEvent } from '../../../lib/nostr/event.ts';
+import { deriveRoom } from '../../../lib/room/room-keys.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { leaveSavedRoom } from '../records/saved-rooms.ts';
 import { recentSelfDestructs } from '../tidy-up/recent-self-destructs.ts';
-import { createDevice, createWorld, makeRoom, type World } from './destruct-fixture.ts';
+import { tidyUpSummary } from '../tidy-up/tidy-up-texts.ts';
+import { createDevice, createWorld, makeRoom, RELAYS, type Room, type World } from './destruct-fixture.ts';
+import { readPositionId } from './of-account/read-position-record.ts';
 
 vi.mock('../../../lib/crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
 
@@ -163,3 +167,150 @@ test('whoever tidies up takes nothing from another persona, and a room that dest
   expect([laptop.has(room), laptop.traces(room)]).toEqual([false, []]);
   for (const device of [laptop, elsewhere]) await device.off();
 });
+
+test('a program that ends at any moment leaves nothing of the room, whoever uses the device next', async () => {
+  // before that it has not even noted that the room is gone
+  for (let writes = 3; writes < 30; writes++) {
+    const clock = createFakeClock(undefined, settle);
+    const world = createWorld(clock);
+    const room = makeRoom(world, { lifetime: null, destruct: false });
+    const laptop = createDevice(world, [ANN, BEN]);
+    laptop.on(1);
+    laptop.joins(room);
+    const said = laptop.says(room);
+    await clock.pass(MINUTE);
+    room.end();
+    laptop.here().endsAfter(writes);
+    laptop.hears(room);
+    await clock.pass(MINUTE);
+    await laptop.off();
+    laptop.on(0);
+    await clock.pass(HOUR);
+    const left = [isOn(world, said.id), world.files.size, laptop.archive.size, laptop.traces(room)];
+    expect(left, `It ended after ${writes} changes`).toEqual([[false, false], 0, 0, []]);
+    await laptop.off();
+  }
+});
+
+test('a full disk keeps nothing of a room from being deleted', async () => {
+  const clock = createFakeClock(undefined, settle);
+  const world = createWorld(clock);
+  const room = makeRoom(world, { lifetime: null, destruct: false });
+  const ben = createDevice(world, [BEN]);
+  ben.on();
+  ben.joins(room);
+  const said = ben.says(room);
+  await clock.pass(MINUTE);
+  const { get, set, keys } = ben.storage;
+  const sizeOf = (key: string) => get(key)?.length ?? 0;
+  const size = () => keys().reduce((total, key) => total + sizeOf(key), 0);
+  const most = size() + 1000;
+  vi.spyOn(ben.storage, 'set').mockImplementation((key, text) => {
+    if (size() - sizeOf(key) + text.length > most) throw new Error('The disk is full.');
+    set(key, text);
+  });
+  room.end();
+  ben.hears(room);
+  await clock.pass(HOUR);
+  expect([isOn(world, said.id), world.files.size, ben.archive.size, ben.traces(room)]).toEqual([
+    [false, false],
+    0,
+    0,
+    [],
+  ]);
+  await ben.off();
+});
+
+test('nothing is called gone whose key is no longer here', async () => {
+  const clock = createFakeClock(undefined, settle);
+  const world = createWorld(clock);
+  const [room, other] = [0, 1].map(() => makeRoom(world, { lifetime: null, destruct: false })) as [Room, Room];
+  const ben = createDevice(world, [BEN]);
+  ben.on();
+  ben.joins(room);
+  const said = ben.says(room);
+  await clock.pass(31 * DAY);
+  ben.joins(other);
+  const running = ben.tidiesUp(room);
+  await clock.pass(HOUR);
+  const result = await running;
+  expect(result && tidyUpSummary(result).text).toContain('could not be checked');
+  expect([ben.has(room), isOn(world, said.id)]).toEqual([false, [true, true]]);
+  await ben.off();
+});
+
+test('what was written to relays from which the person reads nothing is found there, too', async () => {
+  const clock = createFakeClock(undefined, settle);
+  const world = createWorld(clock);
+  const room = makeRoom(world, { lifetime: null, destruct: false });
+  const ben = createDevice(world, [BEN]);
+  ben.on();
+  const [one, two] = RELAYS.map((url, index) => ({ url, read: index === 0, write: true }));
+  for (const scope of ['default', `room:${room.roomId}`]) ben.here().page.relays.choices.save(scope, [one, two]);
+  ben.joins(room);
+  const said = ben.says(room);
+  await clock.pass(MINUTE);
+  const running = ben.tidiesUp(room);
+  await clock.pass(HOUR);
+  expect((await running)?.localRetained).toBeUndefined();
+  expect(isOn(world, said.id)).toEqual([false, false]);
+  await ben.off();
+});
+
+test('a signer that never answers keeps no other room from being deleted', async () => {
+  const clock = createFakeClock(undefined, settle);
+  const world = createWorld(clock);
+  const rooms = [0, 1].map(() => makeRoom(world, { lifetime: null, destruct: false }));
+  const ben = createDevice(world, [BEN]);
+  ben.on();
+  for (const room of rooms) ben.joins(room);
+  const said = rooms.map((room) => ben.says(room));
+  for (const { secret } of rooms) {
+    const tags = [['d', readPositionId(deriveRoom(secret).roomKey)]];
+    world.relays[0].add(signEvent({ kind: 30078, created_at: clock.nowMs() / 1000, tags, content: '' }, BEN));
+  }
+  await clock.pass(MINUTE);
+  const { signer } = ben.here().person.account.current ?? {};
+  if (!signer) throw new Error('Ben is not signed in.');
+  vi.spyOn(signer, 'signEvent').mockReturnValue(new Promise(() => {}));
+  for (const room of rooms) {
+    room.end();
+    ben.hears(room);
+  }
+  await clock.pass(HOUR);
+  expect(said.map(({ id }) => isOn(world, id))).toEqual([
+    [false, false],
+    [false, false],
+  ]);
+  await ben.off();
+});
+
+test.each([0, 1])(
+  'whoever lures one persona into a room by a link of their own cannot end it for the others at the device (%i)',
+  async (acting) => {
+    const clock = createFakeClock(undefined, settle);
+    const world = createWorld(clock);
+    const room = makeRoom(world, { lifetime: null, destruct: false });
+    const { secret, roomId } = room;
+    const lure = { ...makeRoom(world, { lifetime: 3600, destruct: true }), secret, roomId };
+    const laptop = createDevice(world, [ANN, BEN]);
+    laptop.on(1);
+    laptop.joins(room);
+    const said = laptop.says(room);
+    await clock.pass(MINUTE);
+    await laptop.off();
+    laptop.on(0);
+    laptop.joins(lure);
+    await clock.pass(MINUTE);
+    for (const persona of [acting, 0, 1]) {
+      await laptop.off();
+      laptop.on(persona);
+      await clock.pass(DAY);
+    }
+    expect([laptop.has(room), isOn(world, said.id), laptop.archive.size]).toEqual([true, [true, true], 1]);
+    await laptop.off();
+    laptop.on(0);
+    expect(laptop.has(lure)).toBe(false);
+    await laptop.off();
+  },
+);

@@ -1,3 +1,4 @@
+import { inTime } from '../../../lib/flow/until-aborted.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
 import type { Person } from '../account/person.ts';
@@ -32,6 +33,8 @@ export type SelfDestructs = {
   look(): void;
 };
 
+const SIGNER_MS = 5 * 60_000;
+
 /** As long as somebody acts here, rooms go when their time has come: their own, and those of the others at this device. */
 export function followSelfDestructs(
   person: Person,
@@ -55,17 +58,27 @@ export function followSelfDestructs(
   const tabs = createRoomTabs({ channel, clock, isOpen: (roomId) => openRooms(roomId).length > 0, leave });
 
   function openPool({ roomId, relays: named }: Pick<DeletionMaterial, 'roomId' | 'relays'>) {
-    const [room, own] = [relays.pool(`room:${roomId}`, named), relays.pool('default')];
-    const poolOf = (url: string) => (named.includes(url) ? room : own);
+    const pools = [relays.pool(`room:${roomId}`, named), relays.pool('default')];
+    const poolOf = (url: string) =>
+      pools.find((pool) => pool.describe().some((relay) => relay.url === url && relay.read && relay.write));
+    // the person may only write to some, and whatever they wrote there has to be found
+    const others = [...new Set([...named, ...ownRelays()])].filter((url) => !poolOf(url));
+    if (others.length > 0) pools.push(relays.pool('tidy-up', others));
+    function mustFind(url: string): PoolView {
+      const pool = poolOf(url);
+      if (!pool) throw new Error(`${url} is not used any more.`);
+      return pool;
+    }
     return {
-      query: (...question: Parameters<PoolView['query']>) => poolOf(question[0]).query(...question),
-      publishQuietly: (url: string, event: NostrEvent) => poolOf(url).publishQuietly(url, event),
+      query: async (...question: Parameters<PoolView['query']>) => mustFind(question[0]).query(...question),
+      publishQuietly: async (url: string, event: NostrEvent) => mustFind(url).publishQuietly(url, event),
       close() {
-        room.close();
-        own.close();
+        for (const pool of pools) pool.close();
       },
     };
   }
+
+  const ownRelays = () => relays.choices.effective('default').flatMap(({ url, write }) => (write ? url : []));
 
   /** Only whoever acts here can sign for their account. For others it waits until they do. */
   function accountIn(
@@ -76,12 +89,15 @@ export function followSelfDestructs(
     if (pubkey === null || secret === null || !bookmarkOwners(own, roomId).includes(pubkey)) return null;
     return {
       pubkey,
-      relays: relays.choices.effective('default').flatMap(({ url, write }) => (write ? url : [])),
+      relays: ownRelays(),
       readPosition: readPositionId(deriveRoom(secret).roomKey),
       async sign(event) {
         const { current } = account;
         if (current?.pubkey !== pubkey) throw new Error('Your Nostr account is not connected.');
-        return current.signer.signEvent(event);
+        // an extension may ask the person, and other rooms wait for the end of this one
+        return inTime(clock, SIGNER_MS, 'Your signer has not answered.', (late) =>
+          current.signer.signEvent(event, late),
+        );
       },
       forgetBookmark: async () => new BookmarkStore(own, pubkey).of(roomId).queued === null,
     };
@@ -91,11 +107,12 @@ export function followSelfDestructs(
     return {
       ...{ records, clock, lock, signal, tabs, leave, openPool },
       fetch: (...request) => window.fetch(...request),
+      settled: (roomId) => relays.settled(`room:${roomId}`),
       relaysOf: (roomId, hints) => relays.choices.meetingRelays(roomId, hints),
       accountIn: (room) => accountIn(records, pubkey, room),
       async forgetRoomData(roomId) {
         try {
-          rooms.bury(roomId);
+          if (pubkey === acting()) rooms.bury(roomId);
           buryRoom(records, roomId, clock.nowMs());
         } catch (error) {
           // the disk may be full, and nothing stays readable for that

@@ -1,5 +1,6 @@
 import { ownReceiptKey, RECEIPT_LIFE_SECONDS } from '../../../lib/chat/delivery-receipt.ts';
 import { wipe } from '../../../lib/crypto/bytes.ts';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { type NostrEvent, signEvent, tagValue } from '../../../lib/nostr/event.ts';
 import { ROOM_EVENT_KINDS } from '../../../lib/room/kinds.ts';
 import type { ScopeKey } from '../../../lib/room/room-keys.ts';
@@ -12,10 +13,11 @@ export function ownReceipts(
   deviceSk: Uint8Array,
   now: number,
 ): Pick<Leftovers, 'filter' | 'isOwn' | 'requests'> {
+  const own = { deviceSk, device: publicKeyOf(deviceSk) };
   const streamOf = (event: NostrEvent) => streams.find(({ id }) => id === tagValue(event, 'd'));
   const keyOf = (event: NostrEvent) => {
     const stream = streamOf(event);
-    return stream ? ownReceiptKey(event, stream, deviceSk) : null;
+    return stream ? ownReceiptKey(event, stream, own) : null;
   };
   /** Looking for the key takes longer than all the rest, and others' receipts come again with each reading. */
   const keys = new Map<string, Uint8Array | null>();

@@ -1,11 +1,12 @@
 import { nowSeconds } from '../../../lib/flow/clock.ts';
 import type { LockIfFree } from '../../../lib/flow/lock.ts';
+import { invitationAuthority } from '../../../lib/room/invitations/invitation.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { scrubStoredValues } from '../../../lib/storage/scrub-values.ts';
 import { unfinishedRooms } from '../records/forgotten-rooms.ts';
-import { loadSavedRoom } from '../records/saved-room.ts';
-import { endSavedRoom, markRoomSelfDestruct } from '../records/saved-rooms.ts';
-import { allPersonStores, type DeviceStore, partsOf } from '../records/stores.ts';
+import { loadSavedRoom, roomHolders, type SavedRoom } from '../records/saved-room.ts';
+import { endSavedRoom, invitationOf, markRoomSelfDestruct } from '../records/saved-rooms.ts';
+import { allPersonStores, type DeviceStore, type PersonStore, partsOf } from '../records/stores.ts';
 import { noteSelfDestructed } from './recent-self-destructs.ts';
 import type { Settled } from './settle-ended-room.ts';
 import { type TidyUpPlanNeeds, tidyUpLock, tidyUpPlanFromMaterial } from './tidy-up-plan.ts';
@@ -25,6 +26,13 @@ export type SelfDestructNeeds = Pick<TidyUpPlanNeeds, 'clock' | 'tabs' | 'leave'
   gaveUp(relays: readonly string[]): void;
 };
 
+export type DestructedRoom = {
+  readonly roomId: string;
+  readonly endedAt: number;
+  /** By whose word it goes. Whoever has ever been in a room can write a link to it that names another one. */
+  readonly keeper: string | null;
+};
+
 /** `erased`: nobody can read the room here any more. `gone`: nothing of it is left, here and elsewhere. */
 export type DestructStage = 'erasing' | 'erased' | 'unfinished' | 'gone';
 
@@ -39,11 +47,12 @@ const SPARED =
  * Removes a room that has destroyed itself, for everybody who uses this device. First goes what can be read here, whether or not
  * any relay answers, then what they have left on relays and file servers, and the keys for that last.
  */
-export async function selfDestructRoom(needs: SelfDestructNeeds, roomId: string, endedAt: number): Promise<Settled> {
+export async function selfDestructRoom(needs: SelfDestructNeeds, room: DestructedRoom): Promise<Settled> {
+  const { roomId } = room;
   const outcome = await needs.lockIfFree(tidyUpLock(roomId), async () => {
     needs.progress(roomId, 'erasing');
     await Promise.all([needs.tabs.leaveOthers(roomId), needs.leave(roomId)]);
-    const isErased = await eraseRoom(needs, roomId, endedAt);
+    const isErased = await eraseRoom(needs, room);
     const deleted = await needs.inTurn(() => finishTidyUps(needs, roomId));
     if (!isErased || deleted !== 'done') {
       needs.progress(roomId, 'unfinished');
@@ -58,9 +67,15 @@ export async function selfDestructRoom(needs: SelfDestructNeeds, roomId: string,
   return outcome ?? 'done';
 }
 
-async function eraseRoom(needs: SelfDestructNeeds, roomId: string, endedAt: number): Promise<boolean> {
+async function eraseRoom(needs: SelfDestructNeeds, { roomId, endedAt, keeper }: DestructedRoom): Promise<boolean> {
   const people = [...allPersonStores(needs.storage)];
-  const holders = people.filter(([, records]) => loadSavedRoom(records, roomId));
+  // a program that ended in the middle has only taken it off somebody's list
+  const isBeingForgotten = (records: PersonStore) => unfinishedRooms(records).includes(roomId);
+  const isMeant = (records: PersonStore) => {
+    const saved = loadSavedRoom(records, roomId);
+    return saved ? keeperIn(saved) === keeper : isBeingForgotten(records);
+  };
+  const holders = people.filter(([, records]) => isMeant(records));
   for (const [, records] of holders) {
     try {
       // whoever has not heard of the end deletes what they left there, too
@@ -72,9 +87,14 @@ async function eraseRoom(needs: SelfDestructNeeds, roomId: string, endedAt: numb
     }
   }
   for (const [account] of holders) await needs.planNeeds(account).forgetRoomData(roomId);
-  const isErased = people.every(([, records]) => !unfinishedRooms(records).includes(roomId));
+  const isErased = !people.some(([, records]) => isBeingForgotten(records));
   if (isErased && holders.length > 0) needs.progress(roomId, 'erased');
   return isErased;
+}
+
+export function keeperIn({ link }: Pick<SavedRoom, 'link'>): string | null {
+  const invitation = invitationOf(link);
+  return invitation && invitationAuthority(invitation);
 }
 
 /** Goes on deleting what people who use this device have left there. */
@@ -99,6 +119,7 @@ export async function finishTidyUps(
 }
 
 function scrub({ storage }: SelfDestructNeeds, roomId: string): void {
+  if (roomHolders(storage).has(roomId)) return;
   const left = scrubStoredValues(storage, [roomId], (key) => SPARED.test(partsOf(key).name));
   if (left.length > 0) console.warn(`${left.length} stored records still name a room that destroyed itself:`, left);
 }

@@ -6,6 +6,7 @@ import { parseJson } from '../../../lib/parse-json.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
 import type { ScopeKey } from '../../../lib/room/room-keys.ts';
 import type { FileDeletionReport } from '../files/deleting/delete-files.ts';
+import { AWAITED } from '../relays/bounded-reader.ts';
 import { requestsBy, tidyUpDeletion } from './deletion-request.ts';
 import {
   type Cleared,
@@ -23,6 +24,8 @@ export type TidyUpRun = LeftoverNeeds & {
   readonly roomRelays: readonly string[];
   /** With which this device has spoken there. Whoever came back had another one. */
   readonly deviceKeys: readonly Uint8Array[];
+  /** It has spoken there with a key that it has no more: nobody can delete that, or say whether it is there. */
+  readonly isKeyLost?: boolean | undefined;
   /** Conversations in which it has confirmed messages during the last week. */
   readonly streams: readonly ScopeKey[];
   /** On the device that made the room's link. */
@@ -38,6 +41,8 @@ export type TidyUpRun = LeftoverNeeds & {
   leaveOtherTabs(): Promise<boolean>;
   endRoom?: (() => Promise<void>) | undefined;
   leaveHere(): Promise<void>;
+  /** Waits for what this device was still sending there: a slow relay would get it after the request to delete it. */
+  settled(): Promise<void>;
   /** Messages, drafts and names: what others could read here. */
   eraseReadable(): Promise<void>;
   /** Those that this device has shared in the room. Some of the events may tell of more than it has noted. */
@@ -63,6 +68,8 @@ export type TidyUpResult = {
   readonly steps: readonly StepReport[];
   /** What relays still have, although they were asked to delete it, and where nobody could look to the end. */
   readonly remaining: readonly Remaining[];
+  /** What may be left all the same. */
+  readonly unchecked?: string | undefined;
   /** Nothing was done, for this reason. */
   readonly refused?: string;
   /** The keys are still here, for this reason: the same run finishes it later. */
@@ -84,6 +91,8 @@ const TAB_STAYED = 'A tab did not confirm it left. Close any other tab with this
 const NOTICE_KEPT =
   'Kept: a relay may still hold the group invitation, and without the notice the old link would open the room again.';
 const NO_TOMBSTONE = 'No relay confirmed the tombstone yet. Your other devices may still list the room until one does.';
+const KEY_LOST =
+  'This device was not in the room for more than 30 days, and no longer has the key with which it wrote there. What it left could not be checked.';
 const UNFINISHED =
   'Local room keys and upload records were retained because the final chat history check was incomplete. Cleanup can be resumed.';
 const FILES_UNKNOWN =
@@ -102,10 +111,12 @@ export async function tidyUpRoom(run: TidyUpRun): Promise<TidyUpResult> {
   const steps: StepReport[] = [];
   const remaining: Remaining[] = [];
   const unfinished = new Set<string>();
+  const unchecked = run.isKeyLost ? KEY_LOST : undefined;
 
   function report(id: StepId, { cleared = NOTHING_LEFT, ...more }: Outcome = {}): void {
     const { events, answers } = cleared;
-    const step = { ...stepOf(id), found: events.length, answers, unfinished: cleared.unfinished, ...more };
+    const skipped = BY_DEVICE_KEY.includes(id) ? unchecked : undefined;
+    const step = { ...stepOf(id), found: events.length, answers, unfinished: cleared.unfinished, skipped, ...more };
     steps.push(step);
     remaining.push(...remainingOf(LEFT_BY[id] ?? '', cleared));
     for (const relay of cleared.unfinished) unfinished.add(relay);
@@ -123,6 +134,7 @@ export async function tidyUpRoom(run: TidyUpRun): Promise<TidyUpResult> {
   await run.leaveHere();
   await run.eraseReadable();
   report('tabs', { skipped: haveAllLeft ? undefined : TAB_STAYED });
+  await run.settled();
 
   if (run.inviter) {
     const invitations = await deleteLeftovers(run, byLinkKey(run, run.inviter, KINDS.GROUP_INVITATION));
@@ -134,17 +146,19 @@ export async function tidyUpRoom(run: TidyUpRun): Promise<TidyUpResult> {
   const written = await deleteWritten(run);
   report('device', { cleared: written });
   const filesLeft = run.deleteFiles && (await tidyUpFiles(run.deleteFiles(written.events), report));
-  if (run.account) await tidyUpAccount(run, run.account, report);
+  const isSigned = !run.account || (await tidyUpAccount(run, run.account, report));
 
   const found = remaining.reduce((total, { count }) => total + (count ?? 0), 0);
   report('check', { found });
   // what a relay took or refused is settled, whatever it does with it; what it was never asked, or did not answer, is not
-  const localRetained = filesLeft || (unfinished.size > 0 ? UNFINISHED : null);
+  const localRetained = filesLeft || (unfinished.size > 0 || !isSigned ? UNFINISHED : null);
   if (localRetained && !run.isLastTry) return { steps, remaining, localRetained };
   await run.clearKeys();
   report('local');
-  return { steps, remaining };
+  return { steps, remaining, unchecked };
 }
+
+const BY_DEVICE_KEY: readonly StepId[] = ['device', 'files', 'check'];
 
 type Outcome = Partial<Pick<StepReport, 'found' | 'skipped' | 'files'>> & { readonly cleared?: Cleared };
 
@@ -188,7 +202,7 @@ async function canReadInvitations(run: TidyUpRun): Promise<boolean> {
   const { inviter, roomRelays, reader } = run;
   if (!inviter) return true;
   const { filter } = byLinkKey(run, inviter, KINDS.GROUP_INVITATION);
-  const reads = await Promise.all(roomRelays.map((relay) => reader.read(relay, filter)));
+  const reads = await Promise.all(roomRelays.map((relay) => reader.read(relay, filter, AWAITED)));
   return reads.every(({ isComplete }) => isComplete);
 }
 
@@ -215,8 +229,8 @@ async function deleteWritten(run: TidyUpRun): Promise<Cleared> {
   return mergeCleared(cleared);
 }
 
-/** The person's signer may be asleep, or their relays away. Nothing else waits for that. */
-async function tidyUpAccount(run: TidyUpRun, account: TidyUpAccount, report: Report): Promise<void> {
+/** Gives whether the person's signer has done its part: it may be asleep, and nothing else waits for that. */
+async function tidyUpAccount(run: TidyUpRun, account: TidyUpAccount, report: Report): Promise<boolean> {
   const { pubkey, relays, readPosition, sign } = account;
   const isForgotten = await account.forgetBookmark().catch(() => false);
   report('bookmark', { skipped: isForgotten ? undefined : NO_TOMBSTONE });
@@ -231,7 +245,9 @@ async function tidyUpAccount(run: TidyUpRun, account: TidyUpAccount, report: Rep
       },
     });
     report('account', { cleared });
+    return true;
   } catch (error) {
-    report('account', { cleared: { ...NOTHING_LEFT, unfinished: relays }, skipped: messageOf(error) });
+    report('account', { skipped: messageOf(error) });
+    return false;
   }
 }

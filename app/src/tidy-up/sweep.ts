@@ -1,10 +1,17 @@
 import { nowSeconds } from '../../../lib/flow/clock.ts';
 import type { SecondHand } from '../../../lib/flow/second-hand.ts';
+import { invitationAuthority } from '../../../lib/room/invitations/invitation.ts';
 import { isRoomOver, listRoomRecords, loadSavedRoom, type SavedRoom } from '../records/saved-room.ts';
 import { allPersonStores } from '../records/stores.ts';
 import { createDeletionMaterials, type DeletionMaterial, hasDestructed, isToBeDeleted } from './deletion-material.ts';
 import { createRetrySchedule } from './retry-schedule.ts';
-import { finishTidyUps, type SelfDestructNeeds, selfDestructRoom } from './run-self-destruct.ts';
+import {
+  type DestructedRoom,
+  finishTidyUps,
+  keeperIn,
+  type SelfDestructNeeds,
+  selfDestructRoom,
+} from './run-self-destruct.ts';
 import { type Settled, settleEndedRoom, settleForgottenRoom } from './settle-ended-room.ts';
 import { type TidyUpPlanNeeds, tidyUpLock } from './tidy-up-plan.ts';
 
@@ -36,9 +43,9 @@ export function createSweep({ seconds, ...needs }: SweepNeeds): Sweep {
     return turn;
   }
 
-  const selfDestruct = (roomId: string, endedAt: number): Task => ({
-    name: roomId,
-    run: () => selfDestructRoom({ ...needs, inTurn }, roomId, endedAt),
+  const selfDestruct = (room: DestructedRoom): Task => ({
+    name: room.roomId,
+    run: () => selfDestructRoom({ ...needs, inTurn }, room),
   });
 
   /** Nobody watches over it: whether it was destroyed meanwhile is asked once. */
@@ -54,14 +61,17 @@ export function createSweep({ seconds, ...needs }: SweepNeeds): Sweep {
       const isAsked = !left || askedFor.has(roomId);
       return isAsked ? null : { name: `left ${roomId}`, run: () => inTurn(() => settleLeft(person, room)) };
     }
-    if (destruct) return selfDestruct(roomId, endedAt ?? endsAt ?? now());
+    if (destruct) return selfDestruct({ roomId, endedAt: endedAt ?? endsAt ?? now(), keeper: keeperIn(room) });
     if (endsAt === undefined || endedAt !== undefined) return null;
     return { name: `end of ${roomId}`, run: () => inTurn(() => settleEndedRoom(person, room, endsAt)) };
   }
 
   function forLeft(person: TidyUpPlanNeeds, material: DeletionMaterial): Task | null {
-    const { roomId, endsAt, destruct } = material;
-    if (hasDestructed(material, now())) return selfDestruct(roomId, endsAt ?? now());
+    const { roomId, endsAt, destruct, link } = material;
+    if (hasDestructed(material, now())) {
+      const keeper = link && invitationAuthority(link.invitation);
+      return selfDestruct({ roomId, endedAt: endsAt ?? now(), keeper });
+    }
     if (isToBeDeleted(material, now())) {
       const finish = () => needs.lockIfFree(tidyUpLock(roomId), () => finishTidyUps(needs, roomId));
       return { name: `rest of ${roomId}`, run: async () => (await inTurn(finish)) ?? 'done' };

@@ -32,6 +32,8 @@ export type TidyUpPlanNeeds = {
   readonly tabs: Pick<RoomTabs, 'leaveOthers'>;
   /** Those on which the room meets. The hints are those of its link. */
   relaysOf(roomId: string, hints: readonly string[]): readonly string[];
+  /** Resolves when what was said in the room has reached its relays, or is given up. */
+  settled(roomId: string): Promise<void>;
   /** To the relays of the room, and to those of the person. */
   openPool(room: Pick<DeletionMaterial, 'roomId' | 'relays'>): Pick<PoolView, 'query' | 'publishQuietly' | 'close'>;
   /** Null when the room does not follow an account. */
@@ -54,8 +56,11 @@ export function tidyUpPlanFromSavedRoom(needs: TidyUpPlanNeeds, roomId: string):
   const materials = createDeletionMaterials(records);
   const all = materials.joined(found);
   const material = { ...all, visits: all.visits.map((visit) => ({ ...visit, isUnwanted: true })) };
+  const room = loadSavedRoom(records, roomId);
   const { steps, run } = planOf(needs, material, {
     isOver: false,
+    // it goes when it was not used for a month
+    isKeyLost: found.visits.length === 0 && (room?.left || room?.joinedAt !== undefined),
     leaveOtherTabs: () => tabs.leaveOthers(roomId),
     leaveHere: () => leave(roomId),
     async eraseReadable() {
@@ -91,7 +96,7 @@ export function tidyUpPlanFromMaterial(needs: TidyUpPlanNeeds, roomId: string): 
   });
 }
 
-type Leaving = Pick<TidyUpRun, 'isOver' | 'leaveOtherTabs' | 'leaveHere' | 'eraseReadable'>;
+type Leaving = Pick<TidyUpRun, 'isOver' | 'isKeyLost' | 'leaveOtherTabs' | 'leaveHere' | 'eraseReadable'>;
 
 function planOf(needs: TidyUpPlanNeeds, material: DeletionMaterial, leaving: Leaving): TidyUpPlan {
   const { clock, signal } = needs;
@@ -117,6 +122,7 @@ function planOf(needs: TidyUpPlanNeeds, material: DeletionMaterial, leaving: Lea
           ...leaving,
           ...{ inviter, account, now, roomRelays: relays, streams: epochs },
           deviceKeys: visits.map(({ deviceSk }) => deviceSk),
+          settled: () => needs.settled(roomId),
           reader,
           writer: createDeletionWriter({ pool, clock, signal }),
           deleteFiles: (events) => deleteUploadedFiles({ ...needs, store: needs.records }, visits, events),

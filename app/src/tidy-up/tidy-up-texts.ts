@@ -62,7 +62,7 @@ export type TidyUpSummary = {
   readonly isDone?: true;
 };
 
-export function tidyUpSummary({ refused, localRetained, ...result }: TidyUpResult): TidyUpSummary {
+export function tidyUpSummary({ refused, localRetained, unchecked, ...result }: TidyUpResult): TidyUpSummary {
   const remaining = result.remaining.map(
     ({ what, relay, count }) => `${what}: ${count === null ? relay : `${count} on ${relay}`}`,
   );
@@ -72,7 +72,7 @@ export function tidyUpSummary({ refused, localRetained, ...result }: TidyUpResul
     return { heading: 'Tidy-up paused', text, remaining };
   }
   if (remaining.length === 0) {
-    const text = 'Every relay that answered returned nothing more of yours for this room.';
+    const text = unchecked ?? 'Every relay that answered returned nothing more of yours for this room.';
     return { heading: 'Tidied up', text, remaining, isDone: true };
   }
   const text = 'These relays still return records of yours for this room:';

@@ -2,6 +2,7 @@ import type { Event } from 'nostr-tools/core';
 import { expect, test } from 'vitest';
 import { buildDeliveryReceipt } from '../../../lib/chat/delivery-receipt.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { pause } from '../../../lib/flow/clock.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { type Filter, type NostrEvent, signEvent } from '../../../lib/nostr/event.ts';
 import { RelayFailure } from '../../../lib/nostr/relay-client.ts';
@@ -71,11 +72,13 @@ function setUp() {
     isOver: false,
     leaveOtherTabs: async () => true,
     leaveHere: does('left'),
+    settled: async () => {},
     eraseReadable: does('erased'),
     clearKeys: does('cleared'),
     isLastTry: false,
   };
   return {
+    clock,
     done,
     does,
     good: at(GOOD),
@@ -160,6 +163,16 @@ test('while another window stays in the room, nothing is done', async () => {
     text: expect.stringContaining('Leave the room there or close that tab, then try again.'),
   });
   expect([done, good.requests]).toEqual([[], []]);
+});
+
+test('what was still on its way to a slow relay is deleted there, too', async () => {
+  const { clock, good, bad, now, keep, tidyUp } = setUp();
+  const [own] = said(1, now()) as [NostrEvent];
+  keep([own], good);
+  // some relays take an event also when they were asked before to delete it
+  const arrived = pause(clock, 10_000).then(() => void bad.store.events.set(own.id, own as Event));
+  await tidyUp({ settled: () => arrived });
+  expect([good, bad].map(({ store }) => store.find([{ kinds: [KINDS.CHAT] }]))).toEqual([[], []]);
 });
 
 test('files that are still there keep the keys here', async () => {

@@ -23,14 +23,32 @@ export const ACTION_LABELS: Readonly<Record<OutboxAction, string>> = {
 
 type Standing = Pick<OutboxRow, 'status' | 'actions'> & { readonly tone?: OutboxRow['tone'] };
 
-export const outboxRows = (records: readonly PendingRecord[], nowMs: number): readonly OutboxRow[] =>
+/** `destructsAt` is when the room destroys itself, in whole seconds. */
+export const outboxRows = (
+  records: readonly PendingRecord[],
+  nowMs: number,
+  destructsAt = Number.POSITIVE_INFINITY,
+): readonly OutboxRow[] =>
   records.map((record) => {
-    const { status, actions, tone = 'calm' } = standingOf(record, nowMs);
+    const isTooLate = isWaiting(record) && nowMs / 1000 >= destructsAt - LAST_SECONDS;
+    const { status, actions, tone = 'calm' } = isTooLate ? TOO_LATE : standingOf(record, nowMs);
     const possible = actions.filter((action) => action !== 'edit' || record.editable);
     const { id, text } = record;
     const files = record.files.filter((name) => !text.includes(name)).join(', ');
     return { id, text, files, status, tone, actions: possible };
   });
+
+/** Whoever still wants to say it somewhere has no longer than that. */
+const LAST_SECONDS = 60;
+const TOO_LATE: Standing = {
+  status: 'Will not be sent: the room is self-destructing',
+  tone: 'problem',
+  actions: ['edit', 'delete'],
+};
+
+/** It is neither out nor on its way. */
+const isWaiting = ({ state, acknowledged, renewing, uploading }: PendingRecord): boolean =>
+  (state === 'waiting' || state === 'refused') && !acknowledged && !renewing && !uploading;
 
 function standingOf(record: PendingRecord, nowMs: number): Standing {
   const { state, reason, retryAt } = record;

@@ -82,3 +82,23 @@ test('Unsent messages say how they stand and offer what can be done', async () =
   await shown.close();
   expect(element.childElementCount).toBe(0);
 });
+
+test('In the last minute of a room that destroys itself, what waits is said not to go any more', async () => {
+  const element = document.body.appendChild(document.createElement('div'));
+  const records = [
+    record('offline', {}),
+    record('maybe out', { state: 'unknown' }),
+    record('new', { state: 'sending' }),
+  ];
+  const outbox = { messages: () => records, onChange: () => () => {} } as unknown as Outbox;
+  const open = { conversation: { name: 'Chat' } as Conversation, outbox, editPending: async () => {}, say() {} };
+  const shown = createLife();
+  const destructsAt = clock.nowMs() / 1000 + 62;
+  showUnsent({ element, clock, open, destructsAt, diagnose() {} }, shown);
+  const statuses = () => [...element.querySelectorAll('.unsent-status')].map(({ textContent }) => textContent);
+  const [waiting, ...others] = statuses();
+  expect(waiting).toBe('Waiting for a connection');
+  await clock.pass(2000);
+  expect(statuses()).toEqual(['Will not be sent: the room is self-destructing', ...others]);
+  await shown.close();
+});

@@ -8,14 +8,16 @@ export type ShowUnsentNeeds = {
   readonly element: HTMLElement;
   readonly clock: Clock;
   readonly open: Pick<OpenConversation, 'conversation' | 'outbox' | 'editPending' | 'say'>;
+  /** When its room destroys itself, in whole seconds. */
+  readonly destructsAt?: number | undefined;
   /** Opens the checks of what may not work. */
   diagnose(): void;
 };
 
 const TOO_LATE = 'Another window was quicker. That message may have been sent.';
 
-/** Shows the unsent messages of a conversation until it leaves the screen. While a hold runs, they count down by themselves. */
-export function showUnsent({ element, clock, open, diagnose }: ShowUnsentNeeds, shown: Life): void {
+/** Shows the unsent messages of a conversation until it leaves the screen. What runs out meanwhile counts down by itself. */
+export function showUnsent({ element, clock, open, destructsAt, diagnose }: ShowUnsentNeeds, shown: Life): void {
   const { conversation, outbox, editPending, say } = open;
   let stopCountdown = () => {};
 
@@ -37,9 +39,10 @@ export function showUnsent({ element, clock, open, diagnose }: ShowUnsentNeeds, 
 
   function draw(): void {
     const records = outbox.messages(conversation.name);
-    drawOutbox(element, outboxRows(records, clock.nowMs()), act);
+    drawOutbox(element, outboxRows(records, clock.nowMs(), destructsAt), act);
     stopCountdown();
-    if (records.some(({ state }) => state === 'holding')) stopCountdown = clock.later(draw, 1000);
+    const isCounting = destructsAt !== undefined && records.length > 0;
+    if (isCounting || records.some(({ state }) => state === 'holding')) stopCountdown = clock.later(draw, 1000);
   }
 
   shown.onClose(outbox.onChange(draw));

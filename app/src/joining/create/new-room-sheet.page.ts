@@ -41,7 +41,7 @@ test('Whoever has no name is asked for one before the room starts', async () => 
 });
 
 test('A room ends when the person says, and lasts at least a minute', async () => {
-  const start = vi.fn(async (_values: NewRoomValues) => null);
+  const start = vi.fn(async (_values: NewRoomValues): Promise<string | null> => null);
   const { isOpen } = openSheet(start);
   const hint = page.getByText('A conference room.');
   await expect.element(hint).not.toBeInTheDocument();
@@ -60,6 +60,14 @@ test('A room ends when the person says, and lasts at least a minute', async () =
   await userEvent.click(button());
   await expect.element(page.getByRole('alert')).toHaveTextContent('Choose at least one minute for the room lifetime.');
   expect(start).not.toHaveBeenCalled();
+  // a room that asks has no end, so that nothing is wrong with it
+  const asks = page.getByRole('switch', { name: 'Ask me before anyone joins' });
+  await asks.click();
+  start.mockResolvedValueOnce('No relay answers.');
+  await userEvent.click(button());
+  await expect.element(page.getByRole('alert')).toHaveTextContent('No relay answers.');
+  await asks.click();
+  start.mockClear();
 
   await hours?.fill('5');
   await page.getByLabelText('When it ends').selectOptions('Keep it read-only');

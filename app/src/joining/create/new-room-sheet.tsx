@@ -98,7 +98,7 @@ function NewRoomForm({ roomName, seconds, asksName, submit, close, ...before }: 
     const yourName = sanitiseDisplayName(nameField.current?.value);
     setNameMissing(asksName && !yourName);
     if (asksName && !yourName) return nameField.current?.focus();
-    const lifetimeProblem = roomLifetimeProblem(lifetime);
+    const lifetimeProblem = asks ? null : roomLifetimeProblem(lifetime);
     setProblem(lifetimeProblem);
     if (lifetimeProblem !== null) return;
     setStarting(true);

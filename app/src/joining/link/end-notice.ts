@@ -32,10 +32,13 @@ export function createEndNotices({ store, clock, ended, openPool }: EndNoticeNee
     /** A link opened nothing, for this reason: so much for the saved rooms to which it led. */
     found(link: string, retirement: InvitationRetirement): void {
       const invitation = invitationOf(link);
-      const id = invitation && deriveInvitationId(invitation);
+      if (!invitation) return;
+      const id = deriveInvitationId(invitation);
       for (const { roomId, link: known } of listRoomRecords(store)) {
         const other = invitationOf(known);
-        if (other && deriveInvitationId(other) === id) take(roomId, other, retirement);
+        // whoever holds a link can write one with its bearer that names them, and retire that
+        const isSame = other?.inviter === invitation.inviter && deriveInvitationId(other) === id;
+        if (isSame) take(roomId, other, retirement);
       }
     },
     /** Waits for a notice about a room. Gives the end of that. */
