@@ -8,6 +8,7 @@ import { timeFolding } from './fold.ts';
 import { timeJoins } from './join.ts';
 import { timeListRedraws, timeRedraws, timeStageRedraws } from './log.ts';
 import { timeMessages } from './message.ts';
+import { timePeople } from './people.ts';
 import { timePicker } from './picker.ts';
 import { timePrivateMessages } from './private-message.ts';
 import { timePools } from './relay-pool.ts';
@@ -111,6 +112,13 @@ for (const isTroubled of [false, true]) {
   const [own, alone] = [median(times.map((time) => time.program)), median(times.map((time) => time.bare))];
   line(isTroubled ? 'Outside rooms, a dead relay' : 'The same outside rooms', ...difference(own, alone, 0));
 }
+
+const [MANY, FEW] = isSmoke ? [200, 20] : [2000, 20];
+const people = await timePeople(MANY, FEW, READINGS);
+line(`\nMedian of ${READINGS}`.padEnd(29), `${MANY} followed`, `${FEW} followed`, 'ratio');
+const opening = (of: 'many' | 'few') => people.map((times) => times[of].opened);
+compare('Opening People', 'ms', opening('many'), opening('few'));
+line('A letter of a search there', `${median(people.flatMap(({ many }) => many.letters)).toFixed(1)} ms`);
 
 const CALLS = isSmoke ? 1 : 10;
 const calls = await timeCalls(UNCOUNTED + CALLS);

@@ -16,14 +16,22 @@ export async function startOtherMessenger(url: string, secretKey: Uint8Array) {
   );
   const relay = await Relay.connect(url);
   const pubkey = getPublicKey(secretKey);
+  const say = async (kind: number, tags: string[][], content: string) => {
+    const created_at = Math.floor(Date.now() / 1000);
+    await relay.publish(finalizeEvent({ kind, created_at, tags, content }, secretKey));
+  };
   return {
     pubkey,
     /** Says where its person reads private messages. */
-    async publishInbox(...relays: readonly string[]) {
-      const tags = relays.map((each) => ['relay', each]);
-      const created_at = Math.floor(Date.now() / 1000);
-      await relay.publish(finalizeEvent({ kind: 10_050, created_at, tags, content: '' }, secretKey));
-    },
+    publishInbox: (...relays: readonly string[]) =>
+      say(
+        10_050,
+        relays.map((each) => ['relay', each]),
+        '',
+      ),
+    /** What its person says of themselves in public. */
+    publishProfile: (profile: { readonly name: string; readonly picture: string }) =>
+      say(0, [], JSON.stringify(profile)),
     write: (to: string, text: string) => relay.publish(wrapEvent(secretKey, { publicKey: to }, text)),
     /** Everything that its person has got, in any order. */
     messages: () =>

@@ -7,6 +7,7 @@ import { nsecEncode } from 'nostr-tools/nip19';
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { WebSocket } from 'ws';
+import { startServer } from '../testing/local-server.ts';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 import { RemoteSigner } from '../testing/remote-signer.ts';
@@ -137,7 +138,7 @@ test('a stranger who sends hundreds of messages hides none of a friend, before a
     ada.evaluate<string[]>(`[...document.querySelectorAll('#peopleRows .badge')].map((each) => each.textContent)`);
   const refresh = () =>
     ada.evaluate(`document.querySelector('#peopleInboxLine button')?.click()`).then(unread, () => []);
-  const all = ['20 unread', '64 unread'];
+  const all = ['20', '64'];
   await expect.poll(refresh, { timeout: 40_000, interval: 1_000 }).toEqual(expect.arrayContaining(all));
   await ada.close();
   ada = await start();
@@ -188,4 +189,51 @@ test('relays that say nothing are no reason to set up another inbox, and message
   await ada.clicks('People');
   await ada.sees('Hello');
   await ada.close();
+});
+
+test('no server of a stranger hears from this device before somebody answers them, and whoever is blocked is gone', async () => {
+  const relay = await startPublicRelay();
+  const asked = new Set<string>();
+  const server = await startServer(0, certificate(), ({ url = '' }, answer) => {
+    asked.add(url);
+    answer.writeHead(404).end();
+  });
+  onTestFinished(async () => {
+    await Promise.all([relay.close(), server.close()]);
+  });
+  const [key, friend, stranger] = [generateSecretKey(), generateSecretKey(), generateSecretKey()] as const;
+  const profile = (of: Uint8Array, name: string) => {
+    const content = JSON.stringify({ name, picture: `https://${server.host}/${name}.png` });
+    return finalizeEvent({ kind: 0, created_at: now(), tags: [], content }, of);
+  };
+  await publish(relay.url, [
+    ...[...listsOf(key, relay.url, [friend]), ...listsOf(stranger, relay.url, [])],
+    ...[profile(friend, 'Ben'), profile(stranger, 'Eve'), profile(generateSecretKey(), 'Evelyn')],
+    ...[write(friend, key, 'Hello'), write(stranger, key, 'Buy this')],
+  ]);
+  const ada = await startPerson({ relay: relay.url });
+  onTestFinished(() => ada.close());
+  await ada.signsIn(nsecEncode(key));
+  await ada.clicks('People');
+  await expect.poll(() => [...asked], { timeout: 20_000 }).toEqual(['/Ben.png']);
+  await ada.fills('Find a person', 'eve');
+  await ada.clicks('Search Nostr for “eve”');
+  await ada.sees('Evelyn');
+  await ada.fills('Find a person', ' ');
+  await ada.clicks('Message request');
+  await ada.sees('Buy this');
+  expect([...asked]).toEqual(['/Ben.png']);
+
+  await ada.types('No, thank you');
+  await ada.presses('Enter');
+  await ada.sees('Sent to their inbox relay');
+  await expect.poll(() => [...asked], { timeout: 20_000 }).toContain('/Eve.png');
+  await ada.clicks('More for Eve');
+  await ada.clicks('Block Eve');
+  await ada.sees('Eve is blocked on this device.');
+  expect(await ada.screen()).not.toContain('Buy this');
+  for (const name of ['Settings', 'Privacy', 'Blocked people', 'Unblock']) await ada.clicks(name);
+  await ada.sees('You have blocked nobody.');
+  await ada.clicks('People');
+  await ada.sees('You: No, thank you');
 });

@@ -127,3 +127,12 @@ test('a message goes on its way whatever is on screen, and one that waits for a 
 });
 
 const shortOf = (pubkey: string) => npubEncode(pubkey).replace(/^(.{10}).*(.{4})$/, '$1…$2');
+
+test('whoever has just signed in can invite somebody to a private chat from People', async () => {
+  const ben = await startOther(BEN, relay.url);
+  const ann = await start('ann who invites');
+  await ann.signsIn(ANN);
+  await ann.finds(ben.pubkey);
+  await ann.clicks('Invite to Quendle');
+  await ann.sees('A private chat');
+});

@@ -7,11 +7,17 @@ import { getPublicKey } from 'nostr-tools/pure';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { toBase64url, toHex } from '../lib/crypto/bytes.ts';
 import { parseRoomLink } from '../lib/room/links/room-link.ts';
+import { startServer } from '../testing/local-server.ts';
 import { startOtherMessenger } from '../testing/other-messenger.ts';
 import { personAt } from '../testing/person.ts';
 import { startProgram } from '../testing/program.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 import { certificate, publicKeyHash } from '../testing/tls.ts';
+
+const PIXEL = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
 
 /** Every file of the folder in which one of these stands, in any form in which the engine writes texts. */
 async function traces(folder: string, sought: readonly (string | Uint8Array)[]): Promise<string[]> {
@@ -94,6 +100,11 @@ test('nothing that people say, type or open can be read on the disk, while the p
   const cem = await startOtherMessenger(relay.url, randomBytes(32));
   onTestFinished(cem.close);
   await cem.publishInbox(relay.url);
+  const pictures = await startServer(0, certificate(), (_, answer) => {
+    answer.writeHead(200, { 'Content-Type': 'image/png', 'Access-Control-Allow-Origin': '*' }).end(PIXEL);
+  });
+  onTestFinished(pictures.close);
+  await cem.publishProfile({ name: 'Cem of the wood', picture: `https://${pictures.host}/${cem.pubkey}.png` });
   for (const name of ['People', 'Set up', 'Save']) await ada.clicks(name);
   await ada.sees('Your Nostr inbox relays were published.');
   await ada.clicks('Close');
@@ -105,13 +116,23 @@ test('nothing that people say, type or open can be read on the disk, while the p
   await ada.press('Enter');
   await ada.sees('Sent to their inbox relay');
   await ada.types('Come at nine');
+  await expect
+    .poll(() => ada.evaluate<number>(`document.querySelectorAll('#peopleRows .avatar-picture.loaded').length`))
+    .toBe(1);
+  const dan = getPublicKey(randomBytes(32));
+  await ada.fills('Find a person', npubEncode(dan));
+  await ada.press('Enter');
+  const shown = `${npubEncode(dan).slice(0, 10)}…${npubEncode(dan).slice(-4)}`;
+  for (const name of [`More for ${shown}`, `Block ${shown}`]) await ada.clicks(name);
+  await ada.sees('is blocked on this device.');
   await ada.isKept();
 
   const bearer = parseRoomLink(link).invitation?.bearer ?? new Uint8Array();
   expect(bearer).toHaveLength(32);
   const secrets = [
     ...['Saturday workshop', 'Ada of the hill', 'Ann of the lake', 'Who brings the tea?', 'And the biscuits'],
-    ...['Under the rose', 'Nobody else knows', 'Come at nine', cem.pubkey, npubEncode(cem.pubkey)],
+    ...['Under the rose', 'Nobody else knows', 'Come at nine', 'Cem of the wood'],
+    ...[cem.pubkey, npubEncode(cem.pubkey), dan, npubEncode(dan)],
     ...['ncryptsec1 of Ann', 'open sesame', nsecEncode(key), new URL(link).hash.slice(1)],
     ...[key, bearer].flatMap((secret) => [secret, toHex(secret), toBase64url(secret)]),
   ];

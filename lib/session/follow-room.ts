@@ -13,7 +13,7 @@ import { createRekeyLedger, type RekeyLedger } from './rekey-ledger.ts';
 import { createRivalRekeys, type RivalRekeys } from './rival-rekeys.ts';
 import { createRoomLogs, type RoomLogs } from './room-logs.ts';
 import type { SessionContext } from './session-context.ts';
-import type { KnownRoom, SessionEvents } from './session-options.ts';
+import type { BlockList, KnownRoom, SessionEvents } from './session-options.ts';
 
 export type FollowRoomNeeds = {
   readonly room: KnownRoom;
@@ -23,6 +23,7 @@ export type FollowRoomNeeds = {
   readonly device: Pick<EpochSyncNeeds, 'deviceSk' | 'sealSks'> | null;
   readonly transport: Line;
   readonly archive?: ArchivePort | undefined;
+  readonly blocked?: BlockList | undefined;
   /** What was said under keys that the room left before then is of no interest. Whole seconds. */
   readonly since?: number | undefined;
   readonly presence: Omit<PresenceNeeds, 'transport' | 'policy' | 'devices' | 'membership'>;
@@ -75,13 +76,14 @@ export function followRoom(
   needs: FollowRoomNeeds,
 ): FollowedRoom {
   const { clock, roomId } = context;
-  const { room, participant, device, transport, archive = NO_ARCHIVE, since = 0, on } = needs;
+  const { room, participant, device, transport, archive = NO_ARCHIVE, blocked, since = 0, on } = needs;
   const { policy, authority, endsAt, expectedEpoch = 0 } = room;
   const membership = createMembership(participant);
   const ledger = createRekeyLedger((conflict) => on.conflict?.(conflict));
   const keys = resumeEpochs(room.secret, room.epoch, membership, ledger);
   const rivals = createRivalRekeys(ledger, keys, membership);
-  const devices = createPresentDevices();
+  const isBlocked = (person: string) => person !== participant && blocked?.has(person) === true;
+  const devices = createPresentDevices(isBlocked);
   const presence = watchPresence(context, { ...needs.presence, transport, policy, membership, devices });
   let logs: RoomLogs | null = null;
   let isListening = false;
@@ -126,6 +128,11 @@ export function followRoom(
     on.epoch?.(epochToKeep(keys, membership, nowSeconds(clock)));
   }
 
+  const unfollowBlocks = blocked?.onChange(() => {
+    logs?.refreshPolicy();
+    needs.presence.onChange();
+  });
+
   return {
     membership,
     keys,
@@ -151,7 +158,7 @@ export function followRoom(
     openLogs(options) {
       logs = createRoomLogs({
         ...options,
-        ...{ clock, archive, roomId, policy, isRemoved, isMember: membership.isMember },
+        ...{ clock, archive, roomId, policy, isRemoved, isBlocked, isMember: membership.isMember },
         onCurrentWriter: membership.saw,
         reader: participant,
         epoch: keys.current,
@@ -170,6 +177,7 @@ export function followRoom(
       else needs.onStanding('current');
     },
     close() {
+      unfollowBlocks?.();
       presence.close();
       logs?.close();
       sync?.close();

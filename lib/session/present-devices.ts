@@ -20,7 +20,7 @@ type Heard = {
 export type PresentDevices = {
   /** Gives what the entry was, or null when something newer is known. */
   take(entry: RosterEntry, now: number): 'newcomer' | 'known' | 'farewell' | null;
-  /** In the order in which they came. */
+  /** In the order in which they came, without those of blocked people. */
   present(): readonly RosterEntry[];
   /**
    * Drops those who went without a word, and all that `mayStay` refuses. Gives whether anybody went. Whoever is in touch by
@@ -30,7 +30,7 @@ export type PresentDevices = {
   profileOf(participant: string): RosterProfile | null;
 };
 
-export function createPresentDevices(): PresentDevices {
+export function createPresentDevices(isBlocked: (participant: string) => boolean = () => false): PresentDevices {
   const clients = new Map<string, Heard>();
   /** When they said goodbye. Relays may deliver what they said before that only now. */
   const farewells = new Map<string, number>();
@@ -65,7 +65,8 @@ export function createPresentDevices(): PresentDevices {
       clients.set(key, { entry: withNewestName(entry, held), at: now });
       return held ? 'known' : 'newcomer';
     },
-    present: () => Array.from(clients.values(), ({ entry }) => entry),
+    present: () =>
+      Array.from(clients.values(), ({ entry }) => entry).filter(({ participant }) => !isBlocked(participant)),
     sweep(now, mayStay, isInTouch = () => false) {
       const before = clients.size;
       for (const [key, { entry, at }] of clients) {
@@ -79,7 +80,7 @@ export function createPresentDevices(): PresentDevices {
       }
       return clients.size < before;
     },
-    profileOf: (participant) => profiles.get(participant)?.profile ?? null,
+    profileOf: (participant) => (isBlocked(participant) ? null : (profiles.get(participant)?.profile ?? null)),
   };
 }
 

@@ -15,6 +15,8 @@ export type RoomLogs = {
   open(channel?: string, more?: Partial<ConversationLogOptions>): ConversationLog;
   setCredential(credential: NostrEvent): void;
   setDisplayName(name: string): void;
+  /** Somebody was blocked or unblocked. */
+  refreshPolicy(): void;
   /** The room has another key now. */
   rekey(epoch: ScopeKey, past: readonly PastScope[]): void;
   /** For an event that was made on an earlier visit. Refused when the room has moved since. */
@@ -45,6 +47,9 @@ export function createRoomLogs(shared: ConversationLogOptions): RoomLogs {
     setDisplayName(name) {
       changeWriter({ name });
       for (const log of logs.values()) log.setDisplayName(name);
+    },
+    refreshPolicy() {
+      for (const log of logs.values()) log.refreshPolicy();
     },
     rekey(nextEpoch, nextPast) {
       epoch = nextEpoch;

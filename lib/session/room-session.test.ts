@@ -163,3 +163,40 @@ test('a credential issued on another device opens the room for that person, and 
   );
   await expect(ann.chat.send('Still there?')).rejects.toMatchObject({ reason: 'cannot-renew' });
 });
+
+test('whoever is blocked is not seen and not heard, and the room learns nothing of it', async () => {
+  const world = createWorld();
+  const blocked = new Set<string>();
+  let changed = () => {};
+  const list = {
+    has: (participant: string) => blocked.has(participant),
+    onChange(listener: () => void) {
+      changed = listener;
+      return () => {};
+    },
+  };
+  const ann = openSession(world, 'Ann', { person: { blocked: list } });
+  const ben = openSession(world, 'Ben');
+  await Promise.all([ann.join(), ben.join()]);
+  await ben.chat.send('Hello');
+  await world.clock.pass(1000);
+  const names = () => ann.participants().map(({ name }) => name);
+  expect([names(), ann.texts()]).toEqual([['Ann', 'Ben'], ['Ben: Hello']]);
+
+  const said = world.relay.events.length;
+  for (const person of [ben, ann]) blocked.add(person.participant);
+  changed();
+  await world.clock.pass(0);
+  expect([names(), ann.texts(), world.relay.events.length]).toEqual([['Ann'], [], said]);
+  await ann.chat.send('Is anybody here?');
+  await ben.chat.send('I am');
+  await world.clock.pass(1000);
+  expect(ann.texts()).toEqual(['Ann: Is anybody here?']);
+  expect(ann.nextMembers()).toContain(ben.participant);
+
+  blocked.clear();
+  changed();
+  await world.clock.pass(0);
+  expect(names()).toEqual(['Ann', 'Ben']);
+  expect(ann.texts()).toContain('Ben: Hello');
+});

@@ -120,7 +120,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
   /** This window of the device. */
   const own = { participant, device: context.device, sid: toHex(randomBytes(4)) };
   const followed = followRoom(context, {
-    ...{ room, participant, transport, archive: device.archive },
+    ...{ room, participant, transport, archive: device.archive, blocked: person.blocked },
     on: {
       ...events,
       gap(gap) {

@@ -59,6 +59,14 @@ export type SessionDevice = {
 export type SessionPerson = (PersonHere | PersonElsewhere) & {
   /** As the others in the room read it. */
   readonly name?: string | undefined;
+  /** Without it, nobody is blocked. */
+  readonly blocked?: BlockList | undefined;
+};
+
+/** From whom this person does not want to hear. They stay in the room, and nobody is told. */
+export type BlockList = {
+  has(participant: string): boolean;
+  onChange(listener: () => void): () => void;
 };
 
 export type PersonHere = {

@@ -11,6 +11,8 @@ export type MenuItem = {
   readonly icon?: IconName;
   readonly id?: string;
   readonly danger?: boolean;
+  /** It can be read, and does nothing. */
+  readonly disabled?: boolean;
 } & (
   | {
       run(): void;
@@ -38,6 +40,8 @@ type MenuButtonProps = {
   readonly isItem?: boolean;
   /** The arrow keys lead to it, and Tab passes it by. */
   readonly isBesideRow?: boolean;
+  /** Stands below the items. */
+  readonly note?: string;
   readonly children: ComponentChildren;
 };
 
@@ -52,6 +56,7 @@ export function MenuButton({
   class: look,
   isItem = false,
   isBesideRow,
+  note,
   children,
 }: MenuButtonProps) {
   const [isOpen, setOpen] = useState(false);
@@ -114,6 +119,7 @@ export function MenuButton({
           </button>
         )}
         {isOpen && <Sections sections={sections()} />}
+        {isOpen && note && <p class="menuNote hint">{note}</p>}
       </div>
     </>
   );
@@ -151,7 +157,7 @@ function Item(item: MenuItem) {
       </MenuButton>
     );
   }
-  const { run, checked, toggle } = item;
+  const { run, checked, toggle, disabled } = item;
   const role = toggle ? 'menuitemcheckbox' : 'menuitemradio';
   return (
     <button
@@ -159,8 +165,10 @@ function Item(item: MenuItem) {
       class={look}
       type="button"
       {...(checked === undefined ? { role: 'menuitem' } : { role, 'aria-checked': checked })}
+      aria-disabled={disabled || undefined}
       tabIndex={-1}
       onClick={({ currentTarget }) => {
+        if (disabled) return;
         outermost(currentTarget)?.hidePopover();
         run();
       }}

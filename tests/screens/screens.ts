@@ -1,4 +1,6 @@
+import { getPublicKey } from 'nostr-tools/pure';
 import type { OperationOf } from '../../lib/chat/control-message.ts';
+import { startOtherMessenger } from '../../testing/other-messenger.ts';
 import { startPerson } from '../../testing/person.ts';
 import { startPublicRelay } from '../../testing/relay.ts';
 import { startRoomKeeper } from '../../testing/room-keeper.ts';
@@ -7,6 +9,7 @@ import { startStun } from '../../testing/stun.ts';
 export type Ada = Awaited<ReturnType<typeof startPerson>>;
 
 type People = {
+  readonly relay: string;
   readonly ada: Ada;
   readonly jonas: Ada;
   /** Has made another room, which it looks after. */
@@ -328,11 +331,26 @@ const SCREENS: readonly Screen[] = [
     },
   ],
   [
-    'inbox relays',
+    'people for the first time',
     async ({ ada }) => {
       await ada.signsIn('11'.repeat(32));
-      await ada.clicks('Set up');
-      await ada.sees('Public defaults are ready');
+      await ada.sees('Set up your Nostr inbox');
+      await ada.sees('No contacts yet.');
+    },
+  ],
+  [
+    'contacts of the signer',
+    async ({ ada }) => {
+      await ada.clicks('Link Obrin contacts');
+      await ada.sees('Request Kin, Kith and Ken tiers');
+    },
+  ],
+  [
+    'inbox relays',
+    async (people) => {
+      await closes(people);
+      await people.ada.clicks('Set up');
+      await people.ada.sees('Public defaults are ready');
     },
   ],
   [
@@ -345,6 +363,37 @@ const SCREENS: readonly Screen[] = [
       await ada.fills('Find a person', SOMEBODY);
       await ada.presses('Enter');
       await ada.sees('Encrypted Nostr messages.');
+    },
+  ],
+  [
+    'searching people',
+    async ({ ada }) => {
+      await ada.fills('Find a person', 'jonas');
+      await ada.sees('Search Nostr for “jonas”');
+    },
+  ],
+  [
+    'message request',
+    async ({ ada, relay }) => {
+      const stranger = await startOtherMessenger(relay, new Uint8Array(32).fill(0x22));
+      await stranger.write(
+        getPublicKey(new Uint8Array(32).fill(0x11)),
+        'Good morning! Do you still have the big kettle?',
+      );
+      stranger.close();
+      await ada.fills('Find a person', ' ');
+      await ada.clicks('Message request');
+      await ada.sees('big kettle');
+    },
+  ],
+  ['contact info', ({ ada }) => ada.clicks('Contact info')],
+  [
+    'blocked people',
+    async ({ ada }) => {
+      await ada.evaluate(`document.getElementById('peopleBlock').click()`);
+      await ada.sees('is blocked on this device.');
+      await showsSettings(ada, 'Privacy');
+      await ada.clicks('Blocked people');
     },
   ],
 ];
@@ -387,7 +436,7 @@ export async function walkScreens(visit: (name: string, ada: Ada) => Promise<voi
   ]);
   try {
     for (const [name, steps] of SCREENS) {
-      await steps({ ada, jonas, keeper });
+      await steps({ ada, jonas, keeper, relay: relay.url });
       // what rings goes on for ever
       await ada.evaluate(`Promise.allSettled(document.getAnimations()
         .filter(({ effect }) => effect.getComputedTiming().endTime < Infinity)

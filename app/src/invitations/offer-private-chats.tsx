@@ -86,15 +86,11 @@ export function offerPrivateChats(person: Person, page: Page, needs: ChatOfferNe
         }),
       );
     },
-    inviteOptions: (pubkey) => ({
-      privateChat: { existing: chats.with(pubkey) !== null, enabled: true },
-      room: { enabled: false },
-    }),
     invitePrivateChat: (who, tellThem) =>
       outcome(async () => {
         const isNew = chats.with(who.pubkey) === null;
         await open(who);
-        if (isNew) await tellThem();
+        if (isNew) tellThem();
         return null;
       }),
     call: (who, video) =>

@@ -12,6 +12,7 @@ import { createAccountMemory } from '../account/remembered-account.ts';
 import { type OpenRoom, openRoom } from '../open/open-room.ts';
 import type { Page } from '../open/page.ts';
 import { createRoomStage } from '../open/room-stage.ts';
+import type { RoomBlocks } from '../people/blocks.ts';
 import { createDeviceStore, createPersonStore, createSharedStore } from '../records/stores.ts';
 import { withWindowRecords } from '../records/window-records.ts';
 import { RelayConnections } from '../relays/relay-connections.ts';
@@ -31,6 +32,8 @@ type Options = {
   readonly persona?: string;
   readonly askToJoin?: AskToJoin;
 };
+
+export const nobodyBlocked: RoomBlocks = { has: () => false, onChange: () => () => {}, opened: Promise.resolve() };
 
 /** For tests: a window of the program without its screens, in which nobody is signed in. */
 export function openWindow({ clock, relay }: World, options: Options = {}) {
@@ -67,7 +70,7 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
     name: () => 'Ann',
   };
   const life = { person: person as unknown as Person, page: page as unknown as Page };
-  const ways = createWaysIn(life.person, life.page, askToJoin);
+  const ways = createWaysIn(life.person, life.page, askToJoin, nobodyBlocked);
   return {
     ...life,
     ...{ ways, stage, said, window, records: person.records },

@@ -2,6 +2,7 @@ import type { Person } from '../account/person.ts';
 import { goesInAs, wayBackIn } from '../account/who-goes-in.ts';
 import type { Page } from '../open/page.ts';
 import type { RoomAccess, RoomContext } from '../open/room-context.ts';
+import type { RoomBlocks } from '../people/blocks.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import { roomTitle } from '../records/saved-rooms.ts';
@@ -40,7 +41,7 @@ export interface WaysIn {
 }
 
 /** For somebody who may be asked to knock: `askToJoin` is how. */
-export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin): WaysIn {
+export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin, blocked: RoomBlocks): WaysIn {
   const { records: store } = person;
   const { stage, clock, relays, archives, linkBase, defaultRelays, showStatus } = page;
   const identity = { account: person.account, store, clock };
@@ -51,7 +52,7 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin): 
   const openPool = (room: Pick<RoomAccess, 'roomId' | 'relays'>) => relays.pool(`room:${room.roomId}`, room.relays);
   const notices = createEndNotices({ store, clock, ended, openPool });
   const join = createJoinFlow({
-    ...{ ...identity, archives },
+    ...{ ...identity, archives, blocked },
     signerRestored: person.signerRestored,
     ownName: person.name,
     openPool(room) {

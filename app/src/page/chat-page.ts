@@ -53,17 +53,20 @@ export function createChatPage(needs: ChatPageNeeds) {
     ...{ invite, joinRule, shareRelays: () => commands?.shareRelays ?? null },
     keepInvitation: async (rumor) => (await here.chats?.keep(rumor)) ?? false,
   });
-  const { people, composer, conversation, showDestination } = parts;
+  const { people, composer, showDestination } = parts;
   // a draft that is not kept would end with the page
   window.addEventListener('beforeunload', (event) => composer.mayLoseDrafts && event.preventDefault());
   const { quendleDesktop: desktop } = window;
   const mayLoseWork = () => composer.mayLoseDrafts;
   if (desktop) setUpUpdateNotice({ element: byId('updateNotice'), desktop, mayLoseWork });
   const showChats = () => showDestination('chats');
-  const { deliver, inbox, offers } = parts;
   const joinCall = (choices: JoinChoices) => commands?.joinCall(choices);
+  const { deliver, inbox, known, offers, pictures, conversation } = parts;
   const partsOf = (person: Person) =>
-    personParts(person, page, { ...needs, deliver, inbox, offers, composer, conversation, showChats, joinCall });
+    personParts(person, page, {
+      ...{ ...needs, deliver, inbox, known, offers, pictures, composer, conversation },
+      ...{ showChats, joinCall },
+    });
   let here = partsOf(people.current);
 
   /** What people have chosen at the door of a room. */

@@ -1,20 +1,41 @@
+import { createLife } from '../../../lib/flow/life.ts';
 import type { ActingPerson } from '../account/acting-person.ts';
+import type { LookupSettings } from '../account/profile/profile-settings.ts';
 import { formatClock } from '../conversation/log/message-time.ts';
 import type { Page } from '../open/page.ts';
 import type { PageInbox } from '../people/inbox/connect-inbox.ts';
 import { openInboxRelaySettings } from '../people/inbox/inbox-relays-dialog.tsx';
-import { createPeopleColumn } from '../people/people-column.tsx';
+import type { InboxStatus } from '../people/inbox/people-inbox.ts';
+import type { KnownPeople } from '../people/known-people.ts';
+import type { PeopleOffers } from '../people/pane/host.ts';
+import { createPeoplePane } from '../people/pane/people-pane.tsx';
+import { canSeal, createMessagingRules } from '../people/rules.ts';
+import { createPeopleSearch } from '../people/search/people-search.ts';
 import { createThreadView } from '../people/thread/thread-view.tsx';
 import { connectComposer } from '../people/write/connect-composer.ts';
+import type { PeoplePictures } from '../pictures/people-pictures.ts';
 import { dayOf } from '../rooms/list/room-list-model.ts';
+import { findRelay } from '../signer-contacts/find-relay.ts';
 import { byId } from './page-elements.ts';
+
+export type PeopleParts = {
+  readonly people: ActingPerson;
+  readonly lookups: LookupSettings;
+  readonly pictures: PeoplePictures;
+  readonly offers: PeopleOffers;
+  readonly known: KnownPeople;
+  readonly inbox: PageInbox;
+  openAccount(): void;
+  setUnread(count: number): void;
+};
 
 /** A program's own servers may name many relays. */
 const MOST_DEFAULTS = 3;
 
-/** Joins what is written between people to the screen. Gives what opens the list of the account's inbox relays. */
-export function connectPeople(page: Page, people: ActingPerson, inbox: PageInbox, openAccount: () => void): () => void {
-  const { window, clock, relays, profileRelays, inboxRelays } = page;
+/** Joins what is known of people, and written between them, to the screen. Gives what opens the list of the account's inbox relays. */
+export function connectPeople(page: Page, parts: PeopleParts): () => void {
+  const { window, clock, network, relays, profileRelays, inboxRelays } = page;
+  const { people, lookups, pictures, offers, known, inbox, openAccount, setUnread } = parts;
   const { document } = window;
   const { account } = people;
 
@@ -41,37 +62,72 @@ export function connectPeople(page: Page, people: ActingPerson, inbox: PageInbox
     });
   }
 
+  function mendInbox({ code }: Pick<InboxStatus, 'code'>): void {
+    if (code === 'off') inbox.choose(true);
+    else if (code === 'noRelays') openInboxRelays();
+    else if (code === 'networkOff') openAccount();
+    else inbox.current?.refresh();
+  }
+
   const composer = connectComposer(page, people, {
     ...{ directory: inbox.directory, isPublicRelay: inbox.isPublicRelay, records: page.largeRecords },
-    isBlocked: () => false,
+    isBlocked: known.isBlocked,
     inbox: () => inbox.current,
   });
   const thread = createThreadView(byId('peopleThread'), {
     ...{ clock, say: page.showStatus },
     inbox: () => inbox.current,
     composer: () => composer.current,
-    mend(problem) {
-      if (problem === 'off') inbox.choose(true);
-      else if (problem === 'noRelays') openInboxRelays();
-      else openAccount();
-    },
+    mend: (code) => mendInbox({ code }),
   });
   composer.onChange(thread.draw);
-  createPeopleColumn({
-    ...{ list: byId('peopleList'), bar: byId('peopleBar'), inbox, openInboxRelays },
-    account: () => account.remembered?.pubkey ?? null,
-    signIn: people.actions.signIn,
+  const pane = createPeoplePane({
+    ...{ list: byId('peopleList'), bar: byId('peopleBar'), clock, known, inbox, offers, pictures, mendInbox },
+    rules: createMessagingRules({ account, network, known }),
+    search: createPeopleSearch(page, { lookups, known, inbox }),
+    publicProfiles: {
+      get mayUse() {
+        return network.nostr;
+      },
+      turnOn: () => lookups.chooseProfiles(true),
+    },
     timeText: (seconds) => dayOf(new Date(seconds * 1000), new Date(clock.nowMs())) ?? formatClock(seconds),
+    signIn: people.actions.signIn,
+    write: (pubkey, text) => composer.current?.send(pubkey, text),
     show(person) {
       byId('shell').toggleAttribute('data-person', person !== null);
-      thread.show(person && { ...person, picture: null, address: null });
+      thread.show(person);
+    },
+    say: page.showStatus,
+  });
+  offers.add(createLife(), {
+    async linkObrin() {
+      const { openContactsSheet } = await import('../signer-contacts/contacts-sheet.tsx');
+      const { current } = account;
+      openContactsSheet(document, {
+        contacts: (current && canSeal(current) && known.current?.signerContacts) || null,
+        ...{ account: account.remembered?.pubkey ?? null, message: ({ pubkey }) => pane.choose(pubkey) },
+        findRelay(signal) {
+          const both = relays.configuration('default').flatMap(({ url, read, write }) => (read && write ? [url] : []));
+          return findRelay(both, (urls) => relays.pool('signer-contacts', urls), signal);
+        },
+      });
     },
   });
+
   byId('peopleThread').addEventListener('thread:back', () => {
     const back = byId('peopleBar').querySelector<HTMLElement>('.to-list');
     // a wide window shows the list beside it
     if (back?.checkVisibility()) back.click();
   });
-  document.addEventListener('shell:destination', ({ detail }) => detail.destination === 'people' && inbox.look());
+  inbox.onChange(() => {
+    const threads = inbox.current?.threads ?? [];
+    setUnread(threads.reduce((count, { unread }) => count + unread, 0));
+  });
+  document.addEventListener('shell:destination', ({ detail }) => {
+    const isHere = detail.destination === 'people';
+    pane.setShown(isHere);
+    if (isHere) inbox.look();
+  });
   return openInboxRelays;
 }

@@ -11,7 +11,7 @@ export function connectSettings(
   { textSize }: PageNeeds,
   parts: Pick<
     SettingsNeeds,
-    'lookups' | 'inbox' | 'openInboxRelays' | 'chime' | 'diagnose' | 'publicRelays' | 'showDestination'
+    'lookups' | 'known' | 'inbox' | 'openInboxRelays' | 'chime' | 'diagnose' | 'publicRelays' | 'showDestination'
   > & {
     readonly people: ActingPerson;
   },

@@ -16,9 +16,11 @@ import { isNoticeSettingOn } from '../notifications/notice-settings.ts';
 import type { Page } from '../open/page.ts';
 import { connectInbox } from '../people/inbox/connect-inbox.ts';
 import type { PeopleInboxNeeds } from '../people/inbox/people-inbox.ts';
+import { followKnownPeople } from '../people/known-people.ts';
 import { createPeopleOffers } from '../people/pane/host.ts';
 import { prepareLogoImage } from '../pictures/crop.ts';
-import { createPeoplePictures } from '../pictures/people-pictures.ts';
+import { createKeptPictures } from '../pictures/kept-pictures.ts';
+import { createPeoplePictures, type PeoplePictures } from '../pictures/people-pictures.ts';
 import type { ShowSettingsPage } from '../settings/settings-pane.tsx';
 import { createDestinations } from '../shell/destinations.tsx';
 import { connectDiagnostics } from './connect-diagnostics.ts';
@@ -38,26 +40,41 @@ type HereNeeds = Pick<LogNeeds, 'invite' | 'joinRule'> &
 
 /** Everything that the window has once, whoever acts in it. A new subject adds a line. */
 export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvitation, ...room }: HereNeeds) {
-  const { window, clock, store } = page;
+  const { window, clock, store, network } = page;
   const chime = createChime({ clock, createContext: () => new AudioContext() });
   const windowCall = createWindowCall(window.quendleDesktop);
   const deliver = createDeliver({ desktop: window.quendleDesktop, store, chime, isOnCall: () => windowCall.isOn });
   const isHeard = () => isNoticeSettingOn(store, 'notify');
   window.addEventListener('pointerdown', () => isHeard() && chime.unlock(), { once: true });
-  const showDestination = createDestinations(byId('shell'), byId('railPlaces'));
+  const { showDestination, setUnread } = createDestinations(byId('shell'), byId('railPlaces'));
   const lookups = createLookupSettings(store);
   const showSettingsPage: ShowSettingsPage = (id) => showPage(id);
-  const people = part('account', () => accountParts(page, needs, lookups, showSettingsPage));
+  const pictures = createPeoplePictures({
+    kept: createKeptPictures(page.largeRecords.of('', 'pictures'), page.lock),
+    clock,
+    load: network.fetch,
+    mayAsk: network.current,
+  });
+  // earlier versions kept them in the clear
+  void window.caches.delete('quendle-people-pictures-v1').catch(() => {});
+  network.listen(() => network.nostr || pictures.clear());
+  lookups.listen(() => lookups.profiles || pictures.clear());
+  const people = part('account', () => accountParts(page, needs, { lookups, pictures }, showSettingsPage));
   const diagnose = connectDiagnostics(page, people, chime);
   const publicRelays = windowPublicRelays(page);
-  const inbox = part('private messages', () => connectInbox(page, people, lookups, keepInvitation));
-  const openInboxRelays = connectPeople(page, people, inbox, () => void showSettingsPage('account'));
+  const offers = createPeopleOffers();
+  const known = part('known people', () => followKnownPeople(page, people, lookups, offers));
+  const inbox = part('private messages', () => connectInbox(page, people, known, keepInvitation));
+  const openInboxRelays = connectPeople(page, {
+    ...{ people, lookups, pictures, offers, known, inbox, setUnread },
+    openAccount: () => void showSettingsPage('account'),
+  });
   const openRelays = connectRelaySettings(page, people.account, shareRelays);
   const showPage = part('settings', () =>
     connectSettings(
       page,
       needs,
-      { people, lookups, inbox, openInboxRelays, chime, diagnose, publicRelays, showDestination },
+      { people, lookups, known, inbox, openInboxRelays, chime, diagnose, publicRelays, showDestination },
       () => openRelays('default'),
     ),
   );
@@ -78,7 +95,7 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
   const files = part('files', () => createPageFiles(page, people.account, () => showSettingsPage('files')));
   return {
     ...{ deliver, diagnose, showDestination, showSettingsPage, openRelays },
-    ...{ people, inbox, offers: createPeopleOffers(), composer, search, conversation, files, windowCall, publicRelays },
+    ...{ people, known, offers, inbox, pictures, composer, search, conversation, files, windowCall, publicRelays },
   };
 }
 
@@ -86,15 +103,11 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
 function accountParts(
   page: Page,
   { tab }: PageNeeds,
-  lookups: LookupSettings,
+  { lookups, pictures }: { readonly lookups: LookupSettings; readonly pictures: PeoplePictures },
   showSettingsPage: ShowSettingsPage,
 ): ActingPerson {
   const { window, clock, stage, network, relays, profileRelays, dialogs } = page;
   const menu = byId('accountHome');
-  const { caches } = window;
-  const pictures = createPeoplePictures({ caches, clock, load: network.fetch, mayAsk: network.current });
-  network.listen(() => network.nostr || pictures.clear());
-  lookups.listen(() => lookups.profiles || pictures.clear());
   return createActingPerson({
     ...page,
     ...{ tab, menu, pictures },

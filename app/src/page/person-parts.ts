@@ -1,3 +1,4 @@
+import { createLife } from '../../../lib/flow/life.ts';
 import type { Person } from '../account/person.ts';
 import { whoAsks } from '../account/who-goes-in.ts';
 import type { JoinChoices } from '../calls/join-choices.ts';
@@ -16,8 +17,10 @@ import { createNotices, type Notices, type RoomNews } from '../notifications/not
 import { createPersonNotifications, type PersonNotifications } from '../notifications/room-notifications.ts';
 import type { Page } from '../open/page.ts';
 import type { PageInbox } from '../people/inbox/connect-inbox.ts';
+import type { KnownPeople } from '../people/known-people.ts';
 import type { PeopleOffers } from '../people/pane/host.ts';
 import { createParticipantPhotos, type ParticipantPhotos } from '../pictures/participant-photos.ts';
+import type { PeoplePictures } from '../pictures/people-pictures.ts';
 import { conversationKey, MAIN_CONVERSATION } from '../room/conversations/conversation-list.ts';
 import { addKeptRelays } from '../room/facts/room-relays.ts';
 import { createRoomList, type RoomList } from '../rooms/list/room-list.ts';
@@ -46,7 +49,9 @@ export type PersonPartsNeeds = {
   unreadChanged(count: number): void;
   readonly deliver: Deliver;
   readonly inbox: PageInbox;
+  readonly known: KnownPeople;
   readonly offers: PeopleOffers;
+  readonly pictures: Pick<PeoplePictures, 'at'>;
   /** Goes on the call of the room on screen. */
   joinCall(choices: JoinChoices): void;
   /** Whatever else is on screen gives way to the rooms. */
@@ -57,7 +62,7 @@ export type PersonPartsNeeds = {
 
 /** Everything that somebody has as long as they act at this window. A new subject adds a line. */
 export function personParts(person: Person, page: Page, needs: PersonPartsNeeds): PersonParts {
-  const { unreadChanged, showChats, deliver, composer, conversation, inbox, offers, joinCall } = needs;
+  const { unreadChanged, showChats, deliver, composer, conversation, inbox, known, offers, pictures, joinCall } = needs;
   const { stage, clock, relays, attendance } = page;
   addKeptRelays(person.records, relays.choices);
   const holds = createUploadHolds();
@@ -70,7 +75,7 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
     openPool: (named) => relays.pool('lookup', named),
     leave: () => stage.show(null),
   });
-  const ways = part('ways into rooms', () => createWaysIn(person, page, askToJoin));
+  const ways = part('ways into rooms', () => createWaysIn(person, page, askToJoin, known.inRooms));
   const viewport = byId('chatViewport');
   const notifications = createPersonNotifications({ ...page, person });
   const notices = createNotices({
@@ -81,6 +86,7 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
     isAttended: () => attendance.isThere,
   });
   let news: readonly RoomNews[] = [];
+  let roomsBefore = 0;
   // the program's icon may still have a number from before
   let unreadBefore: number | null = null;
   function countUnread(): void {
@@ -93,7 +99,7 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
   const list = part('list of rooms', () =>
     createRoomList(person, page, {
       ...{ element: byId('rooms'), viewport },
-      notifications,
+      ...{ notifications, blocked: known.inRooms },
       forgetDrafts: composer.forgetRoom,
       willDestruct: notices.willDestruct,
       open({ link, title }) {
@@ -104,24 +110,43 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
         news = drawn.news;
         countUnread();
         notices.follow(news);
+        // a private chat may have come, or gone
+        if (drawn.rooms !== roomsBefore) offers.changed();
+        roomsBefore = drawn.rooms;
         drawStart({ words: byId('startWords'), newRoom: byId('newRoom') }, drawn.rooms > 0);
       },
     }),
   );
   const photos = createParticipantPhotos(person.records);
-  const chats = connectPrivateChats(person, page, {
-    ...{ inbox, listedRooms: () => list.rooms },
-    // nobody can be blocked yet, and nobody has a name here
-    isBlocked: () => false,
-    isKnown: (pubkey) => inbox.current?.isKnown(pubkey) ?? false,
-    nameOf: () => null,
-  });
-  if (chats) {
-    offerPrivateChats(person, page, {
+  let chats: PrivateChats | null = null;
+  let writer: Person | null = null;
+  /** Somebody may sign in as another account, and stay the same person here. */
+  function openChats(): void {
+    if (writer?.pubkey === person.pubkey) return;
+    void writer?.close();
+    writer = { ...person, ...createLife() };
+    chats = connectPrivateChats(writer, page, {
+      ...{ inbox, listedRooms: () => list.rooms },
+      ...{ isBlocked: known.isBlocked, nameOf: known.nameOf },
+      isKnown: (pubkey) => inbox.current?.isKnown(pubkey) ?? false,
+    });
+    if (!chats) return;
+    offerPrivateChats(writer, page, {
       ...{ chats, ways, offers, showChats, joinCall },
-      looksOf: () => null,
-      block: async () => {},
+      looksOf(pubkey) {
+        const address = known.isContact(pubkey) && known.current?.profiles.of(pubkey)?.picture;
+        return { name: known.nameOf(pubkey), picture: address ? pictures.at(address) : null };
+      },
+      block: async (pubkey) => known.current?.blocks.block(pubkey),
     });
   }
-  return { person, ways, list, chats, holds, notices, notifications, photos };
+  openChats();
+  person.onClose(person.account.onChange(openChats));
+  person.onClose(() => writer?.close());
+  return {
+    ...{ person, ways, list, holds, notices, notifications, photos },
+    get chats() {
+      return chats;
+    },
+  };
 }

@@ -61,7 +61,7 @@ export type RoomCommands = {
 
 export type RoomPartsNeeds = Pick<
   PageParts,
-  'people' | 'composer' | 'conversation' | 'search' | 'files' | 'windowCall' | 'publicRelays' | 'openRelays'
+  'people' | 'known' | 'composer' | 'conversation' | 'search' | 'files' | 'windowCall' | 'publicRelays' | 'openRelays'
 > &
   Pick<PersonParts, 'chats' | 'list' | 'holds' | 'notices' | 'notifications' | 'photos'> &
   Pick<WaysIn, 'replaceKey'> & {
@@ -106,7 +106,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   followLink(room);
   reseedRoomArchive(room);
   answerGuests(room, {
-    ...{ element: byId('knocks'), approved, retired: links.retired },
+    ...{ element: byId('knocks'), approved, retired: links.retired, blocked: needs.known.inRooms },
     knocked: (name) => needs.notices.knocked({ roomId: session.roomId, title: room.title }, name),
   });
 

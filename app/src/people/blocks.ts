@@ -1,5 +1,6 @@
 import { isHexKey, isRecord, isWholeNumber } from '../../../lib/check.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
+import type { BlockList } from '../../../lib/session/session-options.ts';
 import type { KeptMap } from '../records/kept-map.ts';
 
 /** Whom an account does not want to hear from on this device. Nobody is told. */
@@ -16,6 +17,9 @@ export interface BlockedPeople {
 /** In milliseconds. */
 export type Block = { readonly blockedAt: number };
 export type BlockedPerson = Block & { readonly pubkey: string };
+
+/** For rooms, which wait until it is known who is blocked. */
+export type RoomBlocks = BlockList & { readonly opened: Promise<void> };
 
 const MOST = 2000;
 

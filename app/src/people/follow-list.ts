@@ -18,6 +18,9 @@ export type FollowListNeeds = {
 export interface FollowList {
   /** Settles when the last list is read. */
   readonly ready: Promise<void>;
+  readonly all: ReadonlySet<string>;
+  /** `off`: nobody may be asked. `looking`: not even an older list is known. */
+  readonly status: 'off' | 'looking' | 'known';
   follows(pubkey: string): boolean;
   /** Asks for a newer one. The last one counts until then. */
   refresh(): void;
@@ -58,6 +61,13 @@ export function createFollowList(needs: FollowListNeeds): FollowList {
 
   return {
     ready: load().catch((error) => console.warn('The list of followed people could not be read:', error)),
+    get all() {
+      return followed;
+    },
+    get status() {
+      if (!mayAsk()) return 'off';
+      return list || !endQuestion ? 'known' : 'looking';
+    },
     follows: (pubkey) => followed.has(pubkey),
     refresh() {
       endQuestion?.();
@@ -67,6 +77,7 @@ export function createFollowList(needs: FollowListNeeds): FollowList {
         if (endQuestion !== end) return;
         endQuestion = null;
         pool.close();
+        if (!list) onChange();
       };
       endQuestion = end;
       pool.subscribe(

@@ -9,6 +9,7 @@ import type { KeptMap } from '../records/kept-map.ts';
 
 /** With whom the person has compared words on this device. */
 export interface VerifiedPeople {
+  has(pubkey: string): boolean;
   /** `name` is what the person is called now: somebody else may have taken the name of one who was checked. */
   statusOf(pubkey: string, name: string): VerificationStatus;
   save(pubkey: string, name: string): Promise<void>;
@@ -27,6 +28,7 @@ export const readVerified = (value: unknown): Verified | null =>
 export function createVerifiedPeople(kept: KeptMap<Verified>, clock: Clock): VerifiedPeople {
   const list = () => Array.from(kept.all, ([participant, record]): VerifiedRecord => ({ participant, ...record }));
   return {
+    has: (pubkey) => kept.all.has(pubkey),
     statusOf: (pubkey, name) => verificationStatus(list(), pubkey, name),
     async save(pubkey, name) {
       await kept.set(pubkey, { name: name.trim(), verifiedAt: nowSeconds(clock) });

@@ -1,17 +1,17 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { fromBase64 } from '../../../lib/chat/base64.ts';
 import { GREY_DOT } from '../../../lib/chat/logo-image-fixture.ts';
+import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { createKeptPictures } from './kept-pictures.ts';
 import { createPeoplePictures } from './people-pictures.ts';
 
 const PHOTO = 'https://photos.example/ada.png';
 const PIXELS = fromBase64(GREY_DOT.data) as Uint8Array<ArrayBuffer>;
 const DAY_MS = 86_400_000;
 
-beforeEach(async () => {
-  document.body.replaceChildren();
-  await caches.delete('quendle-people-pictures-v1');
-});
+let devices = 0;
+beforeEach(() => document.body.replaceChildren());
 
 function setUp() {
   const clock = createFakeClock();
@@ -26,7 +26,9 @@ function setUp() {
       }),
   );
   let isPublic = true;
-  const pictures = createPeoplePictures({ caches, clock, load: load as typeof fetch, mayAsk: () => () => isPublic });
+  const records = createLargeRecordStore(`pictures-${devices++}-${Math.random()}`).of('', 'pictures');
+  const kept = createKeptPictures(records, (_name, work) => work());
+  const pictures = createPeoplePictures({ kept, clock, load: load as typeof fetch, mayAsk: () => () => isPublic });
   const show = (address = PHOTO) => {
     const image = document.body.appendChild(new Image(40, 40));
     pictures.at(address)?.(image);

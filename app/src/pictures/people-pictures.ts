@@ -1,5 +1,7 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
+import { whenSeen } from '../../../lib/ui/when-seen.ts';
+import type { KeptPictures } from './kept-pictures.ts';
 import { pictureExpiry, readPicture } from './picture-response.ts';
 
 /** Fills an image with somebody's picture. For a `ref`. */
@@ -19,23 +21,20 @@ export interface PeoplePictures {
 }
 
 export type PicturesNeeds = {
-  readonly caches: CacheStorage;
+  readonly kept: KeptPictures;
   readonly clock: Clock;
   readonly load: typeof fetch;
   /** Gives a test that holds for as long as public servers may be asked without a break. */
   mayAsk(): () => boolean;
 };
 
-const CACHE = 'quendle-people-pictures-v1';
-const EXPIRES = 'X-Quendle-Expires';
-const MOST_KEPT = 64;
 const LONGEST_WAIT_MS = 8000;
 
 /**
  * People say themselves where their picture lies. Its server is asked once it can be seen, learns neither who looks nor where,
  * and is not asked again for some days.
  */
-export function createPeoplePictures({ caches, clock, load, mayAsk }: PicturesNeeds): PeoplePictures {
+export function createPeoplePictures({ kept, clock, load, mayAsk }: PicturesNeeds): PeoplePictures {
   const pictures = new Map<string, PersonPicture>();
   /** Many images may want the same one. */
   let loading = new Map<string, Promise<Blob | null>>();
@@ -43,31 +42,18 @@ export function createPeoplePictures({ caches, clock, load, mayAsk }: PicturesNe
   let cleared: Promise<unknown> = Promise.resolve();
   const isKept = createListeners('pictures of people');
 
-  async function keep(address: string, picture: Blob, expires: number): Promise<void> {
-    const headers = { 'Content-Type': picture.type, [EXPIRES]: String(expires) };
-    const cache = await caches.open(CACHE);
-    await cache.put(address, new Response(picture, { headers }));
-    const kept = await cache.keys();
-    await Promise.all(kept.slice(0, -MOST_KEPT).map((request) => cache.delete(request)));
-    isKept.tell();
-  }
-
   async function findKept(address: string): Promise<Blob | null> {
     await cleared;
-    const kept = await (await caches.open(CACHE)).match(address);
-    return kept && Number(kept.headers.get(EXPIRES)) > clock.nowMs() ? kept.blob() : null;
+    return kept.get(address, clock.nowMs());
   }
 
   /** It is damaged. Its server may have a whole one by the next time. */
   const forget = (address: string) =>
-    caches
-      .open(CACHE)
-      .then((cache) => cache.delete(address))
-      .catch((error) => console.warn('A picture could not be forgotten:', error));
+    kept.forget(address).catch((error) => console.warn('A picture could not be forgotten:', error));
 
   async function fetchPicture(address: string, signal: AbortSignal): Promise<Blob | null> {
-    const kept = await findKept(address);
-    if (kept) return kept;
+    const found = await findKept(address).catch(() => null);
+    if (found) return found;
     const response = await load(address, {
       ...{ credentials: 'omit', referrerPolicy: 'no-referrer', redirect: 'error', cache: 'no-store' },
       headers: { Accept: 'image/*' },
@@ -76,7 +62,10 @@ export function createPeoplePictures({ caches, clock, load, mayAsk }: PicturesNe
     const picture = await readPicture(response);
     const expires = pictureExpiry(response.headers, clock.nowMs());
     if (picture && expires > clock.nowMs() && !signal.aborted) {
-      await keep(address, picture, expires).catch((error) => console.warn('A picture could not be kept:', error));
+      await kept
+        .keep(address, picture, expires)
+        .then(isKept.tell)
+        .catch((error) => console.warn('A picture could not be kept:', error));
     }
     return picture;
   }
@@ -126,7 +115,7 @@ export function createPeoplePictures({ caches, clock, load, mayAsk }: PicturesNe
     stop,
     clear() {
       stop();
-      cleared = caches.delete(CACHE).catch((error) => console.warn('Pictures could not be forgotten:', error));
+      cleared = kept.clear().catch((error) => console.warn('Pictures could not be forgotten:', error));
     },
   };
 }
@@ -135,13 +124,4 @@ function isPublic(address: string): boolean {
   if (!URL.canParse(address)) return false;
   const { protocol, username, password } = new URL(address);
   return protocol === 'https:' && !username && !password;
-}
-
-function whenSeen(image: HTMLImageElement, act: () => void): void {
-  const observer = new IntersectionObserver((entries) => {
-    if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
-    observer.disconnect();
-    act();
-  });
-  observer.observe(image);
 }

@@ -28,6 +28,7 @@ export const SETTINGS_PAGES = pagesOf({
   relays: { title: 'Relays', row: { group: 3, icon: 'relay', line: 'The servers that carry your rooms' } },
   about: { title: 'About', row: { group: 4, icon: 'info', line: 'Version, diagnostics, licences' } },
   files: { title: 'Where files go', parent: 'privacy' },
+  blocked: { title: 'Blocked people', parent: 'privacy' },
   metadata: { title: 'What others can see', parent: 'privacy' },
   callServer: { title: 'Relay server', parent: 'calls' },
   callPublic: { title: 'Public call relays', parent: 'calls' },

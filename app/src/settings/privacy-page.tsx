@@ -9,6 +9,7 @@ import type { SettingsPageProps } from './settings-pane.tsx';
 export function PrivacyPage(props: SettingsPageProps) {
   const { store, defaultServer, network, lookups, openNetwork, open, change } = props;
   const { nostr } = network;
+  const blocks = props.known.current?.blocks;
 
   async function openHideAddress(): Promise<void> {
     await CallsPage.load();
@@ -49,6 +50,15 @@ export function PrivacyPage(props: SettingsPageProps) {
           opens="calls"
           onClick={() => void openHideAddress()}
         />
+        {blocks && (
+          <SettingsRow
+            icon="block"
+            title="Blocked people"
+            line={blocks.list.length || 'Nobody'}
+            opens="blocked"
+            onClick={() => open('blocked')}
+          />
+        )}
       </div>
       <div class="rows">
         <SwitchSetting

@@ -36,6 +36,26 @@ const people = {
   },
 };
 const showStatus = vi.fn();
+const BEN = 'b'.repeat(64);
+const blocked = new Set([BEN]);
+let blocksChanged = () => {};
+const known = {
+  current: {
+    blocks: {
+      get list() {
+        return Array.from(blocked, (pubkey) => ({ pubkey, blockedAt: 1 }));
+      },
+      async unblock(pubkey: string) {
+        blocked.delete(pubkey);
+        blocksChanged();
+      },
+    },
+  },
+  nameOf: () => 'Ben',
+  onChange(listener: () => void) {
+    blocksChanged = listener;
+  },
+};
 const chimes = vi.fn(async () => {});
 
 document.body.innerHTML = `
@@ -45,9 +65,9 @@ document.body.innerHTML = `
     <main class="main-pane"><section id="settings" class="settings"></section></main>
   </div>`;
 const find = (selector: string) => document.querySelector<HTMLElement>(selector) as HTMLElement;
-const showDestination = createDestinations(find('#shell'), find('#railPlaces'));
+const { showDestination } = createDestinations(find('#shell'), find('#railPlaces'));
 const showSettingsPage = createSettings({
-  ...{ window, store, network, textSize, showStatus, showDestination, people },
+  ...{ window, store, network, textSize, showStatus, showDestination, people, known },
   element: find('#settings'),
   lookups: createLookupSettings(store),
   inbox: { isOn: true },
@@ -172,5 +192,14 @@ test('whoever signs out by keyboard goes on from the title, since the button is 
   await tabsTo('Sign out');
   await press('{Enter}');
   expect(find('#signIn').checkVisibility()).toBe(true);
+  expect(document.activeElement).toBe(find('#settingsTitle'));
+});
+
+test('whoever was blocked can be heard again', async () => {
+  void showSettingsPage('privacy');
+  await page.getByRole('button', { name: 'Blocked people' }).click();
+  await page.getByRole('button', { name: 'Unblock Ben' }).click();
+  await expect.poll(() => find('#settings').textContent).toContain('You have blocked nobody.');
+  expect(showStatus).toHaveBeenLastCalledWith({ kind: 'done', text: 'Ben is no longer blocked on this device.' });
   expect(document.activeElement).toBe(find('#settingsTitle'));
 });

@@ -8,10 +8,12 @@ import { FileSettings } from '../files/settings/file-settings.tsx';
 import type { Chime } from '../notifications/chime.ts';
 import type { Page } from '../open/page.ts';
 import type { PageInbox } from '../people/inbox/connect-inbox.ts';
+import type { KnownPeople } from '../people/known-people.ts';
 import type { ShowShellDestination } from '../shell/destinations.tsx';
 import { keepChoice } from '../shell/keep-choice.ts';
 import { AboutPage } from './about-page.tsx';
 import { AccountPage } from './account-page.tsx';
+import { BlockedPage } from './blocked-page.tsx';
 import { CallsPage } from './calls/pages-to-come.ts';
 import { DisplayPage } from './display-page.tsx';
 import { laterPage } from './later-page.tsx';
@@ -31,6 +33,7 @@ export type SettingsNeeds = Pick<Page, 'window' | 'clock' | 'store' | 'network' 
   rename(name: string): void;
   readonly textSize: TextSizeSetting;
   readonly lookups: LookupSettings;
+  readonly known: KnownPeople;
   readonly inbox: PageInbox;
   openInboxRelays(): void;
   readonly chime: Chime;
@@ -67,6 +70,7 @@ const VIEWS: Readonly<Record<SettingsPageId, FunctionComponent<SettingsPageProps
   relays: RelaysPage,
   about: AboutPage,
   files: FileSettings,
+  blocked: BlockedPage,
   metadata: MetadataPage,
 };
 
@@ -138,6 +142,7 @@ export function createSettings(needs: SettingsNeeds): ShowSettingsPage {
   // whatever else changes them: the desktop menu, a dialog, another window
   needs.people.onShown(redraw);
   needs.network.listen(redraw);
+  needs.known.onChange(redraw);
   needs.textSize.listen(redraw);
   window.addEventListener('storage', redraw);
 

@@ -7,13 +7,17 @@ const NOT_COPIED: Status = {
   text: 'Could not copy automatically. Expand the message, then select and copy its text.',
 };
 
-/** Says how it went. */
-export async function copyText(page: Document, text: string): Promise<Status> {
+/** Says how it went, for the text of a message. */
+export const copyText = async (page: Document, text: string): Promise<Status> =>
+  (await isCopied(page, text)) ? COPIED : NOT_COPIED;
+
+/** Copies a text, unless the engine refuses. */
+export async function isCopied(page: Document, text: string): Promise<boolean> {
   const field = page.createElement('textarea');
   field.className = 'for-ears';
   field.value = text;
   page.body.append(field);
-  const isCopied = await copyField(field).catch(() => false);
+  const succeeded = await copyField(field).catch(() => false);
   field.remove();
-  return isCopied ? COPIED : NOT_COPIED;
+  return succeeded;
 }

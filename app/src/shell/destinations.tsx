@@ -1,6 +1,7 @@
 import { render } from 'preact';
 import type { IconName } from '../../../lib/ui/icon-drawings.ts';
 import { Icon } from '../../../lib/ui/icons.tsx';
+import { shortCount } from '../../../lib/ui/short-count.ts';
 
 export type ShellDestination = 'chats' | 'people' | 'settings';
 
@@ -22,20 +23,40 @@ const PLACES: Readonly<Record<ShellDestination, Place>> = {
 
 export type ShowShellDestination = (destination: ShellDestination) => void;
 
-/** Draws the rail, and gives what leads from place to place. What is open in one of them stays open, with all that it does. */
-export function createDestinations(shell: HTMLElement, rail: HTMLElement): ShowShellDestination {
-  function showShellDestination(destination: ShellDestination): void {
+export type Destinations = {
+  /** Leads from place to place. What is open in one of them stays open, with all that it does. */
+  readonly showDestination: ShowShellDestination;
+  /** So many messages of people wait there. */
+  setUnread(count: number): void;
+};
+
+/** Draws the rail. */
+export function createDestinations(shell: HTMLElement, rail: HTMLElement): Destinations {
+  let current: ShellDestination = 'chats';
+  let unread = 0;
+
+  const draw = () => render(<Rail {...{ current, unread }} show={showDestination} />, rail);
+
+  function showDestination(destination: ShellDestination): void {
+    current = destination;
     shell.dataset.destination = destination;
-    render(<Rail current={destination} show={showShellDestination} />, rail);
+    draw();
     shell.ownerDocument.dispatchEvent(new CustomEvent('shell:destination', { detail: { destination } }));
   }
-  showShellDestination('chats');
-  return showShellDestination;
+  showDestination('chats');
+  return {
+    showDestination,
+    setUnread(count) {
+      if (count === unread) return;
+      unread = count;
+      draw();
+    },
+  };
 }
 
-type RailProps = { readonly current: ShellDestination; readonly show: ShowShellDestination };
+type RailProps = { readonly current: ShellDestination; readonly unread: number; readonly show: ShowShellDestination };
 
-const Rail = ({ current, show }: RailProps) =>
+const Rail = ({ current, unread, show }: RailProps) =>
   (Object.keys(PLACES) as ShellDestination[]).map((destination) => {
     const { id, icon, label } = PLACES[destination];
     return (
@@ -48,7 +69,13 @@ const Rail = ({ current, show }: RailProps) =>
         onClick={() => show(destination)}
       >
         <Icon name={icon} />
-        {label}
+        <span>{label}</span>
+        {destination === 'people' && unread > 0 && (
+          <span class="badge">
+            {shortCount(unread)}
+            <span class="for-ears"> unread</span>
+          </span>
+        )}
       </button>
     );
   });

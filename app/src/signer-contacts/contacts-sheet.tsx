@@ -158,7 +158,13 @@ function Linked({ contacts, account, findRelay, message, sheet }: LinkedProps) {
           </div>
         </>
       )}
-      <ContactList contacts={view.contacts.filter(({ pubkey }) => pubkey !== account)} message={message} />
+      <ContactList
+        contacts={view.contacts.filter(({ pubkey }) => pubkey !== account)}
+        message={(contact) => {
+          sheet.close({ returnFocus: false });
+          message(contact);
+        }}
+      />
     </>
   );
 }

@@ -26,6 +26,7 @@ import {
   isGranted,
   mergeProjection,
   NO_CONTACTS,
+  type SignerContact,
   type SignerContactsView,
   UNAVAILABLE,
 } from './view.ts';
@@ -34,6 +35,7 @@ import {
 export interface SignerContacts {
   /** `unavailable` until `opened`. */
   readonly view: SignerContactsView;
+  find(pubkey: string): SignerContact | null;
   readonly opened: Promise<void>;
   onChange(listener: () => void): () => void;
   /** Asks once more for the newest copy. */
@@ -70,6 +72,7 @@ const STATE = 'state';
 const FIRST_PAUSE_MS = 30_000;
 const LONGEST_PAUSE_MS = 3_600_000;
 const ANSWER_MS = 600_000;
+const LOOK_AGAIN_MS = 24 * 3_600_000;
 /** Everybody can write to the account: the signer is not asked about more than this. */
 const MOST_ANSWERS = 32;
 const ANSWER_AGE_SECONDS = 300;
@@ -91,19 +94,21 @@ export function createSignerContacts(life: Life, needs: SignerContactsNeeds): Si
   let cancelPairing = () => {};
   let receiving = Promise.resolve();
   let failures = 0;
+  /** Every message of a room asks it who is blocked. */
+  let view: SignerContactsView = UNAVAILABLE;
+  let byKey: ReadonlyMap<string, SignerContact> = new Map();
 
   function changed(): void {
     stopTimer();
-    const { issuedAt } = contactsNow();
-    const expiresAt = state?.projection?.expiresAt ?? 0;
-    // from then on parts of it do not count any more
-    if (issuedAt !== null && expiresAt > now()) stopTimer = clock.later(changed, (expiresAt - now()) * 1000);
+    if (!isHealthy) view = { ...UNAVAILABLE, blocked: new Set(state?.blocked) };
+    else view = state ? contactsView(state, now()) : NO_CONTACTS;
+    byKey = new Map(view.contacts.map((contact) => [contact.pubkey, contact]));
+    // parts of it count only for a time
+    const expiresIn = (state?.projection?.expiresAt ?? 0) - now();
+    const next = expiresIn > 0 ? Math.min(expiresIn * 1000, LOOK_AGAIN_MS) : LOOK_AGAIN_MS;
+    if (view.issuedAt !== null) stopTimer = clock.later(changed, next);
     changes.tell();
   }
-  const contactsNow = () => {
-    if (!isHealthy) return { ...UNAVAILABLE, blocked: new Set(state?.blocked) };
-    return state ? contactsView(state, now()) : NO_CONTACTS;
-  };
 
   async function load(): Promise<void> {
     const text = await records.get(STATE);
@@ -235,8 +240,9 @@ export function createSignerContacts(life: Life, needs: SignerContactsNeeds): Si
   const opened = open();
   return {
     get view() {
-      return contactsNow();
+      return view;
     },
+    find: (pubkey) => byKey.get(pubkey) ?? null,
     opened,
     onChange: changes.add,
     refresh: () => void open(),

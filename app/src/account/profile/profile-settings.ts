@@ -9,7 +9,7 @@ export interface LookupSettings {
   readonly addresses: boolean;
   chooseProfiles(on: boolean): void;
   chooseAddresses(on: boolean): void;
-  listen(listener: () => void): void;
+  listen(listener: () => void): () => void;
 }
 
 const PROFILES = 'quendle.profiles.enabled';
@@ -40,6 +40,6 @@ export function createLookupSettings(store: DeviceStore): LookupSettings {
     },
     chooseProfiles: choose(PROFILES),
     chooseAddresses: choose(ADDRESSES),
-    listen: (listener) => void listeners.add(listener),
+    listen: listeners.add,
   };
 }

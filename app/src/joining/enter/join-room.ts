@@ -8,6 +8,7 @@ import { createRoomSession } from '../../../../lib/session/room-session.ts';
 import { type GoesIn, type IdentityNeeds, whoGoesIn } from '../../account/who-goes-in.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import type { RoomAccess, RoomContext } from '../../open/room-context.ts';
+import type { RoomBlocks } from '../../people/blocks.ts';
 import {
   forgetOwnCredentials,
   forgetPairedCredential,
@@ -29,6 +30,7 @@ export type JoinNeeds = IdentityNeeds & {
   readonly archives: Pick<RoomArchives, 'of'>;
   /** The name that people in the room will see, or null. */
   ownName(): string | null;
+  readonly blocked: RoomBlocks;
   readonly followKeys: ReturnType<typeof createKeyFollower>;
 };
 
@@ -51,6 +53,7 @@ export function createJoinFlow(needs: JoinNeeds) {
       await runAttempt(room, async (attempt) => {
         const identify = () => whoGoesIn(needs, access.roomId, byNameAlone);
         const who = identify() ?? (await attempt.step(needs.signerRestored).then(identify));
+        await attempt.step(needs.blocked.opened);
         if (who) await enter(attempt, room, access, who);
         else room.show({ at: 'door', problem: needs.account.remembered && NOT_CONNECTED });
       });
@@ -88,7 +91,7 @@ export function createJoinFlow(needs: JoinNeeds) {
         ...{ deviceSk, transport, clock, random: Math.random, archive: needs.archives.of(roomId, store) },
         readImage: parseLogoRecord,
       },
-      person: who.credential ? { ...who, name } : { ...who, ...renewal(roomId, now), name },
+      person: { ...(who.credential ? who : { ...who, ...renewal(roomId, now) }), name, blocked: needs.blocked },
       on: { ...on, unknownAsking: room.unknownGuests.tell },
     });
     attempt.opened(() => session.leave());

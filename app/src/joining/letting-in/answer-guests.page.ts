@@ -41,10 +41,11 @@ test('somebody whom nobody has let in gets the room’s newer keys once a member
   const knocked = vi.fn(() => answered);
   answerGuests(Object.assign(room, joined) as unknown as OpenRoom, {
     ...{ element, approved: { epochToGrant: vi.fn() }, retired() {}, knocked },
+    blocked: { has: (participant) => participant === DOT },
   });
   const { tell: asks } = room.unknownGuests;
   // devices ask again and again
-  for (const participant of [ANN, BOB, ANN, BOB]) asks({ participant, device: 'ab'.repeat(32) });
+  for (const participant of [DOT, ANN, BOB, ANN, BOB]) asks({ participant, device: 'ab'.repeat(32) });
   await page.getByRole('group', { name: 'Somebody’s join request' }).getByRole('button', { name: 'Decline' }).click();
   asks({ participant: ANN, device: 'ab'.repeat(32) });
   await page.getByRole('button', { name: 'Let in' }).click();
@@ -80,6 +81,7 @@ test('whoever was let in and did not come may come back without a second questio
   const joined = { session, transport: relay.connect(), ...tools };
   answerGuests(Object.assign(room, joined) as unknown as OpenRoom, {
     ...{ element, approved: { epochToGrant: vi.fn() }, retired() {}, knocked: () => () => {} },
+    blocked: { has: () => false },
   });
 
   const ann = localIdentity(newSecretKey());

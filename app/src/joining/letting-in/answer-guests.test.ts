@@ -39,6 +39,7 @@ test.each([
   const open = Object.assign(room, joined, { page, person: { records: personInMemory() }, say() {} });
   answerGuests(open as unknown as OpenRoom, {
     ...{ element: {} as HTMLElement, approved: { epochToGrant: vi.fn() }, retired() {}, knocked: () => () => {} },
+    blocked: { has: () => false },
   });
   expect(subscribe).toHaveBeenCalledTimes(listening);
 });

@@ -1,6 +1,7 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
+import type { BlockList } from '../../../../lib/session/session-options.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { UnknownGuest } from '../../open/room-context.ts';
 import type { ApprovedRooms } from '../../records/approved-rooms.ts';
@@ -16,6 +17,7 @@ export type AnswerGuestsNeeds = {
   readonly element: HTMLElement;
   readonly approved: Pick<ApprovedRooms, 'epochToGrant'>;
   readonly retired: LinkChanges['retired'];
+  readonly blocked: Pick<BlockList, 'has'>;
   /** For a person who does not look at the window. Gives what is to be called once somebody has answered. */
   knocked(name: string): () => void;
 };
@@ -26,7 +28,8 @@ type AnsweredLink = Responder & { readonly invitation: RoomInvitation };
 const ASK_AGAIN_SECONDS = 600;
 
 /** Lets the person decide, while they are in a room, who else comes in. It ends with the room. */
-export function answerGuests(room: OpenRoom, { element, approved, retired, knocked }: AnswerGuestsNeeds): void {
+export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
+  const { element, approved, retired, blocked, knocked } = needs;
   const { session, person, page, say } = room;
   const { clock, stage } = page;
   const quietUntil = new Map<string, number>();
@@ -63,7 +66,7 @@ export function answerGuests(room: OpenRoom, { element, approved, retired, knock
       const id = deriveInvitationId(invitation);
       if (answered.has(id)) continue;
       const end = answerLink(room, access, {
-        ...{ invitation, responder, approved, knocks, ask },
+        ...{ invitation, responder, approved, blocked, knocks, ask },
         retired: (retirement) => retired(invitation, retirement),
       });
       answered.set(id, end);
@@ -90,7 +93,7 @@ export function answerGuests(room: OpenRoom, { element, approved, retired, knock
   /** Somebody has the room's secret, but nobody has let them in: they ask for its newer keys. */
   function askAboutUnknown({ participant, device }: UnknownGuest): void {
     const now = nowSeconds(clock);
-    if (!room.current() || now < (quietUntil.get(participant) ?? 0)) return;
+    if (!room.current() || blocked.has(participant) || now < (quietUntil.get(participant) ?? 0)) return;
     quietUntil.set(participant, now + ASK_AGAIN_SECONDS);
     const name = session.participants().find((each) => each.participant === participant)?.name ?? null;
     const who = { name, device, account: participant };

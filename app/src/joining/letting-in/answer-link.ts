@@ -4,6 +4,7 @@ import type { RoomInvitation } from '../../../../lib/room/invitations/invitation
 import { hostRoomInvitation } from '../../../../lib/room/invitations/invitation-host.ts';
 import type { JoinRequest } from '../../../../lib/room/invitations/join-request.ts';
 import type { InvitationRetirement } from '../../../../lib/room/invitations/retirement.ts';
+import type { BlockList } from '../../../../lib/session/session-options.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import type { ApprovedRooms } from '../../records/approved-rooms.ts';
@@ -16,6 +17,7 @@ export type AnswerLinkNeeds = {
   readonly invitation: RoomInvitation;
   readonly responder: Responder;
   readonly approved: Pick<ApprovedRooms, 'epochToGrant'>;
+  readonly blocked: Pick<BlockList, 'has'>;
   readonly knocks: Knocks;
   /** Lets the person decide. */
   ask(guest: Guest): Promise<boolean>;
@@ -29,7 +31,7 @@ const REQUEST_SECONDS = 90;
 export function answerLink(room: OpenRoom, access: RoomAccess, needs: AnswerLinkNeeds): () => void {
   const { session, transport, page, person, say } = room;
   const { clock } = page;
-  const { invitation, approved, knocks } = needs;
+  const { invitation, approved, blocked, knocks } = needs;
   const { roomId, participant } = session;
   const { secret, policy, endsAt } = access;
   // a copy: the room may get another link, and then wipes the key of this one
@@ -53,6 +55,7 @@ export function answerLink(room: OpenRoom, access: RoomAccess, needs: AnswerLink
     ...{ transport, clock, invitation, policy, ...responder, ...keys },
     roomSecret: secret,
     async admit(request) {
+      if (request.participant && blocked.has(request.participant)) return false;
       const account = request.verifiedParticipant;
       const isOut = account !== null && session.isRemoved(account);
       // whoever was removed from such a room has nothing left to ask for

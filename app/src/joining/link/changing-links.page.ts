@@ -13,7 +13,7 @@ import type { AskToJoin } from '../asking/ask-to-join.ts';
 import { inviteModel } from '../invite/invite-model.ts';
 import { answerGuests } from '../letting-in/answer-guests.ts';
 import { setAsks } from '../letting-in/knock-setting.ts';
-import { openWindow } from '../ways-in-fixture.ts';
+import { nobodyBlocked, openWindow } from '../ways-in-fixture.ts';
 import { followLink } from './follow-link.ts';
 import { createLinkChanges, type LinkChange } from './link-changes.ts';
 
@@ -42,7 +42,7 @@ function setUp() {
       followLink(room);
       answerGuests(room, {
         ...{ element: cards, approved: { epochToGrant: vi.fn() }, retired: changes.retired },
-        knocked: () => () => {},
+        ...{ blocked: nobodyBlocked, knocked: () => () => {} },
       });
       const model = () => inviteModel(room, room.access as NonNullable<typeof room.access>);
       return {

@@ -1,11 +1,10 @@
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { Account } from '../../account/account-context.ts';
 import type { ActingPerson } from '../../account/acting-person.ts';
-import type { LookupSettings } from '../../account/profile/profile-settings.ts';
 import type { Page } from '../../open/page.ts';
 import { unlessSealed } from '../../records/records.ts';
 import { INBOX_SCOPE } from '../../relays/identity-grants.ts';
-import { createFollowList, type FollowList } from '../follow-list.ts';
+import type { KnownPeople } from '../known-people.ts';
 import { createNostrDirectory, type NostrDirectory } from './directory.ts';
 import { inboxSigner } from './inbox-signer.ts';
 import {
@@ -33,14 +32,14 @@ export interface PageInbox {
   onChange(listener: () => void): () => void;
 }
 
-type Here = { readonly pubkey: string; readonly inbox: AccountInbox; readonly follows: FollowList };
+type Here = { readonly pubkey: string; readonly inbox: AccountInbox };
 
 const SWITCH = 'quendle.nostr-people-inbox.v1.';
 
 export function connectInbox(
   page: Page,
   people: Pick<ActingPerson, 'account' | 'current'>,
-  lookups: LookupSettings,
+  known: KnownPeople,
   keepInvitation: PeopleInboxNeeds['keepInvitation'],
 ): PageInbox {
   const { window, clock, relays, network, largeRecords, profileRelays } = page;
@@ -85,12 +84,6 @@ export function connectInbox(
   }
 
   function open(pubkey: string): Here {
-    const follows = createFollowList({
-      ...{ account: pubkey, clock, records: largeRecords.of(pubkey, 'follows') },
-      mayAsk: () => network.nostr && lookups.profiles,
-      openPool: () => relays.pool('follows', profileRelays),
-      onChange: () => inbox.update(),
-    });
     const inbox = createPeopleInbox({
       ...{ account: pubkey, clock, lock: page.lock, records: largeRecords.of(pubkey, 'inbox') },
       ...{ directory, isPublicRelay, openPool, signer: currentSigner },
@@ -100,23 +93,18 @@ export function connectInbox(
         isOnline: navigator.onLine,
         isVisible: document.visibilityState === 'visible',
       }),
-      ready: follows.ready,
-      isFollowed: follows.follows,
-      // nobody can be blocked yet
-      isBlocked: () => false,
-      keepInvitation,
+      ready: known.current?.opened ?? Promise.resolve(),
+      ...{ isContact: known.isContact, isBlocked: known.isBlocked, keepInvitation },
     });
     inbox.onChange(changed.tell);
-    return { pubkey, inbox, follows };
+    return { pubkey, inbox };
   }
 
   function update(): void {
     const pubkey = account.remembered?.pubkey ?? null;
     if (pubkey !== (here?.pubkey ?? null)) {
-      here?.follows.close();
       void here?.inbox.close();
       here = pubkey === null ? null : open(pubkey);
-      here?.follows.refresh();
     }
     if (here) here.inbox.update();
     else changed.tell();
@@ -130,13 +118,9 @@ export function connectInbox(
   account.onChange(update);
   network.listen(() => {
     directory.forget();
-    here?.follows.refresh();
     update();
   });
-  lookups.listen(() => {
-    here?.follows.refresh();
-    update();
-  });
+  known.onChange(update);
   document.addEventListener('visibilitychange', update);
   for (const event of ['online', 'offline']) window.addEventListener(event, update);
   window.addEventListener('storage', ({ key }) => (key === null || key.includes(SWITCH)) && update());
@@ -155,7 +139,7 @@ export function connectInbox(
       update();
     },
     look() {
-      here?.follows.refresh();
+      known.current?.follows.refresh();
       here?.inbox.refresh();
     },
     onChange: changed.add,

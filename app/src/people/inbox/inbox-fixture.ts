@@ -59,7 +59,7 @@ export function openInbox(
     openPool: (url) => (relays.find((relay) => relay.url === url) as InboxRelay).openPool(),
     conditions: () => ({ mayUseRelays: true, isOn: true, isOnline: true, isVisible: true }),
     ready: Promise.resolve(),
-    isFollowed: () => false,
+    isContact: () => false,
     isBlocked: () => false,
     keepInvitation: async () => false,
     ...needs,

@@ -29,7 +29,7 @@ export type KeptCopiesNeeds = {
   readonly records: LargeRecords;
   /** Whole seconds. */
   now(): number;
-  isFollowed(pubkey: string): boolean;
+  isContact(pubkey: string): boolean;
   isBlocked(pubkey: string): boolean;
   /** Told whether the disk takes it. */
   onSaved(isSaved: boolean): void;
@@ -51,7 +51,7 @@ const ALL_TIME = 2 ** 40;
  * everything else that came it keeps the ids, by the day of the copy.
  */
 export function createKeptCopies(needs: KeptCopiesNeeds) {
-  const { account, records, now, isFollowed, isBlocked, onSaved } = needs;
+  const { account, records, now, isContact, isBlocked, onSaved } = needs;
   const messages = new Map<string, KeptMessage>();
   const invitations = new Map<string, KeptInvitation>();
   /** To whom the account has written. They stay known when their messages are gone. */
@@ -64,7 +64,7 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
 
   const dayOf = ({ created_at }: CopyMark) => Math.floor(created_at / SECONDS_A_DAY);
   const isKnown = (pubkey: string) =>
-    pubkey === account || (!isBlocked(pubkey) && (answered.has(pubkey) || isFollowed(pubkey)));
+    pubkey === account || (!isBlocked(pubkey) && (answered.has(pubkey) || isContact(pubkey)));
 
   function write(name: string, value: () => unknown): void {
     unsaved.set(name, () => {

@@ -61,7 +61,7 @@ async function play(seed: number): Promise<void> {
     openInbox(relays, {
       ...{ account: ann.pubkey, clock, records, signer: () => phone.signer },
       conditions: () => ({ mayUseRelays: true, isOn: true, isOnline: true, isVisible: window.isVisible }),
-      isFollowed: (pubkey) => followed.has(pubkey),
+      isContact: (pubkey) => followed.has(pubkey),
     });
   let inbox = open();
 

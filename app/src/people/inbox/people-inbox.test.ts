@@ -88,14 +88,14 @@ test('whoever is blocked vanishes, and what they wrote meanwhile comes back with
 test('a friend who was never answered keeps their places while it is still being read who is a friend', async () => {
   const { clock, ann, ben, relay, phone, open } = setUp();
   for (let count = 0; count < 100; count++) relay.take((await ben.writes(ann.pubkey, `${count}`)).copy);
-  const first = open({ isFollowed: () => true });
+  const first = open({ isContact: () => true });
   await clock.pass(MINUTE_MS);
   await first.close();
   let isRead = false;
   const ready = clock.pass(1_000).then(() => {
     isRead = true;
   });
-  const second = open({ ready, isFollowed: () => isRead });
+  const second = open({ ready, isContact: () => isRead });
   await ready;
   await clock.pass(MINUTE_MS);
   expect(second.threads[0]?.messages).toHaveLength(100);

@@ -83,7 +83,7 @@ export type PeopleInboxNeeds = Pick<
   conditions(): Pick<InboxState, 'mayUseRelays' | 'isOn' | 'isOnline'> & { readonly isVisible: boolean };
   /** Settles when it is known who is followed or blocked: strangers have fewer places. */
   readonly ready: Promise<unknown>;
-  isFollowed(pubkey: string): boolean;
+  isContact(pubkey: string): boolean;
   isBlocked(pubkey: string): boolean;
   /** Gives whether it is kept there now. Otherwise it is offered again. */
   keepInvitation(rumor: Rumor): Promise<boolean>;
@@ -98,7 +98,7 @@ export interface AccountInbox extends PeopleInbox {
 const STATUS_ORDER: readonly (SendStatus | undefined)[] = [undefined, 'unconfirmed', 'copy-unconfirmed', 'sent'];
 
 export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
-  const { account, clock, lock, directory, isPublicRelay, openPool, isBlocked, isFollowed } = needs;
+  const { account, clock, lock, directory, isPublicRelay, openPool, isBlocked, isContact } = needs;
   const changed = createListeners('people inbox');
   const now = () => nowSeconds(clock);
   let threads: readonly InboxThread[] = [];
@@ -109,7 +109,7 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
   let stopTimer = () => {};
 
   const kept = createKeptCopies({
-    ...{ account, records: needs.records, now, isFollowed, isBlocked },
+    ...{ account, records: needs.records, now, isContact, isBlocked },
     onSaved(isOnDisk) {
       if (isOnDisk === isSaved) return;
       isSaved = isOnDisk;

@@ -13,15 +13,9 @@ export type ChosenPerson = {
 export type Outcome = Promise<string | null>;
 
 /** Tells somebody in a Nostr message that they were invited. */
-export type TellThem = () => Promise<void>;
+export type TellThem = () => void;
 
 export type ChatWithPerson = { readonly title: string; open(): void };
-
-/** What may be offered to somebody, and why not. */
-export type InviteOptions = {
-  readonly privateChat: { readonly existing: boolean; readonly enabled: boolean; readonly reason?: string | undefined };
-  readonly room: { readonly enabled: boolean; readonly reason?: string | undefined };
-};
 
 export type SharedRoom = { readonly roomId: string; readonly title: string; open(): void };
 
@@ -40,7 +34,6 @@ export type SentInvitation = SharedRoom & {
 export type PeoplePaneHost = {
   /** All private chats of the account, by the other person's key. */
   privateChats(): ReadonlyMap<string, ChatWithPerson>;
-  inviteOptions(pubkey: string): InviteOptions;
   /** Opens the private chat with somebody, or starts one. */
   invitePrivateChat(person: ChosenPerson, tellThem: TellThem): Outcome;
   /** Invites somebody to one of the person's rooms. */
@@ -59,6 +52,8 @@ export type PeoplePaneHost = {
 /** What is offered at the moment. */
 export interface PeopleOffers {
   readonly current: Partial<PeoplePaneHost>;
+  /** Its private chats, which are asked for often. */
+  readonly chats: ReadonlyMap<string, ChatWithPerson>;
   /** Holds as long as the life lasts. */
   add(life: Pick<Life, 'onClose'>, offers: Partial<PeoplePaneHost>): void;
   /** To be called when an offer would answer something else than before. */
@@ -70,15 +65,25 @@ export function createPeopleOffers(): PeopleOffers {
   const changes = createListeners('people offers');
   const all = new Set<Partial<PeoplePaneHost>>();
   let current: Partial<PeoplePaneHost> = {};
+  let chats: ReadonlyMap<string, ChatWithPerson> | null = null;
+
+  function changed(): void {
+    chats = null;
+    changes.tell();
+  }
 
   function update(): void {
     current = Object.assign({}, ...all);
-    changes.tell();
+    changed();
   }
 
   return {
     get current() {
       return current;
+    },
+    get chats() {
+      chats ??= current.privateChats?.() ?? new Map();
+      return chats;
     },
     add(life, offers) {
       all.add(offers);
@@ -88,7 +93,7 @@ export function createPeopleOffers(): PeopleOffers {
       });
       update();
     },
-    changed: changes.tell,
+    changed,
     onChange: changes.add,
   };
 }

@@ -7,6 +7,9 @@ const LOOKS_LIKE_KEY = /^(npub|nprofile)1/i;
 
 const withoutBeginning = (text: string) => text.trim().replace(BEFORE_KEY, '');
 
+/** Whether somebody has begun to type a key, or has copied only a part of it. */
+export const looksLikeKey = (text: string): boolean => LOOKS_LIKE_KEY.test(withoutBeginning(text));
+
 /** The person whose key somebody has typed: in hex, or as npub or nprofile. Null for anything else. */
 export function parsePersonKey(text: string): string | null {
   const key = withoutBeginning(text);
@@ -28,5 +31,5 @@ const SECRETS_AND_LINKS = /nsec1|ncryptsec1|bunker:|nostrconnect:|:\/\//i;
 export function peopleSearchText(text: string): string | null {
   const words = text.replace(/\s+/gu, ' ').trim();
   if (words.length < SHORTEST_SEARCH || words.length > LONGEST_SEARCH || SECRETS_AND_LINKS.test(words)) return null;
-  return LOOKS_LIKE_KEY.test(withoutBeginning(words)) && !parsePersonKey(words) ? null : words;
+  return looksLikeKey(words) && !parsePersonKey(words) ? null : words;
 }

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
+import { shortCount } from '../../../../lib/ui/short-count.ts';
 import {
   type ConversationRow,
   channelName,
   conversationNames,
-  countText,
   draftText,
   nextUnread,
   tabsAmong,
@@ -36,7 +36,7 @@ test('what is unread next stands after the current one, or at the beginning', ()
   const next = (current: string) => nextUnread(rows, current)?.name;
   expect(['Chat', 'design', 'music'].map(next)).toEqual(['design', 'Chat', 'Chat']);
   expect(nextUnread([row('Chat', unread), row('music')], 'Chat')).toBeNull();
-  expect([99, 100, 150].map(countText)).toEqual(['99', '99+', '99+']);
+  expect([99, 100, 150].map(shortCount)).toEqual(['99', '99+', '99+']);
 });
 
 test('a new conversation takes no name that the room itself uses', () => {

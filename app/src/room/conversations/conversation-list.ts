@@ -59,9 +59,6 @@ export function nextUnread(rows: readonly ConversationRow[], current: string): C
 
 export const countUnread = ({ unread }: ConversationRow): number => unread.people + unread.agents;
 
-const MOST_COUNTED = 99;
-export const countText = (count: number): string => (count > MOST_COUNTED ? `${MOST_COUNTED}+` : String(count));
-
 export const draftText = ({ hasDraft, isClosed }: ConversationRow): string | null =>
   hasDraft ? (isClosed ? 'Closed · Draft' : 'Draft') : null;
 

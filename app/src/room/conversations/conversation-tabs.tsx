@@ -1,15 +1,8 @@
 import { render } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
+import { shortCount } from '../../../../lib/ui/short-count.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
-import {
-  type ConversationRow,
-  countText,
-  countUnread,
-  draftText,
-  nextUnread,
-  tabsAmong,
-  wordsOf,
-} from './conversation-list.ts';
+import { type ConversationRow, countUnread, draftText, nextUnread, tabsAmong, wordsOf } from './conversation-list.ts';
 import type { FollowedConversations } from './follow-conversations.ts';
 
 /** Shows the room's conversations above its messages, where there are several. */
@@ -76,13 +69,13 @@ type CountProps = { readonly count: number; readonly what: string; readonly isQu
 const Count = ({ count, what, isQuiet = false }: CountProps) =>
   count > 0 && (
     <span class={isQuiet ? 'badge quiet' : 'badge'} role="img" aria-label={`${count} ${what}`}>
-      {countText(count)}
+      {shortCount(count)}
     </span>
   );
 
 function NextUnread({ row, select }: Select & { readonly row: ConversationRow | null }) {
   if (!row) return null;
-  const text = `Next unread: ${wordsOf(row.name).label} (${countText(countUnread(row))})`;
+  const text = `Next unread: ${wordsOf(row.name).label} (${shortCount(countUnread(row))})`;
   return (
     <button
       id="nextUnread"

@@ -9,6 +9,7 @@ import type { Notices, RoomNews } from '../../notifications/notices.ts';
 import type { PersonNotifications } from '../../notifications/room-notifications.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
+import type { RoomBlocks } from '../../people/blocks.ts';
 import { onForgottenRoom } from '../../records/forgotten-rooms.ts';
 import { unreadLate } from '../../records/late-messages.ts';
 import { keptVisitor } from '../../records/participant-key.ts';
@@ -41,6 +42,7 @@ export type RoomListNeeds = {
   readonly notifications: PersonNotifications;
   /** A room will soon destroy itself. */
   willDestruct: Notices['willDestruct'];
+  readonly blocked: RoomBlocks;
   /** Of what is being written in the room, nothing comes back. */
   forgetDrafts(roomId: string): void;
   /** Told after each drawing. */
@@ -80,7 +82,7 @@ const FORMATS_AFTER_MS = 200;
 
 export function createRoomList(person: Person, page: Page, needs: RoomListNeeds): RoomList {
   const { records, account } = person;
-  const { notifications } = needs;
+  const { notifications, blocked } = needs;
   const { store, clock, random, lock, archives, network, relays, window, stage } = page;
   /** Who is in a room needs no watch over it. */
   const entered = new Map<string, OpenRoom>();
@@ -93,6 +95,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   let stopWaiting: (() => void) | null = null;
   let stopWaitingToRead: (() => void) | null = null;
   let hasFormats = false;
+  let knowsBlocked = false;
   /** When the next of the rooms ends, in whole seconds. */
   let nextEnd = Number.POSITIVE_INFINITY;
 
@@ -144,7 +147,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   function watch(room: SavedRoom): SavedRoomWatch | null {
     const watched = watchSavedRoom(room, {
       ...{ store: records, settings: store, clock, random, lock, relays, archives },
-      participant: newcomer,
+      ...{ participant: newcomer, blocked },
       name: person.name(),
       changed: drawSoon,
       resaved: readSoon,
@@ -209,7 +212,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     // another device of the account may have given them other links
     for (const room of entered.values()) takeListedLink(room);
     draw();
-    watches.watch(network.nostr ? rooms.filter(isToBeWatched) : []);
+    watches.watch(network.nostr && knowsBlocked ? rooms.filter(isToBeWatched) : []);
   }
 
   /** Every record has to be unsealed, and changes come in bursts. */
@@ -269,6 +272,10 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     forgetSummaries();
   });
   read();
+  void blocked.opened.then(() => {
+    knowsBlocked = true;
+    readSoon();
+  });
 
   return {
     get rooms() {

@@ -3,6 +3,7 @@ import type { SecondHand } from '../../../../lib/flow/second-hand.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { MenuButton, type MenuSections, openMenuHere } from '../../../../lib/ui/menu.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
+import { shortCount } from '../../../../lib/ui/short-count.ts';
 import { EmojiText } from '../../emoji/emoji-in-text.tsx';
 import { notificationsItem } from '../../notifications/notifications-menu.ts';
 import type { RoomNotifications } from '../../notifications/room-notifications.ts';
@@ -29,8 +30,6 @@ type RowProps = {
   readonly isTabStop: boolean;
   readonly actions: RowActions;
 };
-
-const MOST_SHOWN = 99;
 
 export class Row extends Component<RowProps> {
   override shouldComponentUpdate({ row, isTabStop }: RowProps): boolean {
@@ -68,7 +67,7 @@ export class Row extends Component<RowProps> {
           )}
           {unread > 0 && (
             <span class={muted ? 'badge quiet' : 'badge'}>
-              {unread > MOST_SHOWN ? `${MOST_SHOWN}+` : unread}
+              {shortCount(unread)}
               <span class="for-ears"> unread</span>
             </span>
           )}

@@ -11,7 +11,7 @@ import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { followRoom } from '../../../../lib/session/follow-room.ts';
 import { type Participant, peopleHere } from '../../../../lib/session/people-view.ts';
-import type { KnownRoom, SessionEvents } from '../../../../lib/session/session-options.ts';
+import type { BlockList, KnownRoom, SessionEvents } from '../../../../lib/session/session-options.ts';
 import { createUnreadList, type UnreadMessage } from '../../conversation/unread.ts';
 import type { ReadUpTo } from '../../records/late-messages.ts';
 import { type AppearanceNeeds, followAppearance } from '../room-appearance.ts';
@@ -42,6 +42,7 @@ export type RoomWatchNeeds = AppearanceNeeds & {
   readonly device: WatchingDevice | null;
   readonly transport: Line;
   readonly archive: ArchivePort;
+  readonly blocked?: BlockList | undefined;
   /** Whose list it is. */
   readonly participant: string;
   readonly selfName: string | null;
@@ -63,7 +64,7 @@ export type WatchingDevice = {
 };
 
 export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
-  const { room, device, clock, random, archive, participant, kept, since } = needs;
+  const { room, device, clock, random, archive, blocked, participant, kept, since } = needs;
   const { policy } = room;
   const { roomId } = deriveRoom(room.secret);
   const life = new AbortController();
@@ -74,7 +75,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
   const followed = followRoom(
     { roomId, clock, signal: life.signal },
     {
-      ...{ room, participant, device, archive, on },
+      ...{ room, participant, device, archive, blocked, on },
       transport: line,
       since,
       presence: { onChange: presenceChanged },

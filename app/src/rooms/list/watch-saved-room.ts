@@ -5,6 +5,7 @@ import { cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom, type RoomKeys } from '../../../../lib/room/room-keys.ts';
+import type { BlockList } from '../../../../lib/session/session-options.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import { createKeptKeys } from '../../joining/enter/kept-keys.ts';
 import { createEndNotices } from '../../joining/link/end-notice.ts';
@@ -31,6 +32,7 @@ export type SavedRoomWatchNeeds = {
   readonly lock: Lock;
   readonly relays: Pick<RelayConnections, 'pool'>;
   readonly archives: RoomArchives;
+  readonly blocked?: BlockList;
   /** As whom the person goes into rooms that are new to them. */
   participant(): string;
   readonly name: string | null;
@@ -88,7 +90,7 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
       epoch: keys.epoch,
     },
     ...{ transport, clock, random: needs.random, device, participant, since: watchedSince(saved) },
-    archive: archives.of(roomId, store),
+    ...{ archive: archives.of(roomId, store), blocked: needs.blocked },
     selfName: needs.name,
     kept: keptAppearance(store, roomId, needs.resaved),
     onChange: needs.changed,

@@ -1,0 +1,80 @@
+import { expect, test, vi } from 'vitest';
+import { createListeners } from '../../../lib/flow/listeners.ts';
+import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
+import type { ActingPerson } from '../account/acting-person.ts';
+import type { LookupSettings } from '../account/profile/profile-settings.ts';
+import type { Page } from '../open/page.ts';
+import { followKnownPeople } from './known-people.ts';
+import { createPeopleOffers } from './pane/host.ts';
+import { createMessagingRules } from './rules.ts';
+
+const [ANN, BEN, CEM] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
+let devices = 0;
+
+/** Ann acts at a window that reaches nobody. */
+function openWindow(largeRecords = createLargeRecordStore(`known-${devices++}`)) {
+  const clock = createFakeClock();
+  const changed = createListeners();
+  const account = {
+    current: null,
+    remembered: { pubkey: ANN, method: 'nip07' } as { pubkey: string } | null,
+    onChange: changed.add,
+  };
+  const network = { nostr: false, fetch, listen: () => () => {} };
+  const page = {
+    ...{ clock, largeRecords, network, profileRelays: [], window: new EventTarget() },
+    lock: (_name: string, work: () => Promise<unknown>) => work(),
+  } as unknown as Page;
+  const settings = { profiles: true, addresses: false, listen: () => () => {} } as unknown as LookupSettings;
+  const offers = createPeopleOffers();
+  const known = followKnownPeople(page, { account } as unknown as ActingPerson, settings, offers);
+  const rules = createMessagingRules({ account: account as never, network: { nostr: true }, known });
+  function becomes(pubkey: string | null): void {
+    account.remembered = pubkey === null ? null : { pubkey };
+    changed.tell();
+  }
+  return { clock, largeRecords, known, offers, rules, becomes };
+}
+
+test('whoever was blocked is so in rooms from the start, for one account alone', async () => {
+  const first = openWindow();
+  await first.known.inRooms.opened;
+  await first.known.current?.blocks.block(BEN);
+  const changed = vi.fn();
+
+  const { known, rules, becomes } = openWindow(first.largeRecords);
+  known.inRooms.onChange(changed);
+  await known.inRooms.opened;
+  expect(changed).toHaveBeenCalled();
+  expect([BEN, CEM].map(known.inRooms.has)).toEqual([true, false]);
+  expect(rules.whyCannotMessage(BEN)).toContain('Blocked on this device.');
+  becomes(CEM);
+  await known.inRooms.opened;
+  expect([known.inRooms.has(BEN), known.isBlocked(BEN)]).toEqual([false, false]);
+  becomes(null);
+  expect([known.current, known.isBlocked(BEN)]).toEqual([null, false]);
+});
+
+test('contacts that cannot be read keep everybody away from the person, and nobody out of their rooms', async () => {
+  const { largeRecords } = openWindow();
+  await largeRecords.of(ANN, 'signer-contacts').write(new Map([['state', '{}']]));
+  const { known, rules } = openWindow(largeRecords);
+  await known.inRooms.opened;
+  expect([known.isBlocked(BEN), known.isBlocked(ANN), known.inRooms.has(BEN)]).toEqual([true, false, false]);
+  expect(rules.whyCannotMessage(BEN)).toBe('You have blocked this person in Obrin.');
+});
+
+test('only people whom somebody knows can be called, or invited to a room', async () => {
+  const { known, offers, rules } = openWindow();
+  await known.inRooms.opened;
+  expect(rules.whyCannotMessage(BEN)).toContain('Only your contacts');
+  expect(rules.inviteOptions(BEN, false)).toMatchObject({
+    privateChat: { existing: false, enabled: false, reason: expect.stringContaining('Pair your Quendle node') },
+    room: { enabled: false, reason: expect.stringContaining('can be invited to a room') },
+  });
+  offers.add({ onClose() {} }, { privateChats: () => new Map([[BEN, { title: 'Ben', open() {} }]]) });
+  expect([known.isContact(BEN), rules.whyCannotMessage(BEN)]).toEqual([true, null]);
+  await known.current?.blocks.block(BEN);
+  expect(rules.inviteOptions(BEN, true).privateChat).toMatchObject({ existing: false, enabled: false });
+});

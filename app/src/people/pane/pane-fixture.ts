@@ -1,0 +1,103 @@
+import { systemClock } from '../../../../lib/flow/clock.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
+import { NO_CONTACTS } from '../../signer-contacts/view.ts';
+import type { InboxThread, PeopleInbox } from '../inbox/people-inbox.ts';
+import type { AccountPeople, KnownPeople } from '../known-people.ts';
+import { createPeopleOffers } from './host.ts';
+import { createPeoplePane, type PeoplePaneNeeds } from './people-pane.tsx';
+
+export const ME = '0'.repeat(64);
+
+export type PaneWorld = {
+  readonly account: string | null;
+  /** Whom the person follows, by their names. */
+  readonly follows: ReadonlyMap<string, string>;
+  readonly followStatus: AccountPeople['follows']['status'];
+  readonly threads: readonly InboxThread[];
+  /** Who has written, and is not known. */
+  readonly strangers: readonly string[];
+  readonly status: PeopleInbox['status'];
+};
+
+const NOBODY: PaneWorld = {
+  ...{ account: ME, follows: new Map(), followStatus: 'known', threads: [], strangers: [], status: null },
+};
+
+export const threadWith = (peer: string, text: string, unread = 1, author = peer): InboxThread => ({
+  ...{ peer, unread, sent: 0 },
+  messages: [{ id: text, author, sentAt: 1, text, members: [ME, peer], peer }],
+});
+
+/** The pane of somebody for whom this is the world, in elements of their own. */
+export function openPane(first: Partial<PaneWorld>, needs: Partial<PeoplePaneNeeds> = {}) {
+  const [list, bar] = [document.createElement('section'), document.createElement('header')];
+  list.className = 'people-list';
+  document.body.append(list, bar);
+  const changed = createListeners();
+  const blocked = new Set<string>();
+  let world = { ...NOBODY, ...first };
+
+  function change(next: Partial<PaneWorld>): void {
+    world = { ...world, ...next };
+    changed.tell();
+  }
+
+  const people = {
+    account: ME,
+    signerContacts: { view: NO_CONTACTS, find: () => null },
+    cards: { list: [], find: () => null },
+    verified: { has: () => false, statusOf: () => ({ status: 'unknown' }) },
+    profiles: {
+      of: (pubkey: string) => ({ name: world.follows.get(pubkey) ?? null, nip05: null, picture: null }),
+      want() {},
+    },
+    follows: {
+      get all() {
+        return new Set(world.follows.keys());
+      },
+      get status() {
+        return world.followStatus;
+      },
+    },
+    blocks: {
+      async block(pubkey: string) {
+        blocked.add(pubkey);
+        changed.tell();
+      },
+    },
+  };
+  const known = {
+    get current() {
+      return world.account === null ? null : people;
+    },
+    isBlocked: (pubkey: string) => blocked.has(pubkey),
+    ...{ onChange: changed.add, onProfile: () => () => {} },
+  } as unknown as KnownPeople;
+  const current = {
+    get threads() {
+      return world.threads;
+    },
+    get status() {
+      return world.status;
+    },
+    isKnown: (pubkey: string) => !world.strangers.includes(pubkey),
+  } as PeopleInbox;
+  const offers = createPeopleOffers();
+  const pane = createPeoplePane({
+    ...{ list, bar, known, offers, clock: systemClock, pictures: { at: () => null } },
+    inbox: { current, onChange: changed.add },
+    rules: {
+      whyCannotMessage: () => null,
+      inviteOptions: (_pubkey, existing) => ({
+        privateChat: { existing, enabled: true, reason: null },
+        room: { enabled: false, reason: 'Not now.' },
+      }),
+    },
+    publicProfiles: { mayUse: true, turnOn() {} },
+    search: { server: null, find: async () => [] },
+    timeText: () => '14:20',
+    ...{ signIn() {}, mendInbox() {}, write() {}, show() {}, say() {} },
+    ...needs,
+  });
+  return { ...{ list, bar, pane, offers, change }, close: () => [list, bar].map((each) => each.remove()) };
+}

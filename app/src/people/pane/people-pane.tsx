@@ -1,0 +1,232 @@
+import { render } from 'preact';
+import type { Clock } from '../../../../lib/flow/clock.ts';
+import type { MenuItem } from '../../../../lib/ui/menu.tsx';
+import { type PeopleDirectory, type PeopleEntry, peopleDirectory, strangerEntry } from '../directory.ts';
+import type { PageInbox } from '../inbox/connect-inbox.ts';
+import type { InboxStatus } from '../inbox/people-inbox.ts';
+import type { KnownPeople } from '../known-people.ts';
+import { looksLikeKey, parsePersonKey, peopleSearchText } from '../search/person-key.ts';
+import type { FoundProfile } from '../search/search-profiles.ts';
+import { type ChosenPersonNeeds, createChosenPerson } from './chosen-person.tsx';
+import { createNostrSearch } from './nostr-search.ts';
+import { type ListActions, PeopleList } from './people-list.tsx';
+import { followingNote, type PeopleQuery, peopleSections, rowOf } from './people-sections.ts';
+
+export type PeoplePaneNeeds = Omit<ChosenPersonNeeds, 'known' | 'leave'> & {
+  /** `peopleList` of the page's own markup. */
+  readonly list: HTMLElement;
+  readonly clock: Clock;
+  readonly known: KnownPeople;
+  readonly inbox: Pick<PageInbox, 'current' | 'onChange'>;
+  readonly publicProfiles: { readonly mayUse: boolean; turnOn(): void };
+  /** Finds people whom nobody here knows. `server` is null while nobody may be asked. */
+  readonly search: {
+    readonly server: string | null;
+    find(text: string, signal: AbortSignal): Promise<readonly FoundProfile[]>;
+  };
+  /** Whole seconds, as people say them. */
+  timeText(seconds: number): string;
+  signIn(): void;
+  mendInbox(status: InboxStatus): void;
+};
+
+/** The people whom the account knows, and who each of them is. */
+export interface PeoplePane {
+  /** The person has come here, or looks elsewhere now. */
+  setShown(isShown: boolean): void;
+  choose(pubkey: string): void;
+}
+
+const NO_KEY = 'That is not a whole key. Copy all of it, from npub1 on.';
+const NOBODY_FOUND = 'No matching contacts or conversations.';
+/** As many as a high window shows. */
+const FIRST_ROWS = 30;
+const MORE_ROWS = 100;
+/** Profiles come by the dozen. */
+const TOGETHER_MS = 50;
+
+export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
+  const { list, clock, known, inbox, offers, publicProfiles, timeText } = needs;
+  let isShown = false;
+  let directory: PeopleDirectory | null = null;
+  let query = '';
+  let most = FIRST_ROWS;
+  let chosen: string | null = null;
+  let drawnFor: string | null = null;
+  let drawnPerson: PeopleEntry | null | undefined;
+  let note = '';
+  let stopWaiting: (() => void) | null = null;
+  /** While somebody points at the rows, or moves among them, each stays where it is. */
+  const holds = new Set<'pointer' | 'focus'>();
+  let places: ReadonlyMap<string, number> = new Map();
+
+  const search = createNostrSearch({ clock, search: needs.search.find, onChange: draw });
+  const person = createChosenPerson({
+    ...needs,
+    leave(said) {
+      const before = chosen;
+      choose(null);
+      note = said;
+      draw();
+      list.querySelector<HTMLElement>(`[data-person="${before}"] > button`)?.focus();
+    },
+  });
+
+  function changed(): void {
+    directory = null;
+    if (isShown) stopWaiting ??= clock.later(draw, TOGETHER_MS);
+  }
+
+  function readDirectory(): PeopleDirectory | null {
+    const people = known.current;
+    if (!people) return null;
+    const { current } = inbox;
+    const found = peopleDirectory({
+      ...{ people, isBlocked: known.isBlocked, chats: offers.chats },
+      ...{ threads: current?.threads ?? [], isKnown: (pubkey) => current?.isKnown(pubkey) === true },
+    });
+    people.profiles.want(found.people.flatMap(({ pubkey, isRequest }) => (isRequest ? [] : [pubkey])));
+    return found;
+  }
+
+  function readQuery(all: PeopleDirectory): PeopleQuery {
+    const key = parsePersonKey(query);
+    const typed = key && key !== known.current?.account ? [{ pubkey: key, name: null }] : [];
+    const byKey = new Map([...typed, ...search.found].map(({ pubkey, name }) => [pubkey, name]));
+    const strangers = Array.from(byKey, ([pubkey, name]) => strangerEntry(pubkey, name, all));
+    return {
+      ...{ text: query, key, places: holds.size > 0 ? places : null },
+      strangers: strangers.filter(({ pubkey }) => !known.isBlocked(pubkey)),
+    };
+  }
+
+  function draw(): void {
+    stopWaiting?.();
+    stopWaiting = null;
+    const account = known.current?.account ?? null;
+    if (account !== drawnFor) {
+      [chosen, note] = [null, ''];
+      search.reset();
+    }
+    drawnFor = account;
+    directory ??= readDirectory();
+    if (!directory) {
+      render(<SignedOut signIn={needs.signIn} />, list);
+      person.draw(null);
+      drawnPerson = null;
+      return;
+    }
+    const asked = readQuery(directory);
+    const sections = peopleSections(directory, asked);
+    const people = sections.flatMap((section) => section.people);
+    if (holds.size === 0) places = new Map(people.map(({ pubkey }, place) => [pubkey, place]));
+
+    const entry = [...directory.people, ...asked.strangers].find(({ pubkey }) => pubkey === chosen) ?? null;
+    if (!entry) chosen = null;
+
+    const { server } = needs.search;
+    const text = peopleSearchText(query.toLowerCase());
+    const canSearch = server !== null && text !== null && asked.key === null;
+    const isNobody = query.trim() !== '' && people.length === 0 && !canSearch;
+    const nobody = isNobody ? (looksLikeKey(query) ? NO_KEY : NOBODY_FOUND) : '';
+    render(
+      <PeopleList
+        {...{ sections, actions, most, chosen, ways: ways() }}
+        rowOf={(entry) => rowOf(entry, timeText)}
+        inboxStatus={inbox.current?.status ?? null}
+        note={note || search.note || nobody || directory.note || ''}
+        search={canSearch ? { text, server, isRunning: search.isRunning } : null}
+        following={query === '' ? followingNote(directory, publicProfiles.mayUse) : null}
+        isEmpty={query === '' && directory.people.length === 0 && directory.followStatus !== 'looking'}
+        linkObrin={offers.current.linkObrin}
+        invitations={offers.current.invitations?.()}
+      />,
+      list,
+    );
+    // a key that is pressed in the search field changes nothing there
+    if (entry !== drawnPerson) person.draw(entry);
+    drawnPerson = entry;
+  }
+
+  function ways(): readonly MenuItem[] {
+    const { pasteCard, linkObrin, showMyCard } = offers.current;
+    const all = [
+      ['Paste a contact card or its link…', pasteCard],
+      ['Link Obrin contacts…', linkObrin],
+      ['Show my card', showMyCard],
+    ] as const;
+    return all.flatMap(([label, run]) => (run ? [{ label, run }] : []));
+  }
+
+  function choose(pubkey: string | null): void {
+    chosen = pubkey;
+    note = '';
+    draw();
+  }
+
+  const actions: ListActions = {
+    choose,
+    pictureAt: needs.pictures.at,
+    look(text) {
+      query = text;
+      note = '';
+      most = FIRST_ROWS;
+      holds.clear();
+      search.reset();
+      draw();
+    },
+    enter() {
+      const rows = list.querySelectorAll<HTMLElement>('.personRow > button');
+      if (rows.length === 1) rows[0]?.click();
+    },
+    mendInbox: needs.mendInbox,
+    searchNostr() {
+      const text = peopleSearchText(query.toLowerCase());
+      if (text) search.start(text);
+    },
+    turnOnProfiles: publicProfiles.turnOn,
+    showMore() {
+      most += MORE_ROWS;
+      draw();
+    },
+    held(how, isHeld) {
+      if (isHeld) holds.add(how);
+      else if (holds.delete(how) && holds.size === 0) draw();
+    },
+  };
+
+  known.onChange(changed);
+  known.onProfile(changed);
+  inbox.onChange(() => {
+    directory = null;
+    // what somebody writes shows at once
+    if (isShown) draw();
+  });
+  return {
+    setShown(next) {
+      isShown = next;
+      if (isShown) {
+        draw();
+        return;
+      }
+      search.reset();
+      holds.clear();
+      person.closeInfo();
+    },
+    choose,
+  };
+}
+
+const SignedOut = ({ signIn }: { signIn(): void }) => (
+  <>
+    <div class="list-head">
+      <h2 id="peopleTitle">People</h2>
+    </div>
+    <div class="empty">
+      <p>Sign in with Nostr to send messages.</p>
+      <button type="button" onClick={signIn}>
+        Sign in
+      </button>
+    </div>
+  </>
+);

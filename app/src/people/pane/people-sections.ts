@@ -1,0 +1,127 @@
+import { npubOf, shortNpub } from '../../account/short-npub.ts';
+import type { PeopleDirectory, PeopleEntry } from '../directory.ts';
+
+export type PeopleSection = {
+  readonly title: 'Messages' | 'Contacts' | 'Following' | 'On Nostr';
+  readonly people: readonly PeopleEntry[];
+};
+
+export type PeopleQuery = {
+  /** As it was typed. */
+  readonly text: string;
+  /** The person whose key that is. */
+  readonly key: string | null;
+  /** Whom a search relay has found, and whoever has that key. */
+  readonly strangers: readonly PeopleEntry[];
+  /** By their places: the list stays as it is while somebody points at it. */
+  readonly places: ReadonlyMap<string, number> | null;
+};
+
+/** As much as a short key ends with. Fewer letters stand in the keys of nearly everybody. */
+const SHORTEST_KEY_PART = 4;
+
+/** The list from top to bottom. Everybody stands in it once, and a section that is empty is left out. */
+export function peopleSections(directory: PeopleDirectory, query: PeopleQuery): readonly PeopleSection[] {
+  const { people } = directory;
+  const { strangers, places } = query;
+  const wanted = query.text.trim().toLowerCase();
+  const isFound = new Set(strangers.map(({ pubkey }) => pubkey));
+  const matches = ({ pubkey, words }: PeopleEntry) =>
+    wanted === '' ||
+    pubkey === query.key ||
+    isFound.has(pubkey) ||
+    words.includes(wanted) ||
+    (wanted.length >= SHORTEST_KEY_PART && npubOf(pubkey).includes(wanted));
+
+  const shown = people.filter(matches);
+  const rankOf = ({ thread }: PeopleEntry) => thread?.rank ?? 0;
+  const withoutThread = shown.filter(({ thread }) => !thread);
+  const isContact = ({ section, hasChat }: PeopleEntry) => section !== 'following' || hasChat;
+  const sections: readonly PeopleSection[] = [
+    { title: 'Messages', people: shown.filter(({ thread }) => thread).sort((a, b) => rankOf(a) - rankOf(b)) },
+    { title: 'Contacts', people: withoutThread.filter(isContact) },
+    { title: 'Following', people: withoutThread.filter((entry) => !isContact(entry)) },
+    { title: 'On Nostr', people: strangers.filter(({ pubkey }) => !directory.byKey.has(pubkey)) },
+  ];
+  const placeOf = ({ pubkey }: PeopleEntry) => places?.get(pubkey) ?? Number.MAX_SAFE_INTEGER;
+  return sections
+    .filter((section) => section.people.length > 0)
+    .map(({ title, people }) => ({
+      title,
+      people: places ? people.toSorted((a, b) => placeOf(a) - placeOf(b)) : people,
+    }));
+}
+
+/** What stands where those would whom the person follows, when nobody can tell who they are. */
+export function followingNote(
+  { followStatus, people }: Pick<PeopleDirectory, 'followStatus' | 'people'>,
+  mayUseRelays: boolean,
+): { readonly text: string; readonly canTurnOn: boolean } | null {
+  if (followStatus === 'off') {
+    return mayUseRelays
+      ? { text: 'Turn on public profiles to see who you follow.', canTurnOn: true }
+      : { text: 'Public profiles are paused while Nostr networking is off.', canTurnOn: false };
+  }
+  const isLooking = followStatus === 'looking' && !people.some(({ section }) => section === 'following');
+  return isLooking ? { text: 'Looking for the people you follow…', canTurnOn: false } : null;
+}
+
+/** What somebody is called everywhere in People. */
+export function titleOf({ pubkey, name, isRequest, hasNamesake }: PeopleEntry): string {
+  if (name === null || isRequest) return shortNpub(pubkey);
+  // whoever is answered could call themselves like a friend
+  return hasNamesake ? `${name} · ${shortNpub(pubkey)}` : name;
+}
+
+/** Of whom nothing was heard yet. */
+export function personSubtitle({
+  pubkey,
+  name,
+  section,
+  source,
+  tier,
+  address,
+  hasChat,
+  ...entry
+}: PeopleEntry): string {
+  switch (section) {
+    case 'nostr':
+      return name === null || entry.hasNamesake ? '' : shortNpub(pubkey);
+    case 'conversations':
+      return hasChat ? 'Private chat' : 'Nostr messages';
+    case 'following':
+      return hasChat ? 'Private chat' : (address ?? '');
+    case 'contacts': {
+      const known = [tier && capital(tier), entry.isChecked && 'checked'].filter(Boolean).join(' · ');
+      return known || (source === 'obrin' ? 'Obrin' : 'Contact card');
+    }
+  }
+}
+
+const capital = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
+
+/** Somebody in the list, as it is drawn. */
+export type PersonRow = {
+  readonly pubkey: string;
+  readonly title: string;
+  readonly line: string;
+  /** When the last message was sent. */
+  readonly time: string;
+  readonly unread: number;
+  readonly isChecked: boolean;
+  readonly isRequest: boolean;
+  readonly picture: string | null;
+};
+
+/** `timeText` says whole seconds as people do. */
+export function rowOf(entry: PeopleEntry, timeText: (seconds: number) => string): PersonRow {
+  const { pubkey, thread, isRequest, isChecked, picture } = entry;
+  const text = thread?.last.text.replace(/\s+/gu, ' ').trim();
+  const said = thread?.last.isMine ? `You: ${text}` : text;
+  return {
+    ...{ pubkey, isChecked, isRequest, picture, title: titleOf(entry) },
+    line: isRequest ? 'Message request' : (said ?? personSubtitle(entry)),
+    time: thread ? timeText(thread.last.at) : '',
+    unread: thread?.unread ?? 0,
+  };
+}

@@ -1,0 +1,73 @@
+import type { Account, AccountContext } from '../account/account-context.ts';
+import type { KnownPeople } from './known-people.ts';
+
+/** What may be offered to somebody, and why not. */
+export type InviteOptions = {
+  readonly privateChat: InviteOption & { readonly existing: boolean };
+  readonly room: InviteOption;
+};
+type InviteOption = { readonly enabled: boolean; readonly reason: string | null };
+
+export type MessagingNeeds = {
+  readonly account: Pick<AccountContext, 'current' | 'remembered'>;
+  readonly network: { readonly nostr: boolean };
+  readonly known: Pick<KnownPeople, 'current' | 'isBlocked' | 'isContact'>;
+};
+
+/** Who may be called and invited from People. To write to somebody, their key is enough. */
+export interface MessagingRules {
+  /** The sentence to show, or null when they may. */
+  whyCannotMessage(pubkey: string): string | null;
+  /** `hasChat`: the two have a private chat, or one has invited the other. */
+  inviteOptions(pubkey: string, hasChat: boolean): InviteOptions;
+}
+
+export const SIGNED_OUT = 'Sign in with Nostr to message people.';
+const CANNOT_SEAL = 'Your signer cannot encrypt, so it cannot start a private chat.';
+const BLOCKED_HERE = 'Blocked on this device. Settings › Privacy lists who you have blocked.';
+const BLOCKED_IN_SIGNER = 'You have blocked this person in Obrin.';
+const NO_CONTACT = 'Only your contacts and the people you follow can be messaged from here.';
+
+const INVITE_SIGNED_OUT = 'Sign in with Nostr to invite people.';
+const CANNOT_INVITE = 'Your signer can’t encrypt, so it can’t start a private chat.';
+const PAIR_NODE = 'Pair your Quendle node in Settings › Calls to invite someone you don’t follow.';
+const NO_CONTACT_FOR_ROOM = 'Only your contacts and the people you follow can be invited to a room.';
+
+export const canSeal = ({ signer }: Account): boolean =>
+  signer.capabilities.canSignEvents && signer.capabilities.hasNip44;
+
+export function createMessagingRules({ account, network, known }: MessagingNeeds): MessagingRules {
+  const isSignedIn = () => account.remembered !== null;
+  // one that is away may be back by then
+  const signerCannot = () => account.current !== null && !canSeal(account.current);
+  const mayMessage = (pubkey: string) =>
+    network.nostr && pubkey !== account.remembered?.pubkey && known.isContact(pubkey);
+
+  return {
+    whyCannotMessage(pubkey) {
+      if (!isSignedIn()) return SIGNED_OUT;
+      if (signerCannot()) return CANNOT_SEAL;
+      if (known.current?.blocks.has(pubkey)) return BLOCKED_HERE;
+      if (known.isBlocked(pubkey)) return BLOCKED_IN_SIGNER;
+      return mayMessage(pubkey) ? null : NO_CONTACT;
+    },
+    inviteOptions(pubkey, hasChat) {
+      const isBlocked = known.isBlocked(pubkey);
+      const reason = !isSignedIn()
+        ? INVITE_SIGNED_OUT
+        : signerCannot()
+          ? CANNOT_INVITE
+          : isBlocked
+            ? BLOCKED_HERE
+            : null;
+      const option = (otherwise: string): InviteOption => {
+        const enabled = reason === null && (hasChat || mayMessage(pubkey));
+        return { enabled, reason: enabled ? null : (reason ?? otherwise) };
+      };
+      return {
+        privateChat: { existing: reason === null && hasChat, ...option(PAIR_NODE) },
+        room: option(NO_CONTACT_FOR_ROOM),
+      };
+    },
+  };
+}
