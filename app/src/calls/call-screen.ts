@@ -3,6 +3,7 @@ import { type CallPeopleNeeds, followCallPeople } from './call-people.ts';
 import { type DockNeeds, showDock } from './dock.tsx';
 import type { RoomCall } from './room-call.ts';
 import { followCallMarks } from './share/marks/call-marks.ts';
+import { showOwnMarks } from './share/protected/show-own-marks.ts';
 import { type ShowCallNeeds, showCall } from './show-call.ts';
 
 export type CallScreenNeeds = CallPeopleNeeds & Omit<ShowCallNeeds, 'people' | 'marks'> & Omit<DockNeeds, 'people'>;
@@ -12,6 +13,7 @@ export function showCallScreen(room: OpenRoom, call: RoomCall, needs: CallScreen
   const { speaking, photos, pane, views, composer, dock } = needs;
   const people = followCallPeople(room, call, { speaking, photos });
   const marks = followCallMarks(room, call);
+  showOwnMarks(room, call, marks);
   showCall(room, call, { pane, views, composer, people, marks });
   showDock(room, call, { dock, people });
 }

@@ -30,6 +30,8 @@ export type CallNotes = {
   /** Without which somebody is not reached. */
   readonly missing: string | null;
   readonly camera: CameraEffects;
+  /** Why others see nothing of one's own shared screen. */
+  readonly cover: string | null;
   /** What one's own shared screen lacks. */
   readonly share: string | null;
   takeSound(): void;
@@ -69,7 +71,17 @@ export function drawCall(pane: HTMLElement, view: CallScreen | null): void {
 export const drawViewChoice = (host: HTMLElement, views: (ViewBar & ViewBarActions) | null): void =>
   render(views && <ViewChoice {...views} />, host);
 
-const Notes = ({ problem, missing, camera, share, elsewhere, soundIsHere, takeSound, resumeSound }: CallNotes) => (
+const Notes = ({
+  problem,
+  missing,
+  camera,
+  cover,
+  share,
+  elsewhere,
+  soundIsHere,
+  takeSound,
+  resumeSound,
+}: CallNotes) => (
   <div class="call-notes">
     {resumeSound && (
       <p class="notice" role="alert">
@@ -90,6 +102,11 @@ const Notes = ({ problem, missing, camera, share, elsewhere, soundIsHere, takeSo
       </p>
     )}
     <HiddenNotice camera={camera} />
+    {cover && (
+      <p id="redactionNote" class="notice" role="status">
+        {cover}
+      </p>
+    )}
     {share && (
       <p id="screenAudioNote" class="hint">
         {share}

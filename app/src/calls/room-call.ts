@@ -22,6 +22,8 @@ import type { WindowPublicRelays } from './public-relays/window-public-relays.ts
 import { createPersonVolumes, type PersonVolumes } from './received/person-volume.ts';
 import { createOwnShare, type OwnShare, type ShareSource } from './share/own-share.ts';
 import { plainShare } from './share/plain-share.ts';
+import { offerShareProtection, type ShareProtection } from './share/protected/share-protection.ts';
+import type { ShareTools } from './share/protected/share-tools.ts';
 import { shareProblem } from './share/share-problem.ts';
 import type { Speaking } from './speaking/speaking.ts';
 import type { WindowCall } from './window-call.ts';
@@ -53,11 +55,16 @@ export type RoomCall = {
   toggleCamera(): void;
   readonly share: Omit<OwnShare, 'start'>;
   /** Shows the screen to everybody on the call, which the person joins for that; or shows it no longer. */
-  toggleScreenShare(source?: ShareSource): void;
+  toggleScreenShare(choose?: ChooseShare): void;
+  /** Null where this computer offers none. */
+  readonly protection: ShareProtection | null;
   /** Plays the call here, and no longer on the person's other device. */
   takeSound(): void;
   onChange(listener: () => void): () => void;
 };
+
+/** What the person shares: without it, a whole screen or window. */
+export type ChooseShare = (tools: ShareTools) => ShareSource;
 
 /** Whoever has just come may not have heard yet that a call is on. */
 const HEARD_AFTER_MS = 2500;
@@ -99,6 +106,13 @@ export function createRoomCall(
     onChange() {
       joined?.own.publish();
       changes.tell();
+    },
+  });
+  const protection = offerShareProtection(room, {
+    ...{ page: window, clock, desktop: window.quendleDesktop, onChange: changes.tell },
+    failed(error) {
+      console.error('A shared screen ended:', error);
+      room.say({ kind: 'problem', text: `Your screen is no longer shared: ${messageOf(error)}` });
     },
   });
   let joined: Joined | null = null;
@@ -228,8 +242,9 @@ export function createRoomCall(
     changes.tell();
   }
 
-  async function shareScreen(source: ShareSource): Promise<void> {
+  async function shareScreen(choose: ChooseShare = (tools) => tools.whole()): Promise<void> {
     try {
+      const source = protection ? choose(await protection.load()) : plainShare(window.navigator);
       if ((await share.start(source)) && !joined) await start();
     } catch (error) {
       const problem = await shareProblem(error, window.quendleDesktop);
@@ -241,6 +256,7 @@ export function createRoomCall(
     const { life } = joined ?? {};
     joined = null;
     share.stop();
+    protection?.tools?.boxes?.closeAll();
     problem = null;
     void life?.close();
     changes.tell();
@@ -294,10 +310,11 @@ export function createRoomCall(
     toggleMic: () => toggle('mic'),
     toggleCamera: () => toggle('camera'),
     share,
-    toggleScreenShare(source = plainShare(window.navigator)) {
+    toggleScreenShare(choose) {
       if (share.isOn) share.stop();
-      else void shareScreen(source);
+      else void shareScreen(choose);
     },
+    protection,
     takeSound() {
       try {
         joined?.own.takeSound();

@@ -1,4 +1,5 @@
 import { commandKey } from '../../../lib/menu-commands.ts';
+import { messageOf } from '../../../lib/message-of.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { type ChatBeside, leavesChat, openChatBeside } from './area/chat-beside.ts';
 import { createFullScreen } from './area/full-screen.ts';
@@ -11,6 +12,7 @@ import type { OwnCall } from './own-call.ts';
 import type { RoomCall } from './room-call.ts';
 import { createDrawingsWindow } from './share/drawings-window.tsx';
 import type { CallMarks } from './share/marks/call-marks.ts';
+import { shareItems } from './share/protected/share-items.ts';
 import { shareViewNow } from './share/share-view.ts';
 import { silentShareNote } from './share/silent-share.ts';
 import { openShareViewer } from './share/viewer/open-viewer.ts';
@@ -72,6 +74,8 @@ export function showCall(
       if (call.media) openEffects(document, shown, { ...call.media, clock });
     }
 
+    const sayProblem = (error: unknown) => room.say({ kind: 'problem', text: messageOf(error) });
+
     function redraw(): void {
       frame ||= window.requestAnimationFrame(draw);
     }
@@ -113,6 +117,7 @@ export function showCall(
             ...{ ...media, own, showEffects: () => void showEffects() },
             showMicrophones: () => openMicrophones(room, media.speaking),
             drawings: call.share.isOn ? drawings : null,
+            share: () => shareItems({ call, marks, failed: sayProblem }),
           },
           ...{ toggleMic: call.toggleMic, toggleCamera: call.toggleCamera, leave: call.leave },
           ...{ isSharing: call.share.isOn, toggleScreen: () => call.toggleScreenShare() },
@@ -123,6 +128,7 @@ export function showCall(
         notes: {
           camera: media.camera,
           ...{ elsewhere: elsewhereText(own.elsewhere), soundIsHere: !own.elsewhere.sound, problem: call.problem },
+          cover: call.protection?.tools?.note ?? null,
           missing: !call.hasRelay && tiles.some(({ isUnreached }) => isUnreached) ? NO_RELAY_HERE : null,
           takeSound: call.takeSound,
           resumeSound: media.sound.isBlocked ? media.sound.resume : null,

@@ -18,16 +18,6 @@ export type CameraPipeline = {
   choose(choices: CameraChoices): void;
 };
 
-/** The engine's two ends of a track's frames, which its types do not know yet. */
-declare class MediaStreamTrackProcessor {
-  constructor(init: { track: MediaStreamTrack; maxBufferSize: number });
-  readonly readable: ReadableStream<VideoFrame>;
-}
-declare class MediaStreamTrackGenerator extends MediaStreamTrack {
-  constructor(init: { kind: 'video' });
-  readonly writable: WritableStream<VideoFrame>;
-}
-
 /** How long the first picture may take. */
 const PATIENCE_MS = 4000;
 

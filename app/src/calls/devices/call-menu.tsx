@@ -11,6 +11,8 @@ export type CallMenuNeeds = {
   readonly list: DeviceList;
   readonly ownView: OwnView;
   readonly own: Pick<OwnCall, 'isQuiet' | 'beQuiet'>;
+  /** What others are to see of the person's screen. */
+  share(): readonly MenuItem[];
   /** Shows how the person is seen and heard. */
   showEffects(): void;
   /** Shows what comes from each microphone. */
@@ -33,7 +35,15 @@ export const CallMenu = (needs: CallMenuNeeds) => (
   </MenuButton>
 );
 
-const sectionsFor = ({ list, ownView, own, showEffects, showMicrophones, drawings }: CallMenuNeeds): MenuSections => [
+const sectionsFor = ({
+  list,
+  ownView,
+  own,
+  showEffects,
+  showMicrophones,
+  drawings,
+  share,
+}: CallMenuNeeds): MenuSections => [
   [{ label: 'Effects…', icon: 'effects', run: showEffects }],
   DEVICES.flatMap(([device, label, icon]): readonly MenuItem[] => {
     const found = list.of(device);
@@ -55,6 +65,7 @@ const sectionsFor = ({ list, ownView, own, showEffects, showMicrophones, drawing
       run: () => ownView.mirror(!ownView.isMirrored),
     },
   ],
+  share(),
   drawings
     ? [
         {

@@ -7,6 +7,8 @@ export type ShareSource = {
   start(): Promise<MediaStream>;
   /** Ends what stands around it, and the choice if it has not been made. */
   stop(): void;
+  /** Whether the page would film itself, where what is sent does not tell any more what was captured. */
+  isMirror?(ownWindows: readonly string[]): boolean;
 };
 
 /** What this device shows of its screen, in whichever call it is on. */
@@ -68,7 +70,8 @@ export function createOwnShare({ ownCaptureIds, onChange }: OwnShareNeeds): OwnS
     },
     get isMirror() {
       const [screen] = tracks;
-      return screen !== undefined && wouldMirrorItself(screen.track.getSettings(), ownWindows);
+      if (!screen) return false;
+      return source?.isMirror?.(ownWindows) ?? wouldMirrorItself(screen.track.getSettings(), ownWindows);
     },
     async start(next) {
       if (source) return false;

@@ -1,0 +1,98 @@
+import { type Clock, every } from '../../../../../../lib/flow/clock.ts';
+import type { Life } from '../../../../../../lib/flow/life.ts';
+import { openCanvas, type Picture, paintPicture } from './cover-paint.ts';
+
+export type PaintedShareNeeds = {
+  readonly clock: Clock;
+  /** Has what others see. */
+  readonly canvas: HTMLCanvasElement;
+  /** Asked again and again, since what has to be covered may move while the picture stands still. Null before the first frame. */
+  pictureOf(frame: VideoFrame | null): Picture;
+  failed(error: unknown): void;
+};
+
+export type PaintedShare = {
+  /** The painted picture, and the sound of the capture. */
+  readonly stream: MediaStream;
+  /** Resolves with the first frame of the capture. */
+  readonly started: Promise<void>;
+  /** At once: something is to be seen no longer. */
+  paint(): void;
+};
+
+const LOOK_EVERY_MS = 33;
+/** For whoever comes later. */
+const SEND_EVERY_MS = 1000;
+
+export function screenOf(captured: MediaStream): MediaStreamTrack {
+  const [screen] = captured.getVideoTracks();
+  if (!screen) throw new Error('No screen picture was provided.');
+  return screen;
+}
+
+/**
+ * Sends a captured picture as the page has painted it, frame by frame. Nothing of the capture goes out in any other way, and
+ * with the first frame that cannot be painted the share ends. A hidden share is silent. The capture belongs to it from here on.
+ */
+export function paintShare(life: Life, captured: MediaStream, needs: PaintedShareNeeds): PaintedShare {
+  const { clock, canvas, pictureOf, failed } = needs;
+  const { promise: started, resolve } = Promise.withResolvers<void>();
+  const sound = captured.getAudioTracks();
+  const track = new MediaStreamTrackGenerator({ kind: 'video' });
+  const writer = track.writable.getWriter();
+  const frames = new MediaStreamTrackProcessor({ track: screenOf(captured), maxBufferSize: 1 }).readable.getReader();
+  let frame: VideoFrame | null = null;
+  let sent = { frame: null as VideoFrame | null, look: '', at: Number.NEGATIVE_INFINITY };
+
+  function fail(error: unknown): void {
+    if (!life.current()) return;
+    void life.close();
+    failed(error);
+  }
+
+  function paint(): void {
+    if (!life.current()) return;
+    try {
+      const now = clock.steadyMs();
+      const picture = pictureOf(frame);
+      const { plan } = picture;
+      for (const each of sound) each.enabled = plan.mode !== 'cover' || plan.reason !== 'hidden';
+      const look = JSON.stringify(picture);
+      if (frame === sent.frame && look === sent.look && now < sent.at + SEND_EVERY_MS) return;
+      paintPicture(openCanvas(canvas), frame, picture);
+      const painted = new VideoFrame(canvas, { timestamp: now * 1000 });
+      writer.write(painted).then(() => painted.close(), fail);
+      sent = { frame, look, at: now };
+    } catch (error) {
+      fail(error);
+    }
+  }
+
+  async function follow(): Promise<void> {
+    for (let next = await frames.read(); !next.done; next = await frames.read()) {
+      frame?.close();
+      frame = next.value;
+      paint();
+      resolve();
+    }
+  }
+
+  life.onClose(every(clock, LOOK_EVERY_MS, paint));
+  life.onClose(() => {
+    void frames.cancel();
+    // whoever shows the track hears of its end
+    writer.close().catch(() => {});
+    frame?.close();
+  });
+  paint();
+  follow().then(() => life.close(), fail);
+  return { stream: new MediaStream([track, ...sound]), started, paint };
+}
+
+/** Whatever becomes of the share, and also when it comes after its end. */
+export function stopWith(life: Life, captured: MediaStream): MediaStream {
+  life.onClose(() => {
+    for (const track of captured.getTracks()) track.stop();
+  });
+  return captured;
+}

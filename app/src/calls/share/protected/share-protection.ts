@@ -1,0 +1,35 @@
+import type { Life } from '../../../../../lib/flow/life.ts';
+import type { ShareTools, ShareToolsNeeds } from './share-tools.ts';
+
+/** What this computer offers of it. Nothing is loaded before the person uses some of it. */
+export type ShareProtection = {
+  readonly hasAreas: boolean;
+  readonly hasBoxes: boolean;
+  readonly hasMasks: boolean;
+  readonly tools: ShareTools | null;
+  load(): Promise<ShareTools>;
+};
+
+/** Null where there is nothing. */
+export function offerShareProtection(life: Life, needs: ShareToolsNeeds): ShareProtection | null {
+  const offer = offerOf(needs);
+  if (!Object.values(offer).some(Boolean)) return null;
+  let tools: ShareTools | null = null;
+  return {
+    ...offer,
+    get tools() {
+      return tools;
+    },
+    async load() {
+      const { createShareTools } = await import('./share-tools.ts');
+      tools ??= createShareTools(life, needs);
+      return tools;
+    },
+  };
+}
+
+function offerOf({ desktop, page }: ShareToolsNeeds) {
+  if (desktop) return { hasAreas: desktop.supportsShareArea, hasBoxes: desktop.supportsRedaction, hasMasks: false };
+  const canCapture = Boolean(page.navigator.mediaDevices?.getDisplayMedia);
+  return { hasAreas: canCapture, hasBoxes: false, hasMasks: canCapture };
+}

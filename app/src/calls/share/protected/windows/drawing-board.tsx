@@ -1,0 +1,51 @@
+import { useLayoutEffect, useRef } from 'preact/hooks';
+import type { CallMarks } from '../../marks/call-marks.ts';
+import type { MarkPen } from '../../marks/mark-pen.ts';
+import { paintMarks } from '../../marks/paint-marks.ts';
+
+type DrawingBoardProps = {
+  readonly marks: Pick<CallMarks, 'on' | 'onChange'>;
+  readonly pen: MarkPen;
+  readonly shareId: string;
+  readonly name: string;
+  readonly isDrawing: boolean;
+};
+
+/** Lies over what the person shares: shows what everybody draws there, and takes what they draw themselves. */
+export function DrawingBoard({ marks, pen, shareId, name, isDrawing }: DrawingBoardProps) {
+  const place = useRef<HTMLCanvasElement>(null);
+  useLayoutEffect(() => {
+    const canvas = place.current as HTMLCanvasElement;
+    const paint = () =>
+      paintMarks(canvas, marks.on(shareId), { width: canvas.clientWidth, height: canvas.clientHeight });
+    paint();
+    return marks.onChange(paint);
+  }, [marks, shareId]);
+  useLayoutEffect(() => {
+    if (!isDrawing) pen.end();
+  }, [pen, isDrawing]);
+
+  const partOf = ({ offsetX, offsetY, currentTarget }: PointerEvent) => {
+    const { clientWidth, clientHeight } = currentTarget as HTMLElement;
+    return { x: clampPart(offsetX / clientWidth), y: clampPart(offsetY / clientHeight) };
+  };
+  return (
+    <canvas
+      class="drawing-board"
+      role="img"
+      aria-label={name}
+      data-drawing={isDrawing}
+      ref={place}
+      onPointerDown={(event) => {
+        if (!isDrawing || event.button !== 0) return;
+        event.stopPropagation();
+        event.currentTarget.setPointerCapture(event.pointerId);
+        pen.begin(partOf(event));
+      }}
+      onPointerMove={(event) => event.currentTarget.hasPointerCapture(event.pointerId) && pen.move(partOf(event))}
+      onLostPointerCapture={pen.end}
+    />
+  );
+}
+
+const clampPart = (part: number) => Math.min(1, Math.max(0, part));

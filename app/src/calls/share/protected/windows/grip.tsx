@@ -1,0 +1,75 @@
+import type { ComponentChildren } from 'preact';
+
+export type Corner = 'nw' | 'ne' | 'sw' | 'se';
+
+export const CORNERS: Readonly<Record<Corner, string>> = {
+  ...{ nw: 'top left', ne: 'top right', sw: 'bottom left', se: 'bottom right' },
+};
+
+/** How somebody moves a frame, or changes its size by a corner. */
+export type Moves = {
+  grab(corner: Corner | null, event: PointerEvent): void;
+  drag(event: PointerEvent): void;
+  release(): void;
+  /** By an arrow key. */
+  nudge(corner: Corner | null, dx: number, dy: number): void;
+};
+
+const STEP_PX = 10;
+const ARROWS: Readonly<Record<string, readonly [dx: number, dy: number]>> = {
+  ArrowLeft: [-STEP_PX, 0],
+  ArrowRight: [STEP_PX, 0],
+  ArrowUp: [0, -STEP_PX],
+  ArrowDown: [0, STEP_PX],
+};
+
+/** For what a pointer takes hold of. Its buttons are only pressed. */
+export const byPointer = (moves: Moves, corner: Corner | null) => ({
+  onPointerDown(event: PointerEvent): void {
+    if (event.button !== 0 || (event.target as Element).closest('button:not(.grip)')) return;
+    event.stopPropagation();
+    (event.currentTarget as Element).setPointerCapture(event.pointerId);
+    moves.grab(corner, event);
+  },
+  onPointerMove(event: PointerEvent): void {
+    if ((event.currentTarget as Element).hasPointerCapture(event.pointerId)) moves.drag(event);
+  },
+  /** Also when the system takes the pointer away. */
+  onLostPointerCapture(event: PointerEvent): void {
+    event.stopPropagation();
+    moves.release();
+  },
+});
+
+type GripProps = {
+  readonly class: string;
+  readonly moves: Moves;
+  /** Null for what only moves. */
+  readonly corner: Corner | null;
+  readonly name: string;
+  readonly title: string;
+  readonly children?: ComponentChildren;
+};
+
+export function Grip({ moves, corner, name, title, children, ...rest }: GripProps) {
+  function followArrows(event: KeyboardEvent): void {
+    const arrow = ARROWS[event.key];
+    if (!arrow) return;
+    event.preventDefault();
+    event.stopPropagation();
+    moves.nudge(corner, ...arrow);
+  }
+  return (
+    <button
+      class={`grip ${rest.class}`}
+      type="button"
+      data-corner={corner}
+      aria-label={name}
+      title={title}
+      onKeyDown={followArrows}
+      {...byPointer(moves, corner)}
+    >
+      {children}
+    </button>
+  );
+}
