@@ -20,7 +20,7 @@ const TURN_MS = 2000;
 
 const tile = (id: string, isSpeaking: boolean): CallTile => ({
   ...{ id, name: `Person ${id}`, isSelf: id === '0', isSpeaking, isMuted: !isSpeaking, isUnreached: false },
-  ...{ note: null, photo: null, cameras: [], hasCamera: false, portrait: null },
+  ...{ note: null, photo: null, check: null, cameras: [], hasCamera: false, portrait: null },
 });
 
 /** A call in which one speaks after the other, with everybody in sight. Gives what draws the next one, and how long that takes. */

@@ -171,7 +171,23 @@ const SCREENS: readonly Screen[] = [
       await people.ada.clicks('Room info');
     },
   ],
-  ['question', ({ ada }) => ada.clicks('Remove Jonas')],
+  ['participant details', ({ ada }) => ada.clicks('View details for Jonas')],
+  [
+    'comparing words',
+    async ({ ada, jonas }) => {
+      for (const name of ['Is this really them?', 'Start word check']) await ada.clicks(name);
+      for (const name of ['View details for Ada Winter', 'check requested', 'Accept word check'])
+        await jonas.clicks(name);
+      await ada.sees('Compare both sets of words');
+      for (const name of ['Close', 'Close participant details']) await jonas.clicks(name);
+    },
+  ],
+  [
+    'question',
+    async ({ ada }) => {
+      for (const name of ['Close', 'Close participant details', 'Remove Jonas']) await ada.clicks(name);
+    },
+  ],
   [
     'room name',
     async ({ ada }) => {
@@ -343,6 +359,21 @@ const SCREENS: readonly Screen[] = [
     async ({ ada }) => {
       await ada.clicks('Link Obrin contacts');
       await ada.sees('Request Kin, Kith and Ken tiers');
+    },
+  ],
+  [
+    'my card',
+    async (people) => {
+      await closes(people);
+      for (const name of ['Add a contact', 'Show my card']) await people.ada.clicks(name);
+      await people.ada.sees('My contact card link');
+    },
+  ],
+  [
+    'adding a contact',
+    async (people) => {
+      await closes(people);
+      for (const name of ['Add a contact', 'Paste a contact card or its link…']) await people.ada.clicks(name);
     },
   ],
   [

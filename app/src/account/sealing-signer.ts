@@ -13,7 +13,7 @@ export type SealingSignerNeeds = {
 export function sealingSigner(
   pubkey: string,
   { clock, account, reconnect }: SealingSignerNeeds,
-): Pick<CapturedAccountSigner, 'pubkey' | 'encrypt' | 'signEvent'> {
+): Pick<CapturedAccountSigner, 'pubkey' | 'encrypt' | 'decrypt' | 'signEvent'> {
   async function capture(): Promise<CapturedAccountSigner> {
     if (!account.current) await reconnect();
     const { current } = account;
@@ -29,6 +29,7 @@ export function sealingSigner(
   return {
     pubkey,
     encrypt: async (...asked) => (await capture()).encrypt(...asked),
+    decrypt: async (...asked) => (await capture()).decrypt(...asked),
     signEvent: async (...asked) => (await capture()).signEvent(...asked),
   };
 }

@@ -2,6 +2,7 @@ import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
 import { labelPeople } from '../conversation/log/person-label.ts';
 import type { OpenRoom } from '../open/open-room.ts';
+import type { CheckChip } from '../people/check-chip.tsx';
 import { type CallTile, callTiles, type SharedScreen, sharedScreens } from './call-tiles.ts';
 import type { OwnCall } from './own-call.ts';
 import { type CallPictures, createCallPictures, type SentPicture } from './received/call-pictures.ts';
@@ -22,12 +23,23 @@ export type PeoplePhotos = {
   onChange(listener: () => void): () => void;
 };
 
+/** Whether they are who they seem to be. */
+export type PeopleChecks = {
+  chipOf(participant: string): CheckChip | null;
+  onChange(listener: () => void): () => void;
+};
+
 export type CallPeopleNeeds = {
   readonly speaking: Speaking;
   readonly photos: PeoplePhotos;
+  readonly checks: PeopleChecks;
 };
 
-export function followCallPeople(room: OpenRoom, call: RoomCall, { speaking, photos }: CallPeopleNeeds): CallPeople {
+export function followCallPeople(
+  room: OpenRoom,
+  call: RoomCall,
+  { speaking, photos, checks }: CallPeopleNeeds,
+): CallPeople {
   const { session, page } = room;
   const changes = createListeners();
   let joined: { readonly own: OwnCall; readonly pictures: CallPictures } | null = null;
@@ -68,8 +80,8 @@ export function followCallPeople(room: OpenRoom, call: RoomCall, { speaking, pho
         : [],
     );
 
-  for (const end of [call.onChange(follow), speaking.onChange(changes.tell), photos.onChange(changes.tell)])
-    room.onClose(end);
+  room.onClose(call.onChange(follow));
+  for (const { onChange } of [speaking, photos, checks]) room.onClose(onChange(changes.tell));
   room.onClose(() => joined?.pictures.close());
   follow();
 
@@ -83,7 +95,7 @@ export function followCallPeople(room: OpenRoom, call: RoomCall, { speaking, pho
       if (!joined || !callId) return [];
       return callTiles({
         ...{ callId, ...shown(), hasRelay: call.hasRelay, stateOf: joined.own.mesh.stateOf },
-        ...{ isSpeaking: speaking.has, photoOf: photos.of },
+        ...{ isSpeaking: speaking.has, photoOf: photos.of, checkOf: checks.chipOf },
       });
     },
     screens: () => sharedScreens({ ...shown(), share: call.share }),

@@ -26,7 +26,13 @@ const labels = (participant: string) => participant;
 
 test('everybody on the call has a tile, with the pictures that are on, and oneself comes last', () => {
   const tiles = callTiles({
-    ...{ callId: CALL, labels, hasRelay: false, photoOf: (participant) => (participant === 'Cid' ? GREY_DOT : null) },
+    ...{
+      callId: CALL,
+      labels,
+      hasRelay: false,
+      checkOf: () => null,
+      photoOf: (participant) => (participant === 'Cid' ? GREY_DOT : null),
+    },
     participants: [
       person('Ann'),
       person('Ben', ['mic']),

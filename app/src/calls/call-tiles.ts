@@ -2,6 +2,7 @@ import type { RouteState } from '../../../lib/calls/mesh/call-route.ts';
 import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
 import type { Participant } from '../../../lib/session/people-view.ts';
 import type { PersonLabel } from '../conversation/log/person-label.ts';
+import type { CheckChip } from '../people/check-chip.tsx';
 import type { CallPicture } from './received/call-pictures.ts';
 import type { OwnShare } from './share/own-share.ts';
 import type { StageNow } from './stage/stage-model.ts';
@@ -15,6 +16,8 @@ export type CallTile = StageNow['people'][number] & {
   /** There is no direct way to this person. */
   readonly isUnreached: boolean;
   readonly photo: StillImage | null;
+  /** What the others should know of their key. */
+  readonly check: CheckChip | null;
   readonly cameras: readonly CallPicture[];
 };
 
@@ -35,6 +38,7 @@ export type CallTilesNeeds = {
   readonly pictures: readonly CallPicture[];
   isSpeaking(participant: string): boolean;
   photoOf(participant: string): StillImage | null;
+  checkOf(participant: string): CheckChip | null;
   stateOf(device: string): RouteState | null;
   /** Relays can carry the call where there is no direct way. */
   readonly hasRelay: boolean;
@@ -80,6 +84,7 @@ export function callTiles(needs: CallTilesNeeds): readonly CallTile[] {
       const isSpeaking = needs.isSpeaking(participant);
       const cameras = pictures.filter((each) => each.participant === participant && each.role === 'camera');
       const [camera] = cameras;
+      const check = needs.checkOf(participant);
       const aspect = camera && cameras.length === 1 ? aspectOf(camera) : 1;
       return {
         id: participant,
@@ -90,6 +95,7 @@ export function callTiles(needs: CallTilesNeeds): readonly CallTile[] {
         note: way === 'relaying' && !hasRelay ? 'no relay server, still trying…' : NOTES[way],
         isUnreached: way === 'relaying' || way === 'resting',
         photo: needs.photoOf(participant),
+        check: check?.isQuiet ? null : check,
         hasCamera: cameras.length > 0,
         portrait: aspect < 1 ? aspect : null,
       };

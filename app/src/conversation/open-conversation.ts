@@ -15,7 +15,7 @@ import type { Renew } from './outbox/pending-message.ts';
 import { createEditPending } from './send/edit-pending.ts';
 import { createMessageActions, type MessageActions } from './send/message-actions.ts';
 import type { MessageDraft } from './send/message-draft.ts';
-import { createMessageQueue } from './send/queue-message.ts';
+import { createMessageQueue, type QueueMessage } from './send/queue-message.ts';
 import { messageRenewer } from './send/renew-message.ts';
 import { createSendFlow } from './send/send-message.ts';
 
@@ -58,6 +58,8 @@ export type OpenConversation = Pick<
   | 'showPerson'
   | 'say'
 > & {
+  /** Hands a prepared message to the outbox. */
+  readonly queueMessage: QueueMessage;
   /** What the Send button does. */
   submit(): Promise<void>;
   /** Puts an unsent message back into the message box. */
@@ -75,6 +77,7 @@ export function openConversation(needs: OpenConversationNeeds): OpenConversation
   const writing = { conversation, draft, queueMessage, say };
   return {
     ...{ conversation, outbox, delivery, notes, news, place, draftStore, files, receive, showPerson, say, renew },
+    queueMessage,
     submit: createSendFlow({ ...writing, files, sendDelay: needs.sendDelay }),
     editPending: createEditPending({ conversation, draft, outbox, waiting, confirm, say }),
     actions: conversation.log.readOnly ? null : createMessageActions({ ...writing, confirm }),

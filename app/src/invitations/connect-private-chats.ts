@@ -2,6 +2,7 @@ import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { conversationRelays } from '../../../lib/nostr/inbox-relays.ts';
 import type { Person } from '../account/person.ts';
 import { sealingSigner } from '../account/sealing-signer.ts';
+import type { SignedInPerson } from '../account/while-signed-in.ts';
 import { createRoomFlow } from '../joining/create/create-room.ts';
 import type { Page } from '../open/page.ts';
 import type { PageInbox } from '../people/inbox/connect-inbox.ts';
@@ -24,10 +25,9 @@ export type PrivateChatNeeds = {
   nameOf(pubkey: string): string | null;
 };
 
-/** The private chats of whoever acts here. Null for a visitor: only an account can be written to. */
-export function connectPrivateChats(person: Person, page: Page, needs: PrivateChatNeeds): PrivateChats | null {
+/** Only an account can be written to. */
+export function connectPrivateChats(person: SignedInPerson, page: Page, needs: PrivateChatNeeds): PrivateChats {
   const { pubkey: me, records, account, reconnect } = person;
-  if (me === null) return null;
   const { clock, random, relays, largeRecords, window, linkBase } = page;
   const { directory, isPublicRelay } = needs.inbox;
   const now = () => nowSeconds(clock);
@@ -52,13 +52,13 @@ export function connectPrivateChats(person: Person, page: Page, needs: PrivateCh
     savedRooms: () => listRoomRecords(records),
     listedRooms: needs.listedRooms,
     isForgotten: (roomId) => isForgottenByAccount(records, me, roomId),
-    async createRoom(peer) {
+    async createRoom(peer, called) {
       const [theirs = [], mine = []] = await inboxesOf(peer, me);
       const chat = {
         policy: privateChatPolicy(me, peer),
         relays: conversationRelays({ theirs, mine, fallback: defaults() }),
       };
-      const name = needs.nameOf(peer) ?? 'Private chat';
+      const name = needs.nameOf(peer) ?? called ?? 'Private chat';
       const { access, link } = await createRoom({ name, asks: false, lifetime: null, chat }, person.signal);
       return {
         ...{ roomId: access.roomId, link },

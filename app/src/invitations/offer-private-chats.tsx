@@ -12,32 +12,39 @@ import { dayOf } from '../rooms/list/room-list-model.ts';
 import { ChatInvitationsList, type ShownInvitation } from './invitations-list.tsx';
 import type { PrivateChat, PrivateChats } from './private-chats.ts';
 
+/** What is done in the room on screen. */
+export type InShownRoom = {
+  joinCall(choices: JoinChoices): void;
+  /** Has the person and somebody else read words to each other. */
+  compareWords(participant: string, name: string): void;
+};
+
 export type ChatOfferNeeds = {
   readonly offers: PeopleOffers;
   readonly chats: PrivateChats;
   readonly ways: Pick<WaysIn, 'open'>;
   showChats(): void;
-  /** Goes on the call of the room on screen with these devices. */
-  joinCall(choices: JoinChoices): void;
+  readonly inShownRoom: InShownRoom;
   /** Null for strangers: they do not choose what stands here. */
   looksOf(pubkey: string): { readonly name: string | null; readonly picture: PersonPicture | null } | null;
   block(pubkey: string): Promise<void>;
 };
 
 const NOT_OPEN = 'The private chat did not open. Try again.';
+const STILL_OPENING = 'The private chat is still opening. Try Check words together again in a moment.';
 /** A signer may have to be asked. */
 const LONGEST_ENTRY_MS = 15_000;
 
 /** What private chats add to somebody in People. */
 export function offerPrivateChats(person: Person, page: Page, needs: ChatOfferNeeds): void {
-  const { offers, chats, ways, showChats, joinCall, looksOf, block } = needs;
+  const { offers, chats, ways, showChats, inShownRoom, looksOf, block } = needs;
   const { records } = person;
   const { clock, stage } = page;
 
   function show({ roomId, link, sentAt, isSaved }: PrivateChat, name: string): void {
     if (!isSaved) rememberRoom(records, { roomId, link, name, openedAt: sentAt, startsAt: sentAt });
     showChats();
-    ways.open(link, name);
+    ways.open(link, name, true);
   }
 
   /** Resolves when the person is in the room, and gives false when they are not for a while. */
@@ -55,7 +62,7 @@ export function offerPrivateChats(person: Person, page: Page, needs: ChatOfferNe
   }
 
   async function open({ pubkey, name }: ChosenPerson): Promise<PrivateChat> {
-    const chat = await chats.start(pubkey);
+    const chat = await chats.start(pubkey, name);
     show(chat, name);
     return chat;
   }
@@ -97,7 +104,14 @@ export function offerPrivateChats(person: Person, page: Page, needs: ChatOfferNe
       outcome(async () => {
         const { roomId } = await open(who);
         if (!(await entered(roomId))) return NOT_OPEN;
-        joinCall({ mic: true, camera: video, relayOnly: false });
+        inShownRoom.joinCall({ mic: true, camera: video, relayOnly: false });
+        return null;
+      }),
+    checkWords: (who) =>
+      outcome(async () => {
+        const { roomId } = await open(who);
+        if (!(await entered(roomId))) return STILL_OPENING;
+        inShownRoom.compareWords(who.pubkey, who.name);
         return null;
       }),
     invitations: () => (

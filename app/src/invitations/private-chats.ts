@@ -27,12 +27,17 @@ export interface PrivateChats {
   with(peer: string): PrivateChat | null;
   /** All that stand in the list of rooms, by the other person. */
   people(): readonly (readonly [peer: string, chat: PrivateChat])[];
+  /** Whether the person knows of it, whatever they have made of it. */
+  knows(roomId: string): boolean;
   /** What others have sent, and the person has not answered. */
   readonly invitations: readonly ChatInvitation[];
   /** Some of their own have not reached any relay. */
   readonly isSending: boolean;
-  /** Gives the chat that there is, or makes one and invites the other. Rejects with the sentence to show. */
-  start(peer: string): Promise<PrivateChat>;
+  /**
+   * Gives the chat that there is, or makes one and invites the other. It is called like them: `name` counts where this person knows no
+   * better. Rejects with the sentence to show.
+   */
+  start(peer: string, name?: string): Promise<PrivateChat>;
   decline(roomId: string): Promise<void>;
   /** An invitation out of a sealed message. Gives whether it is settled: it need not be offered again. */
   keep(rumor: Rumor): Promise<boolean>;
@@ -56,7 +61,7 @@ export type PrivateChatsNeeds = {
   /** Whether somebody is more than a stranger. */
   isKnown(pubkey: string): boolean;
   /** Makes a room for two, from which nothing is left when its invitation cannot be sealed. */
-  createRoom(peer: string): Promise<NewChatRoom>;
+  createRoom(peer: string, name?: string): Promise<NewChatRoom>;
   /** A copy for each of the two. */
   seal(rumor: Rumor, peer: string): Promise<{ readonly theirs: NostrEvent; readonly mine: NostrEvent }>;
   /** Rejects when none of that person's relays takes it. */
@@ -187,8 +192,8 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
   };
   const isSending = () => [...kept.all.values()].some(({ unsent }) => unsent.theirs || unsent.mine);
 
-  async function make(peer: string): Promise<PrivateChat> {
-    const room = await createRoom(peer);
+  async function make(peer: string, name?: string): Promise<PrivateChat> {
+    const room = await createRoom(peer, name);
     const { roomId, link } = room;
     const sentAt = now();
     try {
@@ -221,6 +226,8 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
         return chat?.isSaved ? [[peer, chat] as const] : [];
       });
     },
+    knows: (roomId) =>
+      recordOf(roomId) !== undefined || isForgotten(roomId) || savedRooms().some((room) => room.roomId === roomId),
     get invitations() {
       const all = chatsIn(listedRooms());
       return invitations().filter((invitation) =>
@@ -230,7 +237,7 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
     get isSending() {
       return isSending();
     },
-    async start(peer) {
+    async start(peer, name) {
       if (isStarting) throw new Error(STARTING);
       isStarting = true;
       try {
@@ -238,9 +245,9 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
         const chat = chatIn(savedRooms(), peer);
         // the other one only learns by another invitation that this person reads there no more
         const hasLeft = chat?.isForgotten && recordOf(chat.roomId)?.usedAt.has(account);
-        if (!chat) return await make(peer);
+        if (!chat) return await make(peer, name);
         if (hasLeft) {
-          await make(peer);
+          await make(peer, name);
           // they may have invited this person meanwhile
           return chatIn(savedRooms(), peer) as PrivateChat;
         }

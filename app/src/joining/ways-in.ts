@@ -26,8 +26,8 @@ import { createLookupRelays } from './link/lookup-relays.ts';
 
 /** All ways by which a room comes on screen. */
 export interface WaysIn {
-  /** By a link, as it was sent or kept. */
-  open(link: string, title?: string): void;
+  /** By a link, as it was sent or kept. `isWanted`: the person has said already that they want to go in. */
+  open(link: string, title?: string, isWanted?: boolean): void;
   /** One of the rooms that this device remembers. */
   openSaved(roomId: string): void;
   /** Opens the link of a room that did not open once more. */
@@ -90,7 +90,7 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin, b
   const createRoom = createRoomFlow({ store, clock, relays, base: linkBase });
 
   return {
-    open: (link, title = roomTitle({})) => void open(link, title),
+    open: (link, title = roomTitle({}), isWanted = false) => void open(link, title, isWanted),
     openSaved(roomId) {
       const room = loadSavedRoom(store, roomId);
       if (room) void open(room.link, roomTitle(room));

@@ -2,6 +2,7 @@ import { NEEDS_NOSTR } from '../account/network/account-network.ts';
 import type { Person } from '../account/person.ts';
 import { hidesAddress } from '../calls/connections/hidden-address.ts';
 import type { JoinChoices } from '../calls/join-choices.ts';
+import type { InShownRoom } from '../invitations/offer-private-chats.tsx';
 import { createNewRoomSheet } from '../joining/create/new-room-sheet.tsx';
 import { lifetimeSeconds, willSelfDestruct } from '../joining/create/room-lifetime.ts';
 import { createDoor } from '../joining/door/show-door.ts';
@@ -13,6 +14,8 @@ import { unavailableMeetingCodeService } from '../meeting-codes/code-service.ts'
 import { openJoinCodeSheet } from '../meeting-codes/join-code-sheet.tsx';
 import { openRoom } from '../open/open-room.ts';
 import type { RoomContext } from '../open/room-context.ts';
+import { createCardLinks } from '../people/cards/card-links.ts';
+import type { KnownPeople } from '../people/known-people.ts';
 import { drawNewMenu } from '../shell/new-menu.tsx';
 import { setUpUpdateNotice } from '../shell/update-notice.tsx';
 import { createPage, type PageNeeds } from './create-page.ts';
@@ -41,7 +44,9 @@ const ROOM_NOT_SHOWN =
  * (`person-parts.ts`) and that of an open room (`room-parts.ts`). Here stands only who hears of whom.
  */
 export function createChatPage(needs: ChatPageNeeds) {
-  const page = part('connections and archive', () => createPage(needs));
+  let known: KnownPeople | null = null;
+  const isVerifiedBox = (url: string) => known?.current?.boxes.isVerifiedBox(url) === true;
+  const page = part('connections and archive', () => createPage({ ...needs, isVerifiedBox }));
   const { stage, network, clock, window, linkBase, dialogs, showStatus } = page;
   let commands: RoomCommands | null = null;
   const invite = () => commands?.invite();
@@ -54,18 +59,22 @@ export function createChatPage(needs: ChatPageNeeds) {
     keepInvitation: async (rumor) => (await here.chats?.keep(rumor)) ?? false,
   });
   const { people, composer, showDestination } = parts;
+  known = parts.known;
   // a draft that is not kept would end with the page
   window.addEventListener('beforeunload', (event) => composer.mayLoseDrafts && event.preventDefault());
   const { quendleDesktop: desktop } = window;
   const mayLoseWork = () => composer.mayLoseDrafts;
   if (desktop) setUpUpdateNotice({ element: byId('updateNotice'), desktop, mayLoseWork });
   const showChats = () => showDestination('chats');
-  const joinCall = (choices: JoinChoices) => commands?.joinCall(choices);
-  const { deliver, inbox, known, offers, pictures, conversation } = parts;
+  const inShownRoom: InShownRoom = {
+    joinCall: (choices) => commands?.joinCall(choices),
+    compareWords: (participant, name) => commands?.compareWords(participant, name),
+  };
+  const { deliver, inbox, offers, pictures, conversation } = parts;
   const partsOf = (person: Person) =>
     personParts(person, page, {
-      ...{ ...needs, deliver, inbox, known, offers, pictures, composer, conversation },
-      ...{ showChats, joinCall },
+      ...{ ...needs, deliver, inbox, offers, pictures, composer, conversation },
+      ...{ known: parts.known, showChats, inShownRoom },
     });
   let here = partsOf(people.current);
 
@@ -104,8 +113,9 @@ export function createChatPage(needs: ChatPageNeeds) {
     if (isOwn) here.ways.open(link);
     return isOwn;
   }
+  const openCard = createCardLinks(page, parts.known);
   const address = takePageAddress(window, needs.tab, stage, {
-    open: (link, title) => here.ways.open(link, title),
+    open: (link, title) => openCard(link) || here.ways.open(link, title),
     openSaved: (roomId) => here.ways.openSaved(roomId),
     openCode(opened) {
       const service = unavailableMeetingCodeService;

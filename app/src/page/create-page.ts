@@ -46,7 +46,7 @@ const NOT_ARCHIVED =
 const WRONG_CLOCK = 'This computer’s clock seems to be wrong. Until it is right, others may not see you here.';
 
 /** Opens what the window has for as long as it is open. */
-export function createPage(needs: PageNeeds): Page {
+export function createPage(needs: PageNeeds & { isVerifiedBox(url: string): boolean }): Page {
   const { storage, clock, window, showStatus } = needs;
   const { defaultRelays, profileRelays, inboxRelays, searchRelay, fileServers, stunServers, linkBase } = needs;
   const { document } = window;
@@ -56,7 +56,7 @@ export function createPage(needs: PageNeeds): Page {
   const network = createAccountNetwork({ store, load: (...request) => window.fetch(...request) });
   const stage = createRoomStage();
   const relays = new RelayConnections(store, defaultRelays, {
-    ...{ clock, random, isVisible, network },
+    ...{ clock, random, isVisible, network, isVerifiedBox: needs.isVerifiedBox },
     shownRoom: () => stage.shown?.access?.roomId ?? null,
     clockDoubted: (isWrong) => showStatus({ kind: 'problem', text: isWrong ? WRONG_CLOCK : '', lasts: 'clock' }),
     openSocket: (url) => new WebSocket(url),

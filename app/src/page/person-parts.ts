@@ -1,14 +1,13 @@
-import { createLife } from '../../../lib/flow/life.ts';
 import type { Person } from '../account/person.ts';
+import { whileSignedIn } from '../account/while-signed-in.ts';
 import { whoAsks } from '../account/who-goes-in.ts';
-import type { JoinChoices } from '../calls/join-choices.ts';
 import type { Composer } from '../conversation/composer/composer.ts';
 import type { ConversationScreen } from '../conversation/conversation-screen.ts';
 import { isReadingLatest } from '../conversation/log/read-marks.ts';
 import { keepDeletingFiles } from '../files/deleting/delete-files.ts';
 import { createUploadHolds, type UploadHolds } from '../files/group-storage/upload-holds.ts';
 import { connectPrivateChats } from '../invitations/connect-private-chats.ts';
-import { offerPrivateChats } from '../invitations/offer-private-chats.tsx';
+import { type InShownRoom, offerPrivateChats } from '../invitations/offer-private-chats.tsx';
 import type { PrivateChats } from '../invitations/private-chats.ts';
 import { createAskToJoin } from '../joining/asking/ask-to-join.ts';
 import { createWaysIn, type WaysIn } from '../joining/ways-in.ts';
@@ -16,6 +15,7 @@ import type { Deliver } from '../notifications/deliver.ts';
 import { createNotices, type Notices, type RoomNews } from '../notifications/notices.ts';
 import { createPersonNotifications, type PersonNotifications } from '../notifications/room-notifications.ts';
 import type { Page } from '../open/page.ts';
+import { offerContactCards } from '../people/cards/offer-cards.ts';
 import type { PageInbox } from '../people/inbox/connect-inbox.ts';
 import type { KnownPeople } from '../people/known-people.ts';
 import type { PeopleOffers } from '../people/pane/host.ts';
@@ -52,8 +52,7 @@ export type PersonPartsNeeds = {
   readonly known: KnownPeople;
   readonly offers: PeopleOffers;
   readonly pictures: Pick<PeoplePictures, 'at'>;
-  /** Goes on the call of the room on screen. */
-  joinCall(choices: JoinChoices): void;
+  readonly inShownRoom: InShownRoom;
   /** Whatever else is on screen gives way to the rooms. */
   showChats(): void;
   readonly composer: Pick<Composer, 'forgetRoom'>;
@@ -62,7 +61,8 @@ export type PersonPartsNeeds = {
 
 /** Everything that somebody has as long as they act at this window. A new subject adds a line. */
 export function personParts(person: Person, page: Page, needs: PersonPartsNeeds): PersonParts {
-  const { unreadChanged, showChats, deliver, composer, conversation, inbox, known, offers, pictures, joinCall } = needs;
+  const { unreadChanged, showChats, deliver, composer, conversation } = needs;
+  const { inbox, known, offers, pictures, inShownRoom } = needs;
   const { stage, clock, relays, attendance } = page;
   addKeptRelays(person.records, relays.choices);
   const holds = createUploadHolds();
@@ -118,35 +118,27 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
     }),
   );
   const photos = createParticipantPhotos(person.records);
-  let chats: PrivateChats | null = null;
-  let writer: Person | null = null;
-  /** Somebody may sign in as another account, and stay the same person here. */
-  function openChats(): void {
-    if (writer?.pubkey === person.pubkey) return;
-    void writer?.close();
-    writer = { ...person, ...createLife() };
-    chats = connectPrivateChats(writer, page, {
+  const account = whileSignedIn(person, (signedIn) => {
+    offerContactCards(signedIn, page, { known, offers });
+    const chats = connectPrivateChats(signedIn, page, {
       ...{ inbox, listedRooms: () => list.rooms },
       ...{ isBlocked: known.isBlocked, nameOf: known.nameOf },
       isKnown: (pubkey) => inbox.current?.isKnown(pubkey) ?? false,
     });
-    if (!chats) return;
-    offerPrivateChats(writer, page, {
-      ...{ chats, ways, offers, showChats, joinCall },
+    offerPrivateChats(signedIn, page, {
+      ...{ chats, ways, offers, showChats, inShownRoom },
       looksOf(pubkey) {
         const address = known.isContact(pubkey) && known.current?.profiles.of(pubkey)?.picture;
         return { name: known.nameOf(pubkey), picture: address ? pictures.at(address) : null };
       },
       block: async (pubkey) => known.current?.blocks.block(pubkey),
     });
-  }
-  openChats();
-  person.onClose(person.account.onChange(openChats));
-  person.onClose(() => writer?.close());
+    return { chats };
+  });
   return {
     ...{ person, ways, list, holds, notices, notifications, photos },
     get chats() {
-      return chats;
+      return account.current?.chats ?? null;
     },
   };
 }

@@ -7,6 +7,9 @@ import { openCallScreen } from '../calls/open-call-screen.ts';
 
 import { showRing } from '../calls/ring/show-ring.ts';
 import { createRoomCall } from '../calls/room-call.ts';
+import type { Writer } from '../conversation/log/message-row.tsx';
+import { takeInvitationsInRoom } from '../invitations/invitations-in-room.ts';
+import { privateMessages } from '../invitations/message-privately.ts';
 import { noteChatUse } from '../invitations/note-chat-use.ts';
 import { openInviteDialog } from '../joining/invite/invite-dialog.tsx';
 import { answerGuests } from '../joining/letting-in/answer-guests.ts';
@@ -22,6 +25,7 @@ import type { OpenRoom } from '../open/open-room.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import { roomBar } from '../room/bar/room-bar.tsx';
+import { followKeyChecks, type KeyChecks } from '../room/checks/key-checks.ts';
 import { showQuestions } from '../room/control/agent-questions-view.tsx';
 import { followRoomControl } from '../room/control/room-control.ts';
 import { stopOwnMedia } from '../room/control/stop-own-media.ts';
@@ -35,6 +39,7 @@ import { scheduleRoomEnd } from '../room/endings/end-timer.ts';
 import { showRoomFuse } from '../room/endings/room-fuse.tsx';
 import { reseedRoomArchive } from '../room/facts/reseed-room-archive.ts';
 import { followRoomFacts, type RoomFacts } from '../room/facts/room-facts.ts';
+import { openParticipantCard } from '../room/people/participant-card.tsx';
 import { createRoomPhotos } from '../room/people/room-photos.ts';
 import { shareOwnProfile } from '../room/people/share-own-profile.ts';
 import { openShareProfile } from '../room/people/share-profile-sheet.tsx';
@@ -47,6 +52,7 @@ import type { PersonParts } from './person-parts.ts';
 export type RoomCommands = {
   call(): void;
   joinCall(choices: JoinChoices): void;
+  readonly compareWords: KeyChecks['compare'];
   readonly callLabel: RoomMenuState['call'];
   search(): void;
   invite(): void;
@@ -61,7 +67,17 @@ export type RoomCommands = {
 
 export type RoomPartsNeeds = Pick<
   PageParts,
-  'people' | 'known' | 'composer' | 'conversation' | 'search' | 'files' | 'windowCall' | 'publicRelays' | 'openRelays'
+  | 'people'
+  | 'known'
+  | 'offers'
+  | 'inbox'
+  | 'composer'
+  | 'conversation'
+  | 'search'
+  | 'files'
+  | 'windowCall'
+  | 'publicRelays'
+  | 'openRelays'
 > &
   Pick<PersonParts, 'chats' | 'list' | 'holds' | 'notices' | 'notifications' | 'photos'> &
   Pick<WaysIn, 'replaceKey'> & {
@@ -78,7 +94,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const { person, page, access, session } = room;
   const { records } = person;
   const { stage, clock, lock } = page;
-  const { composer } = needs;
+  const { composer, known, offers } = needs;
 
   const ending = access && endingOf({ ...access, startsAt: loadSavedRoom(records, access.roomId)?.startsAt });
   if (ending) scheduleRoomEnd(room, ending);
@@ -94,7 +110,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const control = followRoomControl(room);
   const conversations = followConversations(room, {
     ...{ files, composer, photos, keeper: control.keeper, hosts: control.hosts, news: roomNews(room) },
-    volumesFor: (participant) => call.volumesFor(participant),
+    showPerson: (writer) => showPerson(writer),
     show: (open, shown) => needs.conversation.show(open, shown, ending?.destruct ? ending.endsAt : undefined),
     noteReading: (shown, onRead) => needs.list.reads(room, shown, onRead),
     viewport: byId('chatViewport'),
@@ -106,15 +122,26 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   followLink(room);
   reseedRoomArchive(room);
   answerGuests(room, {
-    ...{ element: byId('knocks'), approved, retired: links.retired, blocked: needs.known.inRooms },
+    ...{ element: byId('knocks'), approved, retired: links.retired, blocked: known.inRooms },
     knocked: (name) => needs.notices.knocked({ roomId: session.roomId, title: room.title }, name),
   });
 
   const call = createRoomCall(room, needs.windowCall, needs.publicRelays, needs.callChoices);
+  const checks = followKeyChecks(room, known);
+  const chats = person.pubkey === session.participant ? needs.chats : null;
+  takeInvitationsInRoom(room, { chats, list: needs.list, note: conversations.note });
+  const messagePrivately = privateMessages(room, {
+    ...{ chats, offers, directory: needs.inbox.directory },
+    ...{ invite: conversations.invite, isBlocked: known.isBlocked },
+  });
+  const cardOf = (participant: string) => known.current?.cards.find(participant) ?? null;
+  const { volumesFor } = call;
+  const showPerson = (person: Writer) =>
+    openParticipantCard(room, { photos, volumesFor, checks, cardOf, messagePrivately }, person);
   const callViews = createRef<HTMLDivElement>();
   openCallScreen(room, call, {
     ...{ pane: byId('callPane'), dock: byId('callDock'), views: callViews },
-    ...{ speaking: call.speaking, photos, composer },
+    ...{ speaking: call.speaking, photos, checks, composer },
   });
   const questions = control.read({ readers, note: conversations.note, silence: () => stopOwnMedia(call) });
   showQuestions(room, byId('approvals'), questions, control);
@@ -124,7 +151,8 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const leave = () => void leaveRoom(room, () => needs.list.tidyUp(session.roomId, endRoom?.endNow));
   const details = createRoomDetails(room, {
     leave,
-    ...{ replaceKey: needs.replaceKey, openAccount: needs.openAccount, invite: needs.invite, files, photos },
+    ...{ replaceKey: needs.replaceKey, openAccount: needs.openAccount, invite: needs.invite },
+    ...{ files, photos, checks, showPerson },
     shareProfile: () => void openShareProfile(room, needs.people),
     ending: endRoom,
     ...{ appearance, call, control, conversations, openRelays: () => needs.openRelays() },
@@ -137,6 +165,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     shareRelays,
     call: call.press,
     joinCall: call.join,
+    compareWords: checks.compare,
     get callLabel() {
       return CALL_BUTTONS[call.action].text;
     },

@@ -8,6 +8,7 @@ import { createKeptMap, type KeptMap } from '../records/kept-map.ts';
 import type { Reader } from '../records/records.ts';
 import { createSignerContacts, type SignerContacts } from '../signer-contacts/signer-contacts.ts';
 import { type BlockedPeople, createBlockedPeople, type RoomBlocks, readBlock } from './blocks.ts';
+import { type BoxChecker, createBoxChecker, readBoxCheck } from './boxes/checker.ts';
 import { type ContactBook, createContactBook, readContact } from './contact-book.ts';
 import { createFollowList, type FollowList } from './follow-list.ts';
 import { inboxSigner } from './inbox/inbox-signer.ts';
@@ -24,6 +25,8 @@ export type AccountPeople = {
   readonly verified: VerifiedPeople;
   /** Who has handed over a card. */
   readonly cards: ContactBook;
+  /** The machines that stand on their cards. */
+  readonly boxes: BoxChecker;
   /** Whom the account's signer application knows. */
   readonly signerContacts: SignerContacts;
   /** Whom the account follows in public. */
@@ -72,7 +75,10 @@ export function followKnownPeople(
 
   function open(pubkey: string): Here {
     const life = createLife();
-    const people = openAccountPeople(life, page, { account, settings, pubkey, onChange: changed.tell });
+    const people = openAccountPeople(life, page, {
+      ...{ account, settings, pubkey, onChange: changed.tell },
+      isBlocked: isBlockedForSure,
+    });
     const opened: Here = { people, life, isOpen: false };
     for (const { onChange } of [people.blocks, people.signerContacts]) life.onClose(onChange(blocksChanged.tell));
     life.onClose(people.profiles.onChange(profilesChanged.tell));
@@ -139,13 +145,14 @@ export function followKnownPeople(
 type AccountPeopleNeeds = Pick<ActingPerson, 'account'> & {
   readonly settings: LookupSettings;
   readonly pubkey: string;
+  isBlocked(pubkey: string): boolean;
   onChange(): void;
 };
 
 function openAccountPeople(
   life: Life,
   page: Page,
-  { account, settings, pubkey, onChange }: AccountPeopleNeeds,
+  { account, settings, pubkey, isBlocked, onChange }: AccountPeopleNeeds,
 ): AccountPeople {
   const { clock, lock, network, relays, largeRecords, profileRelays } = page;
 
@@ -159,6 +166,13 @@ function openAccountPeople(
     keptMap('verified', readVerified),
     keptMap('cards', readContact),
   ];
+  const book = createContactBook(cards, clock);
+  const boxes = createBoxChecker(life, {
+    ...{ book, clock, isBlocked, kept: keptMap('boxes', readBoxCheck) },
+    mayAsk: () => network.nostr,
+    openPool: () => relays.pool('boxes'),
+  });
+  life.onClose(network.listen(boxes.restart));
   const signerContacts = createSignerContacts(life, {
     ...{ account: pubkey, clock, lock, records: largeRecords.of(pubkey, 'signer-contacts') },
     async decrypt(author, payload) {
@@ -197,7 +211,7 @@ function openAccountPeople(
     ...{ account: pubkey, signerContacts, follows, profiles },
     blocks: createBlockedPeople(pubkey, blocks, clock),
     verified: createVerifiedPeople(verified, clock),
-    cards: createContactBook(cards, clock),
+    ...{ cards: book, boxes },
     opened: Promise.all([blocks.opened, verified.opened, cards.opened, signerContacts.opened, follows.ready]).then(
       () => {},
     ),

@@ -3,7 +3,7 @@ import { signContactCard } from '../../../lib/contact-cards/contact-card.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { signEvent } from '../../../lib/nostr/event.ts';
-import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
+import { createLargeRecordStore, type LargeRecords } from '../../../lib/storage/large-records.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createKeptMap } from '../records/kept-map.ts';
 import type { Reader } from '../records/records.ts';
@@ -100,4 +100,22 @@ test('the newest card of a contact counts', async () => {
   expect(book.list.map(({ pubkey, name }) => [pubkey, name])).toEqual([[BEN, 'Benny']]);
   await book.forget(BEN);
   expect(book.find(BEN)).toBeNull();
+});
+
+test('whoever is blocked while the others are still being read stays blocked', async () => {
+  const reads: ((records: ReadonlyMap<string, string>) => void)[] = [];
+  const kept = createKeptMap({
+    records: {
+      all: () => new Promise((resolve) => reads.push(resolve)),
+      write: async () => {},
+    } as unknown as LargeRecords,
+    read: readBlock,
+    channel: { postMessage() {}, addEventListener() {} },
+  });
+  await kept.set(BEN, { blockedAt: 1 });
+  reads[0]?.(new Map());
+  await expect.poll(() => reads.length).toBe(2);
+  reads[1]?.(new Map([[BEN, '{"blockedAt":1}']]));
+  await kept.opened;
+  expect([...kept.all.keys()]).toEqual([BEN]);
 });

@@ -3,7 +3,7 @@ import { receiptIdHash } from '../../../lib/chat/delivery-receipt.ts';
 import { GREY_DOT } from '../../../lib/chat/logo-image-fixture.ts';
 import { toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
-import { signEvent } from '../../../lib/nostr/event.ts';
+import { signEvent, type UnsignedEvent } from '../../../lib/nostr/event.ts';
 import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
@@ -27,6 +27,7 @@ import { recordUpload } from '../files/upload-records.ts';
 import { setAsks } from '../joining/letting-in/knock-setting.ts';
 import { setMute } from '../notifications/mutes.ts';
 import { setNotificationScope } from '../notifications/notification-levels.ts';
+import { writeMyCard } from '../people/cards/own-card.ts';
 import { createParticipantPhotos } from '../pictures/participant-photos.ts';
 import { createChannelChecks } from '../room/checks/channel-checks.ts';
 import { destructHeadsUp } from '../room/endings/heads-up.ts';
@@ -80,6 +81,8 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   volumes.set(person, 0.5);
   volumes.save(person);
   new BookmarkStore(store, person).queue({ roomId, room: null, secret: null, owner: null }, clock.nowMs());
+  const sign = async (unsigned: UnsignedEvent) => signEvent(unsigned, personSk);
+  await writeMyCard({ account: person, records: store, clock, linkBase: '', name: 'Ann', relays: [], sign });
   store.set(boardContextKey(person, 'board'), '{}');
   store.set(`quendle.nostr-people-inbox.v1.${person}`, '0');
 

@@ -31,9 +31,13 @@ export function createKeptMap<Value>({
 }: KeptMapNeeds<Value>): KeptMap<Value> {
   const changes = createListeners('kept records');
   let all: ReadonlyMap<string, Value> = new Map();
+  let written = 0;
 
   async function load(): Promise<void> {
+    const before = written;
     const kept = await records.all();
+    // it may have been read before what this window has just written
+    if (written !== before) return load();
     all = new Map(
       [...kept].flatMap(([name, text]) => {
         const value = read(parseJson(text));
@@ -52,6 +56,7 @@ export function createKeptMap<Value>({
     },
     async set(name, value) {
       await records.write(new Map([[name, value === null ? null : JSON.stringify(write(value))]]));
+      written++;
       const next = new Map(all);
       if (value === null) next.delete(name);
       else next.set(name, value);

@@ -34,6 +34,8 @@ type OptionalFields = {
   joinedAs: string;
   /** The person has left it here. Nothing that is new there reaches them before they come back. */
   left: true;
+  /** Somebody else has put it in the list. Its relays are theirs, and hear nothing of this device before the person opens it. */
+  invited: true;
   connectedAt: number;
   readingPlace: ReadingPlace;
   name: string;
@@ -67,6 +69,7 @@ const OPTIONAL: { readonly [Field in keyof OptionalFields]: (value: unknown) => 
   joinedAt: (value) => (isFiniteNumber(value) ? value : null),
   joinedAs: (value) => (isHexKey(value) ? value : null),
   left: (value) => value === true || null,
+  invited: (value) => value === true || null,
   connectedAt: (value) => (isPositiveInteger(value) ? value : null),
   readingPlace: readPlace,
   name: sanitiseDisplayName,

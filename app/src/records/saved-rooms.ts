@@ -24,6 +24,7 @@ export type OpenedRoom = {
   readonly endsAt?: number | null;
   readonly destruct?: boolean;
   readonly startsAt?: number;
+  readonly invited?: true;
 };
 
 /** Throws on a link that cannot be opened again. */
@@ -53,6 +54,7 @@ export function rememberRoom(store: PersonStore, opened: OpenedRoom): SavedRoom 
     endsAt,
     destruct: opened.destruct || old?.destruct || undefined,
     startsAt: old?.startsAt ?? startsAt,
+    invited: opened.invited,
   };
   writeSavedRoom(store, room);
   endForgetting(store, roomId);

@@ -134,6 +134,8 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   },
   'quendle.rotated-room.v1.': { of: 'person', why: 'access by the hand of a room’s owner; for good, who that is' },
 
+  'quendle.rendezvous.v1': { of: 'person', why: 'the key that stands on their contact cards' },
+
   'quendle.room.': {
     of: 'person',
     room: true,

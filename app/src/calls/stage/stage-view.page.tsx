@@ -35,6 +35,7 @@ const tile = (id: string): CallTile => ({
     isUnreached: false,
     note: null,
     photo: null,
+    check: null,
   },
   ...{ cameras: [picture(id)], hasCamera: true, portrait: null },
 });

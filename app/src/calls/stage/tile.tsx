@@ -1,6 +1,7 @@
 import type { ComponentChildren, CSSProperties } from 'preact';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
+import { CheckChipButton } from '../../people/check-chip.tsx';
 import type { CallTile, SharedScreen } from '../call-tiles.ts';
 import type { CallPicture } from '../received/call-pictures.ts';
 import { fitAspect, type Rect } from './layout.ts';
@@ -52,6 +53,7 @@ export const Tile = ({ tile, place, isFeatured, isFloating, onPointerDown, child
           <span class="for-ears">muted</span>
         </>
       )}
+      {tile.check && <CheckChipButton {...tile.check} />}
     </h3>
     {children}
   </article>

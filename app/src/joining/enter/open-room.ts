@@ -44,6 +44,8 @@ export function createOpenFlow(needs: OpenNeeds) {
   const { stage, store, loadLink, pairThisDevice, join, wayBackIn } = needs;
   /** What remains to be done in rooms that were opened with such a link. */
   const pairings = new WeakMap<RoomContext, Pairing>();
+  /** Rooms whose people have said already that they want to go in. */
+  const wanted = new WeakSet<RoomContext>();
 
   function show(link: string, title: string): RoomContext {
     const room = createRoomContext(link, title);
@@ -79,19 +81,20 @@ export function createOpenFlow(needs: OpenNeeds) {
   async function enterOrAsk(room: RoomContext, access: RoomAccess): Promise<void> {
     const joinedAs = loadSavedRoom(store, access.roomId)?.joinedAs;
     const wayBack = joinedAs === undefined ? null : wayBackIn(access.roomId, joinedAs);
-    const how = wayBack ?? (access.asked ? { byNameAlone: false } : null);
+    const how = wayBack ?? (access.asked || wanted.has(room) ? { byNameAlone: false } : null);
     if (how) await join(room, how);
     else room.show((await needs.savedCopy(room, access)) ?? { at: 'door', problem: null });
   }
 
   return {
     /** Gives the room, unless it was open already. */
-    async open(address: string, title: string): Promise<RoomContext | null> {
+    async open(address: string, title: string, isWanted = false): Promise<RoomContext | null> {
       const { link: sent, pairing } = takePairing(address);
       const link = needs.knownLink(sent);
       if (!pairing && stage.bringBack(link)) return null;
       const room = show(link, title);
       if (pairing) pairings.set(room, pairing);
+      if (isWanted) wanted.add(room);
       await load(room);
       return room;
     },

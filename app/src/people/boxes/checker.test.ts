@@ -95,7 +95,7 @@ async function setUp() {
     },
   };
   const checker = createBoxChecker(createLife(), {
-    ...{ kept, book, clock, isBlocked: () => false },
+    ...{ kept, book, clock, isBlocked: () => false, mayAsk: () => true },
     openPool: () => relay.connect() as never,
   });
   const say = async (event: NostrEvent) => {

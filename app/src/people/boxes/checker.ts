@@ -20,6 +20,8 @@ export interface BoxChecker {
   messageOf(box: ContactBox): string;
   /** Whether messages for somebody in the person's circle can be left at this relay, as a box of theirs has just proved. */
   isVerifiedBox(url: string): boolean;
+  /** What may be asked has changed: connections of before have ended. */
+  restart(): void;
   onChange(listener: () => void): () => void;
 }
 
@@ -31,6 +33,8 @@ export type BoxCheckerNeeds = {
   readonly book: ContactBook;
   readonly clock: Clock;
   isBlocked(pubkey: string): boolean;
+  /** Whether public relays may be reached. */
+  mayAsk(): boolean;
   openPool(): Pick<PoolView, 'subscribe' | 'close'>;
 };
 
@@ -59,7 +63,7 @@ type Check = {
 };
 
 export function createBoxChecker(life: Life, needs: BoxCheckerNeeds): BoxChecker {
-  const { kept, book, clock, isBlocked, openPool } = needs;
+  const { kept, book, clock, isBlocked, mayAsk, openPool } = needs;
   const changes = createListeners('box checks');
   const checks = new Map<string, Check>();
   const now = () => nowSeconds(clock);
@@ -73,7 +77,7 @@ export function createBoxChecker(life: Life, needs: BoxCheckerNeeds): BoxChecker
 
   function follow(): void {
     const wanted = new Map<string, ContactBox>();
-    for (const { pubkey, boxes } of book.list) {
+    for (const { pubkey, boxes } of mayAsk() ? book.list : []) {
       for (const box of boxes) if (isOn(box) && !isOver(pubkey) && wanted.size < MOST_CHECKED) wanted.set(box.p, box);
     }
     for (const [p, { box, stop }] of checks) {
@@ -175,12 +179,15 @@ export function createBoxChecker(life: Life, needs: BoxCheckerNeeds): BoxChecker
     kept.set(p, { ...check, last }).catch((error) => console.warn('The status of a box could not be kept:', error));
   }
 
+  function stopAll(): void {
+    for (const { stop } of checks.values()) stop();
+    checks.clear();
+  }
+
   void kept.opened.then(() => life.current() && follow());
   life.onClose(book.onChange(follow));
   life.onClose(every(clock, LOOK_MS, follow));
-  life.onClose(() => {
-    for (const { stop } of checks.values()) stop();
-  });
+  life.onClose(stopAll);
   return {
     isOn,
     async setOn(contact, box, turnOn) {
@@ -201,6 +208,10 @@ export function createBoxChecker(life: Life, needs: BoxCheckerNeeds): BoxChecker
         const endpoint = proof && proof.validUntil > now() ? proof.endpoint : null;
         return endpoint !== null && cleanRelayUrl(endpoint) === url;
       }),
+    restart() {
+      stopAll();
+      follow();
+    },
     onChange: changes.add,
   };
 }

@@ -38,6 +38,8 @@ export type ChannelCheck = {
 export interface ChannelChecks {
   /** With this person, the oldest first. */
   with(peer: string): readonly ChannelCheck[];
+  /** The same with everybody. */
+  byPeer(): ReadonlyMap<string, readonly ChannelCheck[]>;
   /** Null until both have given their part. */
   wordsOf(check: ChannelCheck): { readonly youSay: string; readonly theySay: string } | null;
   isOver(check: ChannelCheck): boolean;
@@ -84,6 +86,7 @@ export function createChannelChecks(needs: ChannelChecksNeeds): ChannelChecks {
   const isComplete = ({ request, reveal, sent }: ChannelCheck): boolean =>
     reveal !== undefined && (request.to === own || sent === messageHash(reveal));
   const read = () => readRecord(store, record, readChecks) ?? [];
+  const find = (id: string) => read().find(({ request }) => request.id === id);
 
   /** What ran out without an end leaves, and so does all but the last comparison with somebody. */
   function write(checks: readonly ChannelCheck[]): void {
@@ -151,6 +154,7 @@ export function createChannelChecks(needs: ChannelChecksNeeds): ChannelChecks {
 
   return {
     with: (peer) => read().filter((check) => peerOf(check) === peer),
+    byPeer: () => Map.groupBy(read(), peerOf),
     isOver,
     wordsOf(check) {
       const { reveal } = check;
@@ -220,10 +224,13 @@ export function createChannelChecks(needs: ChannelChecksNeeds): ChannelChecks {
       const message = readCheckMessage(text);
       const isForUs = message?.from === sender && message.to === own && message.context === roomId;
       if (!message || !isForUs || message.createdAt > now() + AHEAD_SECONDS || isBlocked(sender)) return;
+      const isRequest = message.type === 'channel-check-request';
+      // all that was ever said in the room comes by here
+      if (isRequest ? now() >= message.expiresAt : !find(message.id)) return;
       await inTurn(async () => {
-        const known = read().find(({ request }) => request.id === message.id);
-        if (message.type === 'channel-check-request') {
-          if (!known && now() < message.expiresAt) add({ request: message });
+        const known = find(message.id);
+        if (isRequest) {
+          if (!known) add({ request: message });
         } else if (known) {
           const next = answered(known, message);
           if (next !== known) await deliver(change(message.id, () => next));

@@ -3,7 +3,6 @@ import { type ChannelChecks, createChannelChecks } from './channel-checks.ts';
 
 /** Beside the conversations of people. */
 const CHANNEL = 'obrin-checks-v1';
-const MOST_HEARD = 1000;
 
 /** The comparisons of words in a room: what others say of them reaches this person while the room is open. */
 export function createRoomChecks(room: OpenRoom, isBlocked: (participant: string) => boolean): ChannelChecks {
@@ -25,7 +24,6 @@ export function createRoomChecks(room: OpenRoom, isBlocked: (participant: string
         .then(() => checks.receive(participant, text))
         .catch((error) => console.warn('Word checks: a message of others was left out:', error));
     }
-    for (const id of heard) if (heard.size > MOST_HEARD) heard.delete(id);
   }
 
   room.onClose(log.onChange(hear));

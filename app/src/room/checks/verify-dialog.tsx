@@ -14,8 +14,8 @@ export type VerifyNeeds = {
   readonly seconds: SecondHand;
   /** The room in which they meet. */
   readonly life: Pick<Life, 'signal'>;
-  /** The person has found that the words match. */
-  onCompared(): void;
+  /** Keeps that the person has found the words to match. */
+  onCompared(): Promise<void>;
 };
 
 /** Has two people read words to each other, by which each learns whether the other is who they seem to be. */
@@ -65,7 +65,7 @@ function verifyIn(sheet: Sheet, { checks, peer, name, isChanged, seconds, onComp
 
   async function confirm(id: string): Promise<void> {
     await checks.confirm(id);
-    onCompared();
+    await onCompared();
     sheet.close();
   }
 

@@ -32,7 +32,7 @@ import { type ConversationChoice, chooseConversation } from './select-conversati
 
 /** All conversations of a room, and the one of them that is on screen. */
 export type FollowedConversations = Pick<ConversationChoice, 'current' | 'selectConversation'> &
-  Pick<RoomConversations, 'note'> & {
+  Pick<RoomConversations, 'note' | 'invite'> & {
     /** In their order. Empty where there is only the room's own. */
     rows(): readonly ConversationRow[];
     readonly hasAgents: boolean;
@@ -40,7 +40,7 @@ export type FollowedConversations = Pick<ConversationChoice, 'current' | 'select
     onChange(listener: () => void): () => void;
   };
 
-export type FollowConversationsNeeds = Pick<RoomConversationsNeeds, 'files' | 'photos' | 'volumesFor'> & {
+export type FollowConversationsNeeds = Pick<RoomConversationsNeeds, 'files' | 'photos' | 'showPerson'> & {
   readonly composer: Pick<Composer, 'draft' | 'bringBack' | 'hasDraft' | 'onDrafts' | 'discard'>;
   readonly keeper: Pick<KeeperLists, 'channels' | 'keeper' | 'onChange'>;
   readonly hosts: Pick<AgentHosts, 'catalogues' | 'onChange'>;
@@ -99,7 +99,7 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
   });
 
   const conversations = roomConversations(room, {
-    ...{ files: needs.files, photos: needs.photos, volumesFor: needs.volumesFor, composer },
+    ...{ files: needs.files, photos: needs.photos, showPerson: needs.showPerson, composer },
     news: (name) => (name === MAIN_CONVERSATION ? needs.news() : news.in(name)),
     standing: (name) =>
       name === MAIN_CONVERSATION
@@ -223,7 +223,7 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
   });
 
   return {
-    ...{ note: conversations.note, rows },
+    ...{ note: conversations.note, invite: conversations.invite, rows },
     get current() {
       return choice.current;
     },

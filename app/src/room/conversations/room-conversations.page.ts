@@ -102,7 +102,7 @@ function openWindow() {
       composer,
       photos: createRoomPhotos(session, createParticipantPhotos(person.records)),
       news: roomNews(open),
-      volumesFor: () => null,
+      showPerson: () => {},
       standing: () => ({}),
     });
     stage.whileShown(room, (shown) => screen.show(conversations.main, shown));

@@ -1,6 +1,5 @@
-import { messageKey } from '../../../../lib/chat/message.ts';
+import { type ChatInvite, messageKey } from '../../../../lib/chat/message.ts';
 import { indexMessages } from '../../../../lib/chat/message-index.ts';
-import type { RoomCall } from '../../calls/room-call.ts';
 import type { Composer } from '../../conversation/composer/composer.ts';
 import { openRoomDraft } from '../../conversation/composer/room-draft.ts';
 import type { Conversation } from '../../conversation/conversation.ts';
@@ -9,18 +8,19 @@ import { createDeliveryReceipts } from '../../conversation/delivery/delivery-rec
 import { followDelivery } from '../../conversation/delivery/follow-delivery.ts';
 import { isKeptByRelays } from '../../conversation/delivery/kept-by-relays.ts';
 import type { KeptPlace } from '../../conversation/log/kept-place.ts';
+import type { Writer } from '../../conversation/log/message-row.tsx';
 import type { News } from '../../conversation/news.ts';
 import { createRoomNotes, type RoomNotes } from '../../conversation/notes/room-notes.ts';
 import { type OpenConversation, openConversation } from '../../conversation/open-conversation.ts';
 import { createOutbox } from '../../conversation/outbox/outbox.ts';
 import { createSavedMessages } from '../../conversation/outbox/saved-messages.ts';
 import { restoreOutbox } from '../../conversation/send/restore-outbox.ts';
+import { withAccess } from '../../conversation/send/send-access.ts';
 import { readSendDelay } from '../../conversation/send/send-delay.ts';
 import type { RoomFiles } from '../../files/page-files.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { loadSavedRoom, type ReadingPlace } from '../../records/saved-room.ts';
 import { setReadingPlace } from '../../records/saved-rooms.ts';
-import { openParticipantCard } from '../people/participant-card.tsx';
 import type { RoomPhotos } from '../people/room-photos.ts';
 import { conversationKey, MAIN_CONVERSATION, wordsOf } from './conversation-list.ts';
 
@@ -34,6 +34,8 @@ export type RoomConversations = {
   opened(): readonly string[];
   /** Says something between the messages of the room's own. The time is in whole seconds. */
   readonly note: RoomNotes['add'];
+  /** Leads one of its people elsewhere. Resolves once a relay has it, or the outbox. */
+  invite(text: string, invite: ChatInvite): Promise<void>;
 };
 
 export type RoomConversationsNeeds = {
@@ -41,7 +43,7 @@ export type RoomConversationsNeeds = {
   /** Holds what is being written. */
   readonly composer: Pick<Composer, 'draft'>;
   readonly photos: RoomPhotos;
-  readonly volumesFor: RoomCall['volumesFor'];
+  showPerson(person: Writer): void;
   /** What is new in the conversation of this name. */
   news(name: string): News;
   /** Where somebody stands who wants to write there. Those beside the room's own come and go. */
@@ -54,7 +56,7 @@ const ARRIVED_UNSAVED = 'The message arrived, but this browser could not save it
 
 export function roomConversations(
   room: OpenRoom,
-  { files, composer, photos, news, standing, volumesFor }: RoomConversationsNeeds,
+  { files, composer, photos, news, standing, showPerson }: RoomConversationsNeeds,
 ): RoomConversations {
   const { session, transport, access, person, page, say } = room;
   const { roomId, participant } = session;
@@ -122,7 +124,7 @@ export function roomConversations(
       files: files.attach(draft),
       waiting,
       receive: files.receive,
-      showPerson: (person) => openParticipantCard(room, { photos, volumesFor }, person),
+      showPerson,
       confirm: (question) => page.dialogs.confirmInRoom(room, question),
       sendDelay: () => readSendDelay(store),
     });
@@ -152,7 +154,16 @@ export function roomConversations(
   void restoreOutbox({ outbox, conversation: open, waiting, say }).then(() =>
     Promise.all(Array.from(opened.values(), ({ conversation }) => settleArrived(conversation))),
   );
-  return { main, named: open, opened: () => [...opened.keys()], note: notes.add };
+  return {
+    ...{ main, named: open, opened: () => [...opened.keys()], note: notes.add },
+    async invite(text, invite) {
+      const { conversation, queueMessage } = main;
+      const prepare = () => conversation.log.prepare(text, { invite });
+      const prepared = await withAccess(conversation, prepare, () => {});
+      // whoever invites somebody leaves the room at once, and the outbox would send it on the next visit
+      await prepared.publish().catch(() => queueMessage(prepared));
+    },
+  };
 }
 
 /** Who came and who left stands in the room's own. */

@@ -123,7 +123,7 @@ export function createAnnsDevice(world: World) {
           composer: { draft: (key) => draftOf(drafts, key) },
           photos: createRoomPhotos(session, createParticipantPhotos(records)),
           news: () => ({ hasRead: true, first: () => null }),
-          volumesFor: () => null,
+          showPerson: () => {},
           standing: () => ({}),
         });
         const { main } = conversations;

@@ -6,13 +6,11 @@ import { Icon } from '../../../../lib/ui/icons.tsx';
 import { MenuButton } from '../../../../lib/ui/menu.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import { SwitchSetting } from '../../../../lib/ui/switch-setting.tsx';
-import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
 import { notificationSections } from '../../notifications/notifications-menu.ts';
 import type { RoomNotifications } from '../../notifications/room-notifications.ts';
-import type { HostActions } from '../control/host-actions.ts';
 import { EndRoomButtons, type EndRoomButtonsProps } from '../endings/end-room-button.tsx';
-import type { RoomPhotos } from '../people/room-photos.ts';
 import type { PersonRow } from './people-rows.ts';
+import { PersonItem, type PersonItemProps } from './person-item.tsx';
 
 /** Whether this device keeps the person's way back into the room. */
 export type KeepSetting = { readonly isOn: boolean; readonly hint: string; choose(on: boolean): void };
@@ -39,20 +37,13 @@ export type RoomDetailsProps = PeopleProps & {
   readonly ending: EndRoomButtonsProps | null;
 };
 
-type PeopleProps = {
+type PeopleProps = Omit<PersonItemProps, 'person'> & {
   readonly people: readonly PersonRow[];
-  photoOf: RoomPhotos['of'];
-  /** Whose removal is under way. */
-  readonly removing: string | null;
   /** How the last thing went that was asked for. */
   readonly status: string;
   readonly canReplaceKey: boolean;
   /** Who has not come along since the shared key was replaced. */
   readonly leftBehind: readonly string[];
-  readonly host: HostActions;
-  /** Does it, and says how it went. */
-  run(work: () => Promise<string>): Promise<unknown>;
-  remove(person: PersonRow): void;
   replaceKey(): void;
   invite(): void;
 };
@@ -166,19 +157,7 @@ const PlaceRow = ({ id, icon, title, line, open }: RoomPlace) => (
   </button>
 );
 
-const People = ({
-  photoOf,
-  people,
-  removing,
-  status,
-  canReplaceKey,
-  leftBehind,
-  host,
-  run,
-  remove,
-  replaceKey,
-  invite,
-}: PeopleProps) => (
+const People = ({ people, status, canReplaceKey, leftBehind, replaceKey, invite, ...items }: PeopleProps) => (
   <>
     <section aria-labelledby="peopleTitle">
       <div class="people-head">
@@ -194,39 +173,7 @@ const People = ({
       )}
       <ul aria-labelledby="peopleTitle">
         {people.map((person) => (
-          <li key={person.participant} class="row">
-            <PersonAvatar pubkey={person.participant} name={person.name} picture={photoOf(person.participant)} />
-            <span class="row-title" dir="auto">
-              {person.name}
-            </span>
-            {person.notes.length > 0 && <span class="row-line">{person.notes.join(' · ')}</span>}
-            {person.canBeRemoved && (
-              <button
-                class="row-end"
-                type="button"
-                aria-label={`Remove ${person.name}`}
-                disabled={removing !== null}
-                onClick={() => remove(person)}
-              >
-                {removing === person.participant ? 'Removing…' : 'Remove'}
-              </button>
-            )}
-            {person.canBeManaged && (
-              <span class="row-end">
-                <MenuButton
-                  id={`manage-${person.participant}`}
-                  label={`More for ${person.name}`}
-                  class="icon-button"
-                  sections={() => [
-                    [{ label: 'Request mute', icon: 'micOff', run: () => void run(() => host.requestMute(person)) }],
-                    [{ label: 'Remove…', icon: 'leave', danger: true, run: () => void run(() => host.remove(person)) }],
-                  ]}
-                >
-                  <Icon name="more" />
-                </MenuButton>
-              </span>
-            )}
-          </li>
+          <PersonItem key={person.participant} {...{ person, ...items }} />
         ))}
       </ul>
     </section>

@@ -7,6 +7,7 @@ import type { HostActions } from '../control/host-actions.ts';
 export type PersonRow = {
   readonly participant: string;
   readonly name: string;
+  readonly isSelf: boolean;
   /** Such as "You". */
   readonly notes: readonly string[];
   readonly canBeRemoved: boolean;
@@ -60,6 +61,7 @@ export function peopleRows(
       return {
         participant,
         name: nameOf(participant),
+        isSelf: participant === own,
         notes: notes.filter((note) => typeof note === 'string'),
         canBeRemoved: keepsRoom && participant !== own,
         canBeManaged: isAdmin && !keepsRoom && participant !== own && person !== undefined,

@@ -3,12 +3,14 @@ import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import type { RoomCall } from '../../calls/room-call.ts';
+import type { Writer } from '../../conversation/log/message-row.tsx';
 import { lockStateLine } from '../../conversation/notes/lock-lines.ts';
 import type { RoomFiles } from '../../files/page-files.ts';
 import type { PersonNotifications } from '../../notifications/room-notifications.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomContext } from '../../open/room-context.ts';
 import { peopleAndAgents } from '../bar/who-line.ts';
+import type { KeyChecks } from '../checks/key-checks.ts';
 import { AgentsList } from '../control/agents-list.tsx';
 import { createHostActions } from '../control/host-actions.ts';
 import type { RoomControl } from '../control/room-control.ts';
@@ -35,6 +37,8 @@ export type RoomDetailsNeeds = {
   /** Null where it is no question whether this device keeps the way into the room. */
   keep(): KeepSetting | null;
   readonly photos: RoomPhotos;
+  readonly checks: Pick<KeyChecks, 'chipOf' | 'onChange'>;
+  showPerson(person: Writer): void;
   readonly appearance: {
     /** Undefined while this device does not know. */
     readonly logo: StillImage | null | undefined;
@@ -171,6 +175,8 @@ function detailsIn(
       run={run}
       people={peopleRows(session, host)}
       photoOf={needs.photos.of}
+      checkOf={needs.checks.chipOf}
+      showPerson={needs.showPerson}
       removing={removing}
       status={status}
       files={needs.files.whereTheyGo()}
@@ -235,6 +241,7 @@ function detailsIn(
 
   for (const end of [
     needs.photos.onChange(sheet.redraw),
+    needs.checks.onChange(sheet.redraw),
     session.chat.onChange(sheet.redraw),
     room.on('title', sheet.redraw),
     room.on('link', sheet.redraw),

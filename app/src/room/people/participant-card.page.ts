@@ -19,7 +19,9 @@ test('somebody’s card gives their key, and a place for a photo of them, until 
   photos.set(BEN, GREY_DOT);
   const heard = vi.fn();
   const volumes = createPersonVolumes(personInMemory(), heard);
-  openParticipantCard(room, { photos, volumesFor: () => volumes }, { participant: BEN, name: 'Ben' });
+  const checks = { chipOf: () => null, onChange: () => () => {} };
+  const needs = { photos, checks, volumesFor: () => volumes, cardOf: () => null, messagePrivately: () => null };
+  openParticipantCard(room, needs, { participant: BEN, name: 'Ben' });
   const card = page.getByRole('dialog', { name: 'Participant details' });
   await expect.element(card.getByRole('heading', { name: 'Ben' })).toBeVisible();
   await expect.element(card.getByText('Room participant')).toBeVisible();

@@ -1,21 +1,35 @@
 import { npubEncode } from 'nostr-tools/nip19';
 import { useRef, useState } from 'preact/hooks';
+import { messageOf } from '../../../../lib/message-of.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { copyField } from '../../../../lib/ui/copy-field.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
+import { shortNpub } from '../../account/short-npub.ts';
 import type { PersonVolumes } from '../../calls/received/person-volume.ts';
 import { VolumeSlider } from '../../calls/received/volume-slider.tsx';
 import type { RoomCall } from '../../calls/room-call.ts';
 import type { Writer } from '../../conversation/log/message-row.tsx';
 import type { OpenRoom } from '../../open/open-room.ts';
+import { type CheckChip, CheckChipButton } from '../../people/check-chip.tsx';
+import type { Contact } from '../../people/contact-book.ts';
+import type { KeyChecks } from '../checks/key-checks.ts';
 import type { RoomPhotos } from './room-photos.ts';
 
-/** Shows who somebody in the room is. */
+export type ParticipantCardNeeds = Pick<RoomCall, 'volumesFor'> & {
+  readonly photos: RoomPhotos;
+  readonly checks: Pick<KeyChecks, 'chipOf' | 'onChange'>;
+  /** The contact card that they have handed to this person. */
+  cardOf(participant: string): Pick<Contact, 'name' | 'readAt'> | null;
+  /** Gives what opens a chat of the two, or says why it did not; null where that is not offered. */
+  messagePrivately(person: Writer): (() => Promise<string | null>) | null;
+};
+
+/** Shows who somebody in the room is, and what this person can do about them. */
 export function openParticipantCard(
   room: OpenRoom,
-  { photos, volumesFor }: { readonly photos: RoomPhotos } & Pick<RoomCall, 'volumesFor'>,
+  { photos, volumesFor, checks, cardOf, messagePrivately }: ParticipantCardNeeds,
   { participant, name }: Writer,
 ): void {
   const { document } = room.page.window;
@@ -33,10 +47,31 @@ export function openParticipantCard(
         });
       }
 
+      const openChat = messagePrivately({ participant, name });
+      let isOpening = false;
+      let note = '';
+
+      /** The card stays before the room meanwhile: whoever wrote there would tell everybody. */
+      async function writeAlone(open: () => Promise<string | null>): Promise<void> {
+        isOpening = true;
+        note = `Opening your private conversation with ${name}…`;
+        sheet.redraw();
+        const problem = await sheet.stayOpenFor(open()).catch(messageOf);
+        if (problem === null) return sheet.close({ returnFocus: false });
+        isOpening = false;
+        note = problem;
+        sheet.redraw();
+      }
+
       sheet.onClose(photos.onChange(sheet.redraw));
+      sheet.onClose(checks.onChange(sheet.redraw));
       return () => (
         <ParticipantCard
           {...{ participant, name, setPhoto }}
+          check={checks.chipOf(participant)}
+          card={cardOf(participant)}
+          {...{ isOpening, note }}
+          writeAlone={openChat && (() => void writeAlone(openChat))}
           photo={photos.of(participant)}
           volumes={volumesFor(participant)}
           hasProfile={room.session.profileOf(participant) !== null}
@@ -53,31 +88,58 @@ type CardProps = Writer & {
   readonly hasProfile: boolean;
   /** Null while they are not heard. */
   readonly volumes: PersonVolumes | null;
+  readonly check: CheckChip | null;
+  readonly card: ReturnType<ParticipantCardNeeds['cardOf']>;
+  readonly isOpening: boolean;
+  /** How it stands with the chat of the two. */
+  readonly note: string;
+  readonly writeAlone: (() => void) | null;
   setPhoto(): void;
   close(): void;
 };
 
-const ParticipantCard = ({ participant, name, photo, hasProfile, volumes, setPhoto, close }: CardProps) => (
+const ParticipantCard = ({ participant, name, photo, hasProfile, volumes, check, card, ...actions }: CardProps) => (
   <SheetPage
     id="participantCardTitle"
     title="Participant details"
-    close={close}
+    close={actions.close}
     closeLabel="Close participant details"
     buttons={
-      <button type="button" onClick={setPhoto}>
-        Set photo on this device
-      </button>
+      <>
+        <button type="button" onClick={actions.setPhoto}>
+          Set photo on this device
+        </button>
+        {actions.writeAlone && (
+          <button class="primary" type="button" disabled={actions.isOpening} onClick={actions.writeAlone}>
+            Message privately
+          </button>
+        )}
+      </>
     }
   >
     <div class="person-head">
       <PersonAvatar pubkey={participant} name={name} picture={photo} />
       <h3 dir="auto">{name}</h3>
       <p class="hint">{hasProfile ? 'Nostr profile · names and pictures are self-reported.' : 'Room participant'}</p>
+      {card && (
+        <p class="hint" title={heldCard(card.readAt)}>
+          card: {card.name ?? shortNpub(participant)}
+        </p>
+      )}
+      {check && (
+        <CheckChipButton {...check} label={check.label === 'not checked' ? 'Is this really them?' : check.label} />
+      )}
     </div>
     {volumes && <VolumeSlider participant={participant} name={name} volumes={volumes} />}
     <Npub npub={npubEncode(participant)} />
+    <p class="hint" role="status">
+      {actions.note}
+    </p>
   </SheetPage>
 );
+
+const heldCard = (readAt: number) =>
+  `You hold this person’s contact card, read ${new Date(readAt * 1000).toLocaleDateString()}. Its name is theirs to claim, like any other; the key is what the card binds.`;
 
 function Npub({ npub }: { readonly npub: string }) {
   const field = useRef<HTMLInputElement>(null);

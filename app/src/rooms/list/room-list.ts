@@ -15,7 +15,7 @@ import { unreadLate } from '../../records/late-messages.ts';
 import { keptVisitor } from '../../records/participant-key.ts';
 import { onRotatedRoom } from '../../records/rotated-rooms.ts';
 import { isRoomOver, loadSavedRoom, onSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
-import { roomTitle } from '../../records/saved-rooms.ts';
+import { rememberRoom, roomTitle } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import { destructHeadsUp } from '../../room/endings/heads-up.ts';
 import { createRoomEnded } from '../../room/endings/room-ended.ts';
@@ -55,6 +55,8 @@ export type RoomList = {
   readonly rooms: readonly SavedRoom[];
   /** The room with this link is on screen now, or none. */
   show(link: string | null): void;
+  /** One to which somebody else has invited the person. */
+  add(room: Parameters<typeof rememberRoom>[1]): void;
   /** The person is in the room. Gives what its people call it. */
   entered(room: OpenRoom): RoomAppearance;
   /** The room's own conversation is on screen, until `shown` ends. `onRead` hears when the person has read on. */
@@ -195,7 +197,11 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   const newcomer = () => account.remembered?.pubkey ?? keptVisitor(records) ?? '';
 
   const isToBeWatched = (room: SavedRoom) =>
-    room.link !== shownLink && !room.left && !entered.has(room.roomId) && !isRoomOver(room, nowSeconds(clock));
+    room.link !== shownLink &&
+    !room.left &&
+    !room.invited &&
+    !entered.has(room.roomId) &&
+    !isRoomOver(room, nowSeconds(clock));
 
   function forgetSummaries(): void {
     watches.close();
@@ -285,6 +291,10 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
       shownLink = link;
       // at once, because the person may have pressed on a row
       draw();
+      readSoon();
+    },
+    add(room) {
+      rememberRoom(records, { ...room, invited: true });
       readSoon();
     },
     entered(room) {

@@ -1,0 +1,81 @@
+import { Icon } from '../../../../lib/ui/icons.tsx';
+import { MenuButton } from '../../../../lib/ui/menu.tsx';
+import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
+import { CheckChipButton } from '../../people/check-chip.tsx';
+import { CheckedMark } from '../../people/pane/person-row.tsx';
+import type { KeyChecks } from '../checks/key-checks.ts';
+import type { HostActions } from '../control/host-actions.ts';
+import type { RoomPhotos } from '../people/room-photos.ts';
+import type { PersonRow } from './people-rows.ts';
+
+export type PersonItemProps = {
+  readonly person: PersonRow;
+  photoOf: RoomPhotos['of'];
+  checkOf: KeyChecks['chipOf'];
+  /** Who somebody is, and what can be done about them. */
+  showPerson(person: PersonRow): void;
+  /** Whose removal is under way. */
+  readonly removing: string | null;
+  remove(person: PersonRow): void;
+  readonly host: HostActions;
+  /** Does it, and says how it went. */
+  run(work: () => Promise<string>): Promise<unknown>;
+};
+
+/** Somebody among the people of a room. */
+export function PersonItem({ person, photoOf, checkOf, showPerson, removing, remove, host, run }: PersonItemProps) {
+  const { participant, name, notes, isSelf, canBeRemoved, canBeManaged } = person;
+  const check = checkOf(participant);
+  const line = notes.join(' · ');
+  return (
+    <li class="row">
+      <PersonAvatar pubkey={participant} name={name} picture={photoOf(participant)} />
+      {isSelf ? (
+        <span class="row-title" dir="auto">
+          {name}
+        </span>
+      ) : (
+        <button
+          class="row-title with-mark"
+          type="button"
+          aria-label={`View details for ${name}`}
+          onClick={() => showPerson(person)}
+        >
+          <span dir="auto">{name}</span>
+          {check?.status === 'verified' && <CheckedMark />}
+        </button>
+      )}
+      {(line || check?.isQuiet === false) && (
+        <span class="row-line">
+          {line} {check?.isQuiet === false && <CheckChipButton {...check} />}
+        </span>
+      )}
+      {canBeRemoved && (
+        <button
+          class="row-end"
+          type="button"
+          aria-label={`Remove ${name}`}
+          disabled={removing !== null}
+          onClick={() => remove(person)}
+        >
+          {removing === participant ? 'Removing…' : 'Remove'}
+        </button>
+      )}
+      {canBeManaged && (
+        <span class="row-end">
+          <MenuButton
+            id={`manage-${participant}`}
+            label={`More for ${name}`}
+            class="icon-button"
+            sections={() => [
+              [{ label: 'Request mute', icon: 'micOff', run: () => void run(() => host.requestMute(person)) }],
+              [{ label: 'Remove…', icon: 'leave', danger: true, run: () => void run(() => host.remove(person)) }],
+            ]}
+          >
+            <Icon name="more" />
+          </MenuButton>
+        </span>
+      )}
+    </li>
+  );
+}
