@@ -1,3 +1,4 @@
+import { encrypt } from 'nostr-tools/nip04';
 import { wrapEvent } from 'nostr-tools/nip17';
 import { unwrapEvent } from 'nostr-tools/nip59';
 import { finalizeEvent, getPublicKey } from 'nostr-tools/pure';
@@ -32,6 +33,7 @@ export async function startOtherMessenger(url: string, secretKey: Uint8Array) {
     /** What its person says of themselves in public. */
     publishProfile: (profile: { readonly name: string; readonly picture: string }) =>
       say(0, [], JSON.stringify(profile)),
+    writeInTheOldWay: (to: string, text: string) => say(4, [['p', to]], encrypt(secretKey, to, text)),
     write: (to: string, text: string) => relay.publish(wrapEvent(secretKey, { publicKey: to }, text)),
     /** Everything that its person has got, in any order. */
     messages: () =>

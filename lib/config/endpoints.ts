@@ -20,6 +20,12 @@ export const UPDATE_ORIGIN = ORIGIN;
  */
 export const UPDATE_KEYS: readonly string[] = [];
 
+/**
+ * Whoever has sent sats to this address wears a ring around their picture. `recipient` is the public key to which the receipts
+ * are written. While there is none, nobody is asked for any.
+ */
+export const DONATIONS = { address: 'quendle@zaps.quendle.invalid', recipient: '' };
+
 /** The servers that a fresh profile uses. A file served beside the page can name others for one run. */
 export type Endpoints = {
   readonly relays: readonly string[];

@@ -1,5 +1,6 @@
 import { getPublicKey } from 'nostr-tools/pure';
 import type { OperationOf } from '../../lib/chat/control-message.ts';
+import { addBrowserExtension } from '../../testing/browser-extension.ts';
 import { startOtherMessenger } from '../../testing/other-messenger.ts';
 import { startPerson } from '../../testing/person.ts';
 import { startPublicRelay } from '../../testing/relay.ts';
@@ -349,7 +350,8 @@ const SCREENS: readonly Screen[] = [
   [
     'people for the first time',
     async ({ ada }) => {
-      await ada.signsIn('11'.repeat(32));
+      await addBrowserExtension(ada, new Uint8Array(32).fill(0x11));
+      for (const name of ['Sign in', 'Browser extension']) await ada.clicks(name);
       await ada.sees('Set up your Nostr inbox');
       await ada.sees('No contacts yet.');
     },
@@ -425,6 +427,15 @@ const SCREENS: readonly Screen[] = [
       await ada.sees('is blocked on this device.');
       await showsSettings(ada, 'Privacy');
       await ada.clicks('Blocked people');
+    },
+  ],
+  [
+    'messages that an extension opens',
+    async ({ ada }) => {
+      // the row bears her name
+      await showsSettings(ada, 'Signing in, personas, your name');
+      for (const name of ['Nostr messages…', 'Load account messages']) await ada.clicks(name);
+      await ada.sees('The relay query ended');
     },
   ],
 ];

@@ -18,6 +18,8 @@ export type CapturedAccountSigner = {
   /** Both fail for a capture that did not ask for them. */
   encrypt(peer: string, text: string, isWanted: IsWanted): Promise<string>;
   decrypt(peer: string, payload: string, isWanted: IsWanted): Promise<string>;
+  /** The older encryption. Only extensions open it. */
+  decryptNip04(peer: string, payload: string, isWanted: IsWanted): Promise<string>;
 };
 
 export type CaptureNeeds = {
@@ -45,7 +47,7 @@ export function captureAccountSigner(account: Account, needs: CaptureNeeds): Cap
   /** Extensions replace their own parts, too. */
   const partsOf = () => [
     ...[account.signer, account.signer.pubkey, account.signer.method, signer.signEvent],
-    ...[signer.nip44, signer.nip44?.encrypt, signer.nip44?.decrypt],
+    ...[signer.nip44, signer.nip44?.encrypt, signer.nip44?.decrypt, signer.nip04, signer.nip04?.decrypt],
     ...[signer.nip46, signer.nip46?.signEventGuarded],
     ...[signer.nip46?.encryptNip44Guarded, signer.nip46?.decryptNip44Guarded],
   ];
@@ -85,6 +87,11 @@ export function captureAccountSigner(account: Account, needs: CaptureNeeds): Cap
           guarded(isWanted, 2, (guard) => signEvent.call(signer, event, undefined, guard)),
     encrypt: nip44Use('encrypt'),
     decrypt: nip44Use('decrypt'),
+    async decryptNip04(peer, payload, isWanted) {
+      const { nip04 } = signer;
+      if (method !== 'nip07' || !nip04) throw new Error(GONE);
+      return guarded(isWanted, 1, (guard) => nip04.decrypt(peer, payload, guard));
+    },
   };
 
   function nip44Use(operation: 'encrypt' | 'decrypt'): CapturedAccountSigner['encrypt'] {

@@ -5,6 +5,7 @@ import type { Rumor } from '../../../lib/gift-wrap/layers.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import { backoffDelay } from '../../../lib/nostr/relay-backoff.ts';
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
+import type { InvitationKept } from '../people/inbox/people-inbox.ts';
 import type { KeptMap } from '../records/kept-map.ts';
 import { isRoomOver, type SavedRoom } from '../records/saved-room.ts';
 import { buildInvitationRumor, type ChatInvitation, otherInChat, parseInvitationRumor } from './chat-invitation.ts';
@@ -39,8 +40,8 @@ export interface PrivateChats {
    */
   start(peer: string, name?: string): Promise<PrivateChat>;
   decline(roomId: string): Promise<void>;
-  /** An invitation out of a sealed message. Gives whether it is settled: it need not be offered again. */
-  keep(rumor: Rumor): Promise<boolean>;
+  /** An invitation out of a sealed message. */
+  keep(rumor: Rumor): Promise<InvitationKept>;
   /** One of the two was seen in the chat by the other, or has written there. In whole seconds. */
   noteUse(roomId: string, who: string, at: number): void;
   /** There may be a connection again. */
@@ -262,9 +263,10 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
     async keep(rumor) {
       await kept.opened;
       const invitation = parseInvitationRumor(rumor, account);
-      if (!invitation || recordOf(invitation.roomId)) return true;
-      await add(invitation.roomId, newChatRecord(rumor));
-      return true;
+      if (!invitation) return 'unreadable';
+      const { roomId } = invitation;
+      if (!recordOf(roomId)) await add(roomId, newChatRecord(rumor));
+      return recordOf(roomId)?.isDeclined || isForgotten(roomId) ? 'declined' : 'open';
     },
     noteUse(roomId, who, at) {
       const { usedAt } = recordOf(roomId) ?? {};

@@ -56,7 +56,7 @@ export function createChatPage(needs: ChatPageNeeds) {
   };
   const parts = pageParts(page, needs, {
     ...{ invite, joinRule, shareRelays: () => commands?.shareRelays ?? null },
-    keepInvitation: async (rumor) => (await here.chats?.keep(rumor)) ?? false,
+    keepInvitation: async (rumor) => (await here.chats?.keep(rumor)) ?? 'later',
   });
   const { people, composer, showDestination } = parts;
   known = parts.known;

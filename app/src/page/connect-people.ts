@@ -32,8 +32,15 @@ export type PeopleParts = {
 /** A program's own servers may name many relays. */
 const MOST_DEFAULTS = 3;
 
-/** Joins what is known of people, and written between them, to the screen. Gives what opens the list of the account's inbox relays. */
-export function connectPeople(page: Page, parts: PeopleParts): () => void {
+export type PeopleOnScreen = {
+  /** The list of the account's inbox relays. */
+  openInboxRelays(): void;
+  /** What was written with somebody. */
+  showPerson(pubkey: string): void;
+};
+
+/** Joins what is known of people, and written between them, to the screen. */
+export function connectPeople(page: Page, parts: PeopleParts): PeopleOnScreen {
   const { window, clock, network, relays, profileRelays, inboxRelays } = page;
   const { people, lookups, pictures, offers, known, inbox, openAccount, setUnread } = parts;
   const { document } = window;
@@ -129,5 +136,5 @@ export function connectPeople(page: Page, parts: PeopleParts): () => void {
     pane.setShown(isHere);
     if (isHere) inbox.look();
   });
-  return openInboxRelays;
+  return { openInboxRelays, showPerson: pane.choose };
 }

@@ -11,7 +11,15 @@ export function connectSettings(
   { textSize }: PageNeeds,
   parts: Pick<
     SettingsNeeds,
-    'lookups' | 'known' | 'inbox' | 'openInboxRelays' | 'chime' | 'diagnose' | 'publicRelays' | 'showDestination'
+    | 'lookups'
+    | 'known'
+    | 'inbox'
+    | 'openInboxRelays'
+    | 'extensionMessages'
+    | 'chime'
+    | 'diagnose'
+    | 'publicRelays'
+    | 'showDestination'
   > & {
     readonly people: ActingPerson;
   },

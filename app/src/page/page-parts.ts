@@ -1,3 +1,4 @@
+import { DONATIONS } from '../../../lib/config/endpoints.ts';
 import { type ActingPerson, createActingPerson } from '../account/acting-person.ts';
 import { createAccountProfile } from '../account/profile/account-profile.ts';
 import { createLookupSettings, type LookupSettings } from '../account/profile/profile-settings.ts';
@@ -17,10 +18,12 @@ import type { Page } from '../open/page.ts';
 import { connectInbox } from '../people/inbox/connect-inbox.ts';
 import type { PeopleInboxNeeds } from '../people/inbox/people-inbox.ts';
 import { followKnownPeople } from '../people/known-people.ts';
+import { connectExtensionMessages } from '../people/messages-dialog/extension-messages.ts';
 import { createPeopleOffers } from '../people/pane/host.ts';
 import { prepareLogoImage } from '../pictures/crop.ts';
 import { createKeptPictures } from '../pictures/kept-pictures.ts';
-import { createPeoplePictures, type PeoplePictures } from '../pictures/people-pictures.ts';
+import { createPeoplePictures, type PeoplePictures, type PictureRing } from '../pictures/people-pictures.ts';
+import { laterPage } from '../settings/later-page.tsx';
 import type { ShowSettingsPage } from '../settings/settings-pane.tsx';
 import { createDestinations } from '../shell/destinations.tsx';
 import { connectDiagnostics } from './connect-diagnostics.ts';
@@ -54,6 +57,7 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
     clock,
     load: network.fetch,
     mayAsk: network.current,
+    Ring: DONATIONS.recipient ? donorRing(page) : undefined,
   });
   // earlier versions kept them in the clear
   void window.caches.delete('quendle-people-pictures-v1').catch(() => {});
@@ -65,16 +69,27 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
   const offers = createPeopleOffers();
   const known = part('known people', () => followKnownPeople(page, people, lookups, offers));
   const inbox = part('private messages', () => connectInbox(page, people, known, keepInvitation));
-  const openInboxRelays = connectPeople(page, {
+  const { openInboxRelays, showPerson } = connectPeople(page, {
     ...{ people, lookups, pictures, offers, known, inbox, setUnread },
     openAccount: () => void showSettingsPage('account'),
+  });
+  const extensionMessages = connectExtensionMessages(page, people, {
+    ...{ inbox: () => inbox.current, keepInvitation, isBlocked: known.isBlocked },
+    reply(pubkey) {
+      showDestination('people');
+      showPerson(pubkey);
+    },
+    reviewInvitations: () => showDestination('people'),
   });
   const openRelays = connectRelaySettings(page, people.account, shareRelays);
   const showPage = part('settings', () =>
     connectSettings(
       page,
       needs,
-      { people, lookups, known, inbox, openInboxRelays, chime, diagnose, publicRelays, showDestination },
+      {
+        ...{ people, lookups, known, inbox, openInboxRelays, extensionMessages },
+        ...{ chime, diagnose, publicRelays, showDestination },
+      },
       () => openRelays('default'),
     ),
   );
@@ -97,6 +112,16 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
     ...{ deliver, diagnose, showDestination, showSettingsPage, openRelays },
     ...{ people, known, offers, inbox, pictures, composer, search, conversation, files, windowCall, publicRelays },
   };
+}
+
+/** Around the pictures of those who have sent something to this program's makers. */
+function donorRing({ clock, network, relays }: Page): PictureRing {
+  let ring: Promise<PictureRing> | null = null;
+  const needs = { ...DONATIONS, clock, load: network.fetch, openPool: () => relays.pool('default') };
+  return laterPage(() => {
+    ring ??= import('../zaps/donor-ring.tsx').then(({ createDonorRing }) => createDonorRing(needs));
+    return ring;
+  });
 }
 
 /** Who acts here, and what they can say about their connections. */

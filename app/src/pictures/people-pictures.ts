@@ -1,3 +1,4 @@
+import type { FunctionComponent } from 'preact';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { whenSeen } from '../../../lib/ui/when-seen.ts';
@@ -5,7 +6,10 @@ import type { KeptPictures } from './kept-pictures.ts';
 import { pictureExpiry, readPicture } from './picture-response.ts';
 
 /** Fills an image with somebody's picture. For a `ref`. */
-export type PersonPicture = (image: HTMLImageElement | null) => void;
+export type PersonPicture = ((image: HTMLImageElement | null) => void) & { readonly Ring?: PictureRing | undefined };
+
+/** What lies around the picture of some people. */
+export type PictureRing = FunctionComponent<{ readonly pubkey: string }>;
 
 export interface PeoplePictures {
   /** The same for the same address until `stop`. Null for an address that nobody should be asked at. */
@@ -26,6 +30,7 @@ export type PicturesNeeds = {
   readonly load: typeof fetch;
   /** Gives a test that holds for as long as public servers may be asked without a break. */
   mayAsk(): () => boolean;
+  readonly Ring?: PictureRing | undefined;
 };
 
 const LONGEST_WAIT_MS = 8000;
@@ -34,7 +39,7 @@ const LONGEST_WAIT_MS = 8000;
  * People say themselves where their picture lies. Its server is asked once it can be seen, learns neither who looks nor where,
  * and is not asked again for some days.
  */
-export function createPeoplePictures({ kept, clock, load, mayAsk }: PicturesNeeds): PeoplePictures {
+export function createPeoplePictures({ kept, clock, load, mayAsk, Ring }: PicturesNeeds): PeoplePictures {
   const pictures = new Map<string, PersonPicture>();
   /** Many images may want the same one. */
   let loading = new Map<string, Promise<Blob | null>>();
@@ -105,10 +110,11 @@ export function createPeoplePictures({ kept, clock, load, mayAsk }: PicturesNeed
       const known = pictures.get(address);
       if (known || !isPublic(address)) return known ?? null;
       const { signal } = here;
-      const show: PersonPicture = (image) =>
+      const show = (image: HTMLImageElement | null) =>
         image && whenSeen(image, () => signal.aborted || void fill(image, address));
-      pictures.set(address, show);
-      return show;
+      const picture: PersonPicture = Object.assign(show, { Ring });
+      pictures.set(address, picture);
+      return picture;
     },
     kept: (address) => findKept(address).catch(() => null),
     onKept: isKept.add,

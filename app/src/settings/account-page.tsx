@@ -110,8 +110,9 @@ function Personas({ people }: SettingsPageProps) {
   );
 }
 
-function PrivateMessages({ people, network, inbox, openInboxRelays, change }: SettingsPageProps) {
+function PrivateMessages({ people, network, inbox, openInboxRelays, extensionMessages, change }: SettingsPageProps) {
   if (people.shown().pubkey === null) return null;
+  const others = extensionMessages();
   return (
     <section class="rows" aria-labelledby="privateMessagesHeading">
       <div class="rows-head">
@@ -133,6 +134,15 @@ function PrivateMessages({ people, network, inbox, openInboxRelays, change }: Se
         disabled={!network.nostr}
         choose={(on) => change(() => inbox.choose(on))}
       />
+      {others.length > 0 && (
+        <div class="settings-buttons">
+          {others.map(({ id, label, open }) => (
+            <button key={id} id={id} type="button" disabled={!network.nostr} onClick={open}>
+              {label}
+            </button>
+          ))}
+        </div>
+      )}
     </section>
   );
 }

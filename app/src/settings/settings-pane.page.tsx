@@ -71,6 +71,7 @@ const showSettingsPage = createSettings({
   element: find('#settings'),
   lookups: createLookupSettings(store),
   inbox: { isOn: true },
+  extensionMessages: () => [],
   defaultServer: 'https://files.example',
   version: '1.2.3',
   connectedRelays: () => ['wss://relay.example'],

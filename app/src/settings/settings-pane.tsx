@@ -9,6 +9,7 @@ import type { Chime } from '../notifications/chime.ts';
 import type { Page } from '../open/page.ts';
 import type { PageInbox } from '../people/inbox/connect-inbox.ts';
 import type { KnownPeople } from '../people/known-people.ts';
+import type { ExtensionMessages } from '../people/messages-dialog/extension-messages.ts';
 import type { ShowShellDestination } from '../shell/destinations.tsx';
 import { keepChoice } from '../shell/keep-choice.ts';
 import { AboutPage } from './about-page.tsx';
@@ -36,6 +37,7 @@ export type SettingsNeeds = Pick<Page, 'window' | 'clock' | 'store' | 'network' 
   readonly known: KnownPeople;
   readonly inbox: PageInbox;
   openInboxRelays(): void;
+  extensionMessages(): readonly ExtensionMessages[];
   readonly chime: Chime;
   /** Opens the checks of what may not work. */
   diagnose(): void;

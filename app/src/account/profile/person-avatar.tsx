@@ -16,7 +16,10 @@ export const PersonAvatar = ({ pubkey, name, picture }: PersonAvatarProps) => (
   <span class="avatar" data-colour={avatarColourIndex(pubkey)} aria-hidden="true">
     {avatarInitial(name)}
     {typeof picture === 'function' ? (
-      <AvatarPicture fill={picture} />
+      <>
+        <AvatarPicture fill={picture} />
+        {picture.Ring && <picture.Ring pubkey={pubkey} />}
+      </>
     ) : (
       picture && <AvatarPicture key={picture.sha256} src={logoDataUrl(picture)} />
     )}

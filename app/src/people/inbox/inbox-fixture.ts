@@ -61,7 +61,7 @@ export function openInbox(
     ready: Promise.resolve(),
     isContact: () => false,
     isBlocked: () => false,
-    keepInvitation: async () => false,
+    keepInvitation: async () => 'later',
     ...needs,
   });
   inbox.update();

@@ -124,7 +124,7 @@ test('a full disk is told, and what it did not take is kept as soon as it does',
 
 test('an invitation is opened once, and offered until somebody keeps it', async () => {
   const { clock, ann, ben, relay, phone, open } = setUp();
-  const keepInvitation = vi.fn(async () => false);
+  const keepInvitation = vi.fn<PeopleInboxNeeds['keepInvitation']>(async () => 'later');
   const { rumor, copy } = await ben.writes(ann.pubkey, 'https://quendle.example/j/#…', {
     tags: [['quendle-invitation', '1', 'ab'.repeat(32)]],
   });
@@ -134,7 +134,7 @@ test('an invitation is opened once, and offered until somebody keeps it', async 
   await first.close();
   expect(keepInvitation).toHaveBeenCalledWith(rumor);
 
-  keepInvitation.mockClear().mockResolvedValue(true);
+  keepInvitation.mockClear().mockResolvedValue('open');
   for (const _start of [1, 2]) {
     const inbox = open({ keepInvitation });
     await clock.pass(5_000);

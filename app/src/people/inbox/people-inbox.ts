@@ -58,10 +58,14 @@ export interface PeopleInbox {
   readonly threads: readonly InboxThread[];
   /** Null when all is well. */
   readonly status: InboxStatus | null;
+  /** All messages that are kept, by the copy in which each came. */
+  readonly copies: ReadonlyMap<string, OrdinaryMessage>;
   /** Whether the account follows them, or has written to them. Others are strangers. */
   isKnown(pubkey: string): boolean;
   onChange(listener: () => void): () => void;
   recordOutgoing(outgoing: OutgoingMessage): void;
+  /** Keeps what was found and opened outside the inbox. */
+  take(copy: NostrEvent, opened: OpenedCopy): void;
   /** By their ids. Gives whether it could be kept. */
   markRead(messages: ReadonlySet<string>): Promise<boolean>;
   refresh(): void;
@@ -85,9 +89,14 @@ export type PeopleInboxNeeds = Pick<
   readonly ready: Promise<unknown>;
   isContact(pubkey: string): boolean;
   isBlocked(pubkey: string): boolean;
-  /** Gives whether it is kept there now. Otherwise it is offered again. */
-  keepInvitation(rumor: Rumor): Promise<boolean>;
+  keepInvitation(rumor: Rumor): Promise<InvitationKept>;
 };
+
+/**
+ * What became of an invitation to a private chat: the person can answer it or has accepted it, they had declined it before, or
+ * nobody can read it. `later`: it has to be offered again.
+ */
+export type InvitationKept = 'open' | 'declined' | 'unreadable' | 'later';
 
 export interface AccountInbox extends PeopleInbox {
   /** For whenever something that the needs tell is different now. */
@@ -158,7 +167,8 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
     if (isHandingOn) return;
     isHandingOn = true;
     for (const [id, { rumor }] of kept.invitations) {
-      if (await needs.keepInvitation(rumor).catch(() => false)) kept.removeInvitation(id);
+      const how = await needs.keepInvitation(rumor).catch(() => 'later');
+      if (how !== 'later') kept.removeInvitation(id);
     }
     isHandingOn = false;
   }
@@ -223,6 +233,10 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
         signer: signer === 'cannot' ? 'cannot' : isSilent ? 'silent' : opener.signer,
       });
     },
+    get copies() {
+      const shown = [...kept.messages.values()].filter(({ message: { peer } }) => peer && !isBlocked(peer));
+      return new Map(shown.map(({ copy, message }) => [copy.id, message]));
+    },
     isKnown: kept.isKnown,
     onChange: changed.add,
     recordOutgoing({ message, copy: { id, created_at }, status }) {
@@ -231,6 +245,10 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
       const before = kept.messages.get(message.id)?.sendStatus;
       if (STATUS_ORDER.indexOf(status) > STATUS_ORDER.indexOf(before)) kept.change(message.id, { sendStatus: status });
       takeBack();
+      look();
+    },
+    take(copy, opened) {
+      take(copy, opened);
       look();
     },
     async markRead(messages) {

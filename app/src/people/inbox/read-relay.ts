@@ -45,6 +45,13 @@ const OVERLAP_SECONDS = 2 * 86_400 + 3_600;
 /** A relay may have got an old copy late. */
 const WHOLE_AFTER_SECONDS = 86_400;
 
+/** The latest date on the page behind this one. Infinity stands for the end of time. */
+export function endOfNextPage(events: readonly NostrEvent[], until: number): number {
+  const oldest = Math.min(...events.map(({ created_at }) => created_at));
+  // several can share a second, and more of them than fit on a page would bar the way
+  return oldest < until ? oldest : until - 1;
+}
+
 /** Reads the account's inbox on one relay: what comes in and, page by page, what it holds. */
 export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
   const { account, clock, url, pool, spanBefore, isNew, take, onChange } = needs;
@@ -108,9 +115,7 @@ export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
     } else if (!complete) {
       state = isUnknown() ? 'unknown' : 'silent';
     } else if (events.length > 0) {
-      const oldest = Math.min(...events.map(({ created_at }) => created_at));
-      // several can share a second, and more of them than fit on a page would bar the way
-      until = oldest < until ? oldest : until - 1;
+      until = endOfNextPage(events, until);
     } else if (isOverrun) {
       begin();
     } else {
