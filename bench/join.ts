@@ -11,6 +11,7 @@ import { whenDrawn } from './when-drawn.ts';
 /** Milliseconds from the press on a room to its first message on screen, and to fetch and check the same messages. */
 export type JoinTime = { readonly program: number; readonly bare: number };
 
+const NAME = 'Saturday';
 const LAST_WORDS = 'What was said last';
 
 /**
@@ -19,7 +20,7 @@ const LAST_WORDS = 'What was said last';
  */
 export async function timeJoins(members: number, said: number, runs: number): Promise<readonly JoinTime[]> {
   const relay = await startDistantRelay();
-  const room = createLivedInRoom(relay.url, { members });
+  const room = createLivedInRoom(relay.url, { members, name: NAME });
   const socket = await openSocket(relay.url);
   await publish(socket, await room.talk(said, said * MINUTE, LAST_WORDS));
   const person = await startPerson({ relay: relay.url });
@@ -33,7 +34,7 @@ export async function timeJoins(members: number, said: number, runs: number): Pr
       await loadAnew(person);
       await person.sees('Choose a room');
       const stopAnswering = await answerNewcomers(socket, room);
-      const inProgram = await enter(person);
+      const inProgram = await enter(person, NAME, LAST_WORDS);
       stopAnswering();
       const messages = { kinds: [KINDS.CHAT], '#d': [room.roomId] };
       times.push({ program: inProgram, bare: await fetchAndCheck(socket, [messages], said) });
@@ -71,17 +72,17 @@ async function answerNewcomers(socket: WebSocket, { roomId, keys, people }: Live
 }
 
 /** A page that goes on would know the messages that it has checked before. */
-async function loadAnew({ evaluate }: Pick<Program, 'evaluate'>): Promise<void> {
+export async function loadAnew({ evaluate }: Pick<Program, 'evaluate'>): Promise<void> {
   await evaluate(`isOldPage = true, setTimeout(() => location.reload())`);
   const isOldPage = () => evaluate<boolean>('globalThis.isOldPage === true').catch(() => true);
   while (await isOldPage()) await new Promise((resolve) => setTimeout(resolve, 20));
 }
 
-/** From the press to the picture in which the first message stands. */
-const enter = ({ evaluate }: Pick<Program, 'evaluate'>): Promise<number> =>
+/** From the press on the room of this name to the picture in which its messages stand. */
+export const enter = ({ evaluate }: Pick<Program, 'evaluate'>, name: string, lastWords: string): Promise<number> =>
   evaluate<number>(`(async () => {
-    const drawn = ${whenDrawn(`document.querySelector('#chatLog .msg')`)};
+    const drawn = ${whenDrawn(`document.getElementById('chatLog').textContent.includes('${lastWords}')`)};
     const pressed = Date.now();
-    document.querySelector('.roomRow > .open').click();
+    [...document.querySelectorAll('.roomRow > .open')].find((row) => row.textContent.includes('${name}')).click();
     return await drawn - pressed;
   })()`);

@@ -22,6 +22,7 @@ import {
   startCommand,
   startProgram,
 } from './start.ts';
+import { type SwitchTime, timeSwitches } from './switch.ts';
 
 if (!process.env.DISPLAY) throw new Error('Windows need a display: node scripts/with-display.mjs npm run bench');
 
@@ -145,6 +146,11 @@ for (const members of isSmoke ? [2, 20] : [20, 200]) {
   const [entered, fetched] = [joins.map((time) => time.program), joins.map((time) => time.bare)];
   compare(`Into a room of ${members}`, 'ms', entered, fetched);
 }
+
+const switches = await timeSwitches(SAID, JOINS);
+line(`\nMedian of ${JOINS}`.padEnd(29), 'the next', 'the first', 'ratio');
+const inSwitches = (what: keyof SwitchTime) => switches.map((time) => time[what]);
+compare(`Into a room of ${SAID} messages`, 'ms', inSwitches('next'), inSwitches('first'));
 
 const FOLDS = isSmoke ? 1 : 50;
 line(`\nMedian of ${FOLDS}`.padEnd(29), 'Quendle');

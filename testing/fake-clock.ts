@@ -14,7 +14,10 @@ type Timer = { readonly at: number; readonly run: () => void };
 /** Enough for whatever the page itself does, keys and files too. */
 const settleAll = () => new Promise<void>((resolve) => setTimeout(resolve));
 
-/** Begins at 2026-01-01, 00:00 UTC. Tests of long times may hand in a quicker way to let promises settle. */
+/** For tests of long times, in which nothing waits for the page's own work. Many times as quick. */
+export const settleQuickly = () => new Promise<void>((resolve) => setImmediate(resolve));
+
+/** Begins at 2026-01-01, 00:00 UTC. */
 export function createFakeClock(startMs = 1_767_225_600_000, settle = settleAll): FakeClock {
   let now = startMs;
   let behind = 0;

@@ -64,6 +64,9 @@ test('people write in the conversations that a room’s keeper lists, and keep w
   await ada.clicks('Conversations');
   await ada.clicks('Discard draft');
   await expect.poll(tabs).toEqual(['Chat', 'music']);
+  await ada.clicks('Close');
+  await ada.write('!minutes');
+  await ada.sees('Nothing in this room writes minutes at the moment');
   await Promise.all([ada.close(), ann.close(), keeper.close()]);
   await relay.close();
   await rm(profile, { recursive: true, force: true });

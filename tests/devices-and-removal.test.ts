@@ -45,7 +45,8 @@ test('a person’s phone joins as the same person', async () => {
   await ada.sees('From my phone');
   for (const device of [ada, phone]) {
     await device.sees('1 here');
-    expect(await device.evaluate(`document.querySelectorAll('#chatLog .mine').length`)).toBe(2);
+    // the relay may tell the others of a message before it answers whoever wrote it
+    await expect.poll(() => device.evaluate(`document.querySelectorAll('#chatLog .mine').length`)).toBe(2);
   }
   await Promise.all([ada, phone].map((device) => device.close()));
 });

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createFakeClock, type FakeClock } from '../../testing/fake-clock.ts';
+import { createFakeClock, type FakeClock, settleQuickly } from '../../testing/fake-clock.ts';
 import { seededRandom } from '../../testing/moody-relay.ts';
 import { createRelayOnClock } from '../../testing/relay-on-clock.ts';
 import { ScriptedSocket } from '../../testing/scripted-socket.ts';
@@ -35,8 +35,6 @@ const URLS = ['wss://a.example/', 'wss://b.example/', 'wss://c.example/'];
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
-
-const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
 
 /** Relays that come and go. One of them gives no more than a hundred events at once. */
 function createRelays(clock: FakeClock) {
@@ -89,7 +87,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
   async (seed) => {
     const random = seededRandom(seed);
     const happens = (chance: number) => random() < chance;
-    const clock = createFakeClock(undefined, settle);
+    const clock = createFakeClock(undefined, settleQuickly);
     const { relays, connect, bring } = createRelays(clock);
     const disk = createSlowDisk(clock, random);
     const people = ['Ann', 'Ben', 'Cat', 'Dan'].map((name, index) => ({

@@ -39,7 +39,9 @@ type Delivery = { readonly id: string; readonly kind: number; readonly relays: M
 type Urgency = 'first' | 'again' | 'now';
 
 const MOST_DELIVERIES = 1_000;
-/** Relays may need a moment between taking an event and giving it back. */
+/** Most relays give an event back at once, and its writer waits to hear so. */
+const FIRST_LOOK_AFTER_MS = 500;
+/** Others may need a moment for it: only then does it count that they do not have it. */
 const READ_BACK_AFTER_MS = 3_000;
 
 /** Those that relays store for good and in full: no ephemeral, replaceable or addressable ones. */
@@ -119,16 +121,17 @@ export class DeliveryEvidence {
     if (relays.get(url)?.acked) this.#asked.add(mark);
     this.#asking.add(question);
 
-    const look = async () => {
+    const look = async (isLast: boolean): Promise<void> => {
       const link = this.#needs.readable(url);
       const found = link ? await this.#needs.holds(link, id) : null;
-      this.#asking.delete(question);
       if (this.#ended) return;
+      if (!found && !isLast) return this.#later(() => look(true), READ_BACK_AFTER_MS - FIRST_LOOK_AFTER_MS);
+      this.#asking.delete(question);
       if (found !== null && link) this.#learn(link, delivery, found);
       else if (urgency === 'first') this.#asked.delete(mark); // the next event of this kind is asked for instead
     };
-    if (urgency === 'now') void look();
-    else this.#later(look);
+    if (urgency === 'now') void look(true);
+    else this.#later(() => look(false), FIRST_LOOK_AFTER_MS);
   }
 
   #learn(link: RelayLink, { kind, relays }: Delivery, found: boolean): void {
@@ -141,11 +144,11 @@ export class DeliveryEvidence {
     link.note({ unreturned: unreturned.length > 0 ? unreturned : undefined });
   }
 
-  #later(run: () => unknown): void {
+  #later(run: () => unknown, milliseconds: number): void {
     const stop = this.#needs.clock.later(() => {
       this.#timers.delete(stop);
       run();
-    }, READ_BACK_AFTER_MS);
+    }, milliseconds);
     this.#timers.add(stop);
   }
 }

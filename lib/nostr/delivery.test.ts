@@ -25,11 +25,16 @@ test('an acknowledgement is checked: the relay is asked for the event, once for 
   await clock.pass(0);
   take(latest(B), first);
   await pool.settled();
-  await clock.pass(3_000);
+  await clock.pass(500);
   for (const url of [A, B]) expect(latest(url).all('REQ')[0]?.[2]).toEqual({ ids: [first.id] });
   latest(A).say('EOSE', latest(A).request);
   latest(B).say('EVENT', latest(B).request, first);
   latest(B).say('EOSE', latest(B).request);
+  await clock.pass(0);
+  // one relay may need a moment: it is asked once more before it counts as one that keeps nothing
+  expect(pool.publishEvidence(first.id)?.relays.map(({ found }) => found)).toEqual([undefined, true]);
+  await clock.pass(2_500);
+  latest(A).say('EOSE', latest(A).request);
   await clock.pass(0);
   expect(pool.health()).toMatchObject([{ unreturned: [NOTE] }, { unreturned: undefined }]);
   expect(pool.publishEvidence(first.id)).toMatchObject({
@@ -45,7 +50,7 @@ test('an acknowledgement is checked: the relay is asked for the event, once for 
   for (const url of [A, B]) take(latest(url), second);
   await again;
   await clock.pass(3_000);
-  expect(latest(A).all('REQ')).toHaveLength(1);
+  expect(latest(A).all('REQ')).toHaveLength(2);
   pool.askBack(second.id);
   latest(A).say('EVENT', latest(A).request, second);
   latest(A).say('EOSE', latest(A).request);

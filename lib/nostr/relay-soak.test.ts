@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createFakeClock } from '../../testing/fake-clock.ts';
+import { createFakeClock, settleQuickly } from '../../testing/fake-clock.ts';
 import { createMoodyRelay, seededRandom } from '../../testing/moody-relay.ts';
 import { every, nowSeconds } from '../flow/clock.ts';
 import { signEvent } from './event.ts';
@@ -14,7 +14,7 @@ const PROBE_EVERY_MS = 600_000;
 const LONGEST_WAY_SECONDS = 1_800;
 
 test('in a day with five bad relays nothing that any of them kept is lost, and nothing comes twice', async () => {
-  const clock = createFakeClock(undefined, () => new Promise<void>((resolve) => setImmediate(resolve)));
+  const clock = createFakeClock(undefined, settleQuickly);
   const random = seededRandom(SEED);
   const relays = new Map(
     ['a', 'b', 'c', 'd', 'e'].map((name) => [`wss://${name}.example/`, createMoodyRelay(clock, random)]),

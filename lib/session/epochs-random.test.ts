@@ -1,7 +1,7 @@
 import { isEphemeralKind } from 'nostr-tools/kinds';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type BadLine, createBadLine } from '../../testing/bad-line.ts';
-import { createFakeClock } from '../../testing/fake-clock.ts';
+import { createFakeClock, settleQuickly } from '../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../testing/memory-relay.ts';
 import { seededRandom } from '../../testing/moody-relay.ts';
 import type { NostrEvent } from '../nostr/event.ts';
@@ -61,8 +61,6 @@ async function createMallory(world: World, random: () => number) {
 
 const withoutWhom = (text: string) => text.split('secret without ')[1]?.split(' ') ?? [];
 
-const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
-
 async function succeeds(work: Promise<unknown>): Promise<boolean> {
   try {
     await work;
@@ -77,7 +75,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
   async (seed) => {
     const random = seededRandom(seed);
     seedKeys(seededRandom(-1 - seed));
-    const world = { clock: createFakeClock(undefined, settle), relay: createMemoryRelay() };
+    const world = { clock: createFakeClock(undefined, settleQuickly), relay: createMemoryRelay() };
     const { clock } = world;
     const isSharedByTwo = seed % 2 === 1;
     let isCalm = false;
@@ -129,7 +127,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       void succeeds(work).then((success) => {
         outcome = success;
       });
-      for (await settle(); outcome === null; ) await clock.pass(250);
+      for (await settleQuickly(); outcome === null; ) await clock.pass(250);
       return outcome;
     }
 

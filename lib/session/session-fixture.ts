@@ -1,4 +1,4 @@
-import { createFakeClock, type FakeClock } from '../../testing/fake-clock.ts';
+import { createFakeClock, type FakeClock, settleQuickly } from '../../testing/fake-clock.ts';
 import { createMemoryRelay, type MemoryRelay } from '../../testing/memory-relay.ts';
 import { generateDeviceKeys, localIdentity } from '../room/credentials/local-identity.ts';
 import { deriveRoom } from '../room/room-keys.ts';
@@ -11,7 +11,10 @@ export const authoritySk = new Uint8Array(32).fill(1);
 export const authority = localIdentity(authoritySk).pubkey;
 
 export type World = { readonly clock: FakeClock; readonly relay: MemoryRelay };
-export const createWorld = (): World => ({ clock: createFakeClock(), relay: createMemoryRelay() });
+export const createWorld = (): World => ({
+  clock: createFakeClock(undefined, settleQuickly),
+  relay: createMemoryRelay(),
+});
 
 /** What is another than usual. */
 export type SessionChanges = { readonly [Group in keyof RoomSessionOptions]?: Partial<RoomSessionOptions[Group]> };

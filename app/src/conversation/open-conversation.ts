@@ -40,6 +40,8 @@ export type OpenConversationNeeds = {
   showPerson: RowActions['showPerson'];
   /** Seconds in which sending can be undone. */
   sendDelay(): number;
+  /** The outbox has what the person wrote. */
+  sent?: ((text: string) => void) | undefined;
   say(status: Status): void;
 };
 
@@ -78,7 +80,7 @@ export function openConversation(needs: OpenConversationNeeds): OpenConversation
   return {
     ...{ conversation, outbox, delivery, notes, news, place, draftStore, files, receive, showPerson, say, renew },
     queueMessage,
-    submit: createSendFlow({ ...writing, files, sendDelay: needs.sendDelay }),
+    submit: createSendFlow({ ...writing, files, sendDelay: needs.sendDelay, sent: needs.sent }),
     editPending: createEditPending({ conversation, draft, outbox, waiting, confirm, say }),
     actions: conversation.log.readOnly ? null : createMessageActions({ ...writing, confirm }),
   };

@@ -11,6 +11,7 @@ import type { Writer } from '../conversation/log/message-row.tsx';
 import { takeInvitationsInRoom } from '../invitations/invitations-in-room.ts';
 import { privateMessages } from '../invitations/message-privately.ts';
 import { noteChatUse } from '../invitations/note-chat-use.ts';
+import { tellOfPass } from '../joining/enter/tell-of-pass.ts';
 import { openInviteDialog } from '../joining/invite/invite-dialog.tsx';
 import { answerGuests } from '../joining/letting-in/answer-guests.ts';
 import { letsInByHand } from '../joining/letting-in/knock-setting.ts';
@@ -98,6 +99,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
 
   const ending = access && endingOf({ ...access, startsAt: loadSavedRoom(records, access.roomId)?.startsAt });
   if (ending) scheduleRoomEnd(room, ending);
+  void tellOfPass(room);
   if (ending?.destruct) showRoomFuse(room, byId('roomLines'), ending);
   // before the conversation comes on screen: in a room that is new here, the account may know what was read
   const appearance = needs.list.entered(room);
@@ -190,6 +192,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     inRoom: {
       ...{ ...commands, call, callViews },
       isPinned: () => commands.isPinned,
+      endRoom: endRoom && (() => void endRoom.endRoom(() => {})),
       addAgent: () => (conversations.hasAgents ? () => details('agents') : null),
     },
   });

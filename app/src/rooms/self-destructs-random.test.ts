@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
-import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { createFakeClock, settleQuickly } from '../../../testing/fake-clock.ts';
 import { seededRandom } from '../../../testing/moody-relay.ts';
 import { createDevice, createWorld, type Device, makeRoom, type Room } from './destruct-fixture.ts';
 
@@ -24,8 +24,6 @@ type Said = ReturnType<Device['says']> & {
   isLeft: boolean;
 };
 
-const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
-
 // of relays that are away, and programs that have ended
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
@@ -40,7 +38,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       return bytes;
     });
     const pick = <T>(from: readonly T[]): T => from[Math.floor(random() * from.length)] as T;
-    const clock = createFakeClock(undefined, settle);
+    const clock = createFakeClock(undefined, settleQuickly);
     const start = clock.nowMs();
     const world = createWorld(clock);
     // two people with two computers each, on which they are two personas

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { signEvent } from '../../../lib/nostr/event.ts';
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
-import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { createFakeClock, settleQuickly } from '../../../testing/fake-clock.ts';
 import { leaveSavedRoom } from '../records/saved-rooms.ts';
 import { recentSelfDestructs } from '../tidy-up/recent-self-destructs.ts';
 import { tidyUpSummary } from '../tidy-up/tidy-up-texts.ts';
@@ -16,7 +16,6 @@ const [ANN, BEN, CLEO] = [1, 2, 3].map((digit) => new Uint8Array(32).fill(digit)
   Uint8Array,
 ];
 const [MINUTE, HOUR, DAY] = [60_000, 3_600_000, 86_400_000];
-const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -30,7 +29,7 @@ const { showDestructEffect } = vi.hoisted(() => ({ showDestructEffect: vi.fn() }
 const isOn = ({ relays }: World, id: string) => relays.map((relay) => relay.has({ ids: [id] }).length > 0);
 
 test('a room with an end that is forgotten on one device lives on for the others, and goes everywhere at its end', async () => {
-  const clock = createFakeClock(undefined, settle);
+  const clock = createFakeClock(undefined, settleQuickly);
   const world = createWorld(clock);
   const room = makeRoom(world, { lifetime: 5 * 24 * 3600, destruct: true });
   const [laptop, phone] = [createDevice(world, [ANN]), createDevice(world, [ANN])];
@@ -51,7 +50,7 @@ test('a room with an end that is forgotten on one device lives on for the others
 });
 
 test('a room that somebody has left stays as it is, and goes from their device when it was destroyed since', async () => {
-  const clock = createFakeClock(undefined, settle);
+  const clock = createFakeClock(undefined, settleQuickly);
   const world = createWorld(clock);
   const room = makeRoom(world, { lifetime: null, destruct: false });
   const ben = createDevice(world, [BEN]);
@@ -72,7 +71,7 @@ test('a room that somebody has left stays as it is, and goes from their device w
 });
 
 test('with a silent relay nothing can be read here any more, and the rest is finished when it is back', async () => {
-  const clock = createFakeClock(undefined, settle);
+  const clock = createFakeClock(undefined, settleQuickly);
   const world = createWorld(clock);
   const room = makeRoom(world, { lifetime: null, destruct: false });
   const ben = createDevice(world, [BEN]);
@@ -103,7 +102,7 @@ test('with a silent relay nothing can be read here any more, and the rest is fin
 });
 
 test('of two windows one removes the room and says so, and the other only leaves it', async () => {
-  const clock = createFakeClock(undefined, settle);
+  const clock = createFakeClock(undefined, settleQuickly);
   const world = createWorld(clock);
   const room = makeRoom(world, { lifetime: null, destruct: false });
   const one = createDevice(world, [BEN]);
@@ -128,7 +127,7 @@ test('of two windows one removes the room and says so, and the other only leaves
 });
 
 test('whoever tidies up takes nothing from another persona, and a room that destroys itself goes from both', async () => {
-  const clock = createFakeClock(undefined, settle);
+  const clock = createFakeClock(undefined, settleQuickly);
   const world = createWorld(clock);
   const room = makeRoom(world, { lifetime: null, destruct: false });
   const [laptop, elsewhere] = [createDevice(world, [ANN, BEN]), createDevice(world, [CLEO])];
@@ -171,7 +170,7 @@ test('whoever tidies up takes nothing from another persona, and a room that dest
 test('a program that ends at any moment leaves nothing of the room, whoever uses the device next', async () => {
   // before that it has not even noted that the room is gone
   for (let writes = 3; writes < 30; writes++) {
-    const clock = createFakeClock(undefined, settle);
+    const clock = createFakeClock(undefined, settleQuickly);
     const world = createWorld(clock);
     const room = makeRoom(world, { lifetime: null, destruct: false });
     const laptop = createDevice(world, [ANN, BEN]);
@@ -193,7 +192,7 @@ test('a program that ends at any moment leaves nothing of the room, whoever uses
 });
 
 test('a full disk keeps nothing of a room from being deleted', async () => {
-  const clock = createFakeClock(undefined, settle);
+  const clock = createFakeClock(undefined, settleQuickly);
   const world = createWorld(clock);
   const room = makeRoom(world, { lifetime: null, destruct: false });
   const ben = createDevice(world, [BEN]);
@@ -222,7 +221,7 @@ test('a full disk keeps nothing of a room from being deleted', async () => {
 });
 
 test('nothing is called gone whose key is no longer here', async () => {
-  const clock = createFakeClock(undefined, settle);
+  const clock = createFakeClock(undefined, settleQuickly);
   const world = createWorld(clock);
   const [room, other] = [0, 1].map(() => makeRoom(world, { lifetime: null, destruct: false })) as [Room, Room];
   const ben = createDevice(world, [BEN]);
@@ -240,7 +239,7 @@ test('nothing is called gone whose key is no longer here', async () => {
 });
 
 test('what was written to relays from which the person reads nothing is found there, too', async () => {
-  const clock = createFakeClock(undefined, settle);
+  const clock = createFakeClock(undefined, settleQuickly);
   const world = createWorld(clock);
   const room = makeRoom(world, { lifetime: null, destruct: false });
   const ben = createDevice(world, [BEN]);
@@ -258,7 +257,7 @@ test('what was written to relays from which the person reads nothing is found th
 });
 
 test('a signer that never answers keeps no other room from being deleted', async () => {
-  const clock = createFakeClock(undefined, settle);
+  const clock = createFakeClock(undefined, settleQuickly);
   const world = createWorld(clock);
   const rooms = [0, 1].map(() => makeRoom(world, { lifetime: null, destruct: false }));
   const ben = createDevice(world, [BEN]);
@@ -288,7 +287,7 @@ test('a signer that never answers keeps no other room from being deleted', async
 test.each([0, 1])(
   'whoever lures one persona into a room by a link of their own cannot end it for the others at the device (%i)',
   async (acting) => {
-    const clock = createFakeClock(undefined, settle);
+    const clock = createFakeClock(undefined, settleQuickly);
     const world = createWorld(clock);
     const room = makeRoom(world, { lifetime: null, destruct: false });
     const { secret, roomId } = room;

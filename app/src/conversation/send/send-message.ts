@@ -37,6 +37,8 @@ export type SendNeeds = {
   say(status: Status): void;
   /** Seconds in which sending can be undone. */
   sendDelay(): number;
+  /** The outbox has what the person wrote. */
+  sent?: ((text: string) => void) | undefined;
 };
 
 /** Whether it answers another message, or corrects one. */
@@ -52,7 +54,7 @@ const FILES_READY = 'Your files are uploaded. Press Send to send your message.';
 const SIGNER_ANSWERED = 'Your signer answered. Press Send to send your message.';
 
 /** What the Send button does. The draft is emptied only when the outbox has the message. */
-export function createSendFlow({ conversation, draft, files, queueMessage, say, sendDelay }: SendNeeds) {
+export function createSendFlow({ conversation, draft, files, queueMessage, say, sendDelay, sent }: SendNeeds) {
   const { log, life } = conversation;
   /** Texts on their way to the outbox: a second press sends nothing twice. */
   const submitting = new Set<string>();
@@ -114,6 +116,7 @@ export function createSendFlow({ conversation, draft, files, queueMessage, say, 
       // taken back into the box, it would have forgotten what it was about
       const { attachments = [] } = prepared.message;
       await queueMessage(prepared, { editable: !subject && attachments.length === 0, holdSeconds: sendDelay() });
+      sent?.(text);
       if (draft.text.startsWith(written)) draft.write(draft.text.slice(written.length));
       if (attachments.length > 0) draft.keepFiles(withoutAttachments(draft.files, attachments));
       if (artwork.length > 0) draft.keepArtwork(draft.artwork.filter((each) => !artwork.includes(each)));

@@ -61,17 +61,18 @@ const sentIn = ({ attachment, sender }: SentFile): SentFile => ({ attachment, se
 function headOf(attachment: AttachmentRef, state: ReceivedFileState) {
   if (state.at === 'open') {
     const { decision, source } = state.file;
-    return headWith(decision.name, decision.family, source.size);
+    return headWith(decision.name, decision.family, formatFileSize(source.size));
   }
   const { name, ext } = attachment.name ? sanitiseFileName(attachment.name) : { name: 'Encrypted file', ext: '' };
   const family = fileFamilyLabel({ ext, declaredType: attachment.type ?? '' });
-  return headWith(name, family, attachment.size);
+  // sealed, it is a little larger
+  return headWith(name, family, attachment.size ? `about ${formatFileSize(attachment.size)}` : null);
 }
 
-const headWith = (name: string, family: FileLabel, size: number | undefined) => ({
+const headWith = (name: string, family: FileLabel, size: string | null) => ({
   name,
   family,
-  line: size ? `${family} · ${formatFileSize(size)}` : family,
+  line: size === null ? family : `${family} · ${size}`,
 });
 
 type Action = { readonly label: string; run(): unknown };

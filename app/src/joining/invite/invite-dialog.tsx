@@ -149,6 +149,11 @@ function Invite(props: InviteProps) {
         <p id="invitationAvailability" class="hint">
           {props.whoLetsIn}
         </p>
+        {props.ends && (
+          <p id="inviteEnds" class="hint">
+            {props.ends}
+          </p>
+        )}
         {props.changes.map((each) => (
           <button
             key={each}

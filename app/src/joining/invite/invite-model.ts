@@ -3,6 +3,7 @@ import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import { encodeShareFragment } from '../../open/share-fragment.ts';
+import { linkEndText } from '../../room/endings/end-texts.ts';
 import { asksBeforeLettingIn } from '../letting-in/knock-setting.ts';
 import type { LinkChange } from '../link/link-changes.ts';
 import { linkKey, responderOf } from '../link/link-rights.ts';
@@ -11,6 +12,8 @@ import { whoLetsIn } from './who-lets-in.ts';
 export type InviteModel = {
   readonly link: string;
   readonly whoLetsIn: string;
+  /** Null where the room lasts. */
+  readonly ends: string | null;
   /** Whether guests wait until the person has let them in. Null where that is not theirs to choose. */
   readonly asks: boolean | null;
   /** What this person can do about the link. */
@@ -30,6 +33,7 @@ export function inviteModel(room: OpenRoom, access: RoomAccess): InviteModel {
   return {
     link: `${page.linkBase}#${encodeShareFragment(access)}`,
     whoLetsIn: whoLetsIn(invitation, canAnswer),
+    ends: linkEndText(access.endsAt, access.destruct),
     asks: isPersonal && canAnswer ? asksBeforeLettingIn(person.records, roomId, invitation) : null,
     changes: (Object.keys(can) as LinkChange[]).filter((change) => can[change]),
   };

@@ -1,4 +1,5 @@
 import { type RefObject, render, type VNode } from 'preact';
+import { useRef } from 'preact/hooks';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { CALL_BUTTONS } from '../../calls/call-words.ts';
 import type { RoomCall } from '../../calls/room-call.ts';
@@ -48,34 +49,38 @@ export function drawRoomBar(bar: HTMLElement, { title, who, ends }: RoomBar, { l
   );
 }
 
-const RoomButtons = ({ call, callViews, ...others }: InRoom) => (
-  <>
-    <div id="callView" class="callView" ref={callViews} />
-    <CallButton call={call} />
-    <button
-      class="icon-button in-wide-bar"
-      type="button"
-      aria-label="Search in room"
-      title="Search in room"
-      onClick={others.search}
-    >
-      <Icon name="search" />
-    </button>
-    <button
-      class="icon-button in-wide-bar"
-      type="button"
-      aria-label="Room info"
-      title="Room info"
-      onClick={others.details}
-    >
-      <Icon name="info" />
-    </button>
-    <button type="button" onClick={others.invite}>
-      Invite
-    </button>
-    <MoreMenu {...others} call={call} />
-  </>
-);
+function RoomButtons({ call, callViews, ...others }: InRoom) {
+  const search = useRef<HTMLButtonElement>(null);
+  return (
+    <>
+      <div id="callView" class="callView" ref={callViews} />
+      <CallButton call={call} />
+      <button
+        ref={search}
+        class="icon-button in-wide-bar"
+        type="button"
+        aria-label="Search in room"
+        title="Search in room"
+        onClick={others.search}
+      >
+        <Icon name="search" />
+      </button>
+      <button
+        class="icon-button in-wide-bar"
+        type="button"
+        aria-label="Room info"
+        title="Room info"
+        onClick={others.details}
+      >
+        <Icon name="info" />
+      </button>
+      <button class="invite" type="button" onClick={others.invite}>
+        Invite
+      </button>
+      <MoreMenu {...others} call={call} isSearchInBar={() => search.current?.checkVisibility() ?? false} />
+    </>
+  );
+}
 
 function CallButton({ call: { action, isStarting, press } }: Pick<InRoom, 'call'>) {
   const { text, title } = CALL_BUTTONS[action];

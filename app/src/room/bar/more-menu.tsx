@@ -17,27 +17,35 @@ export type MoreMenuActions = {
   /** For good, not only off the screen. */
   leaveRoom(): void;
   readonly call: Pick<RoomCall, 'action' | 'toggleScreenShare'>;
+  /** Null where the person may not end it for everybody. */
+  readonly endRoom: (() => void) | null;
 };
 
-/** What else there is to do with a room. A small window has its buttons here. */
+type MoreMenuProps = MoreMenuActions & {
+  /** Whether the bar has room for its own button. */
+  isSearchInBar(): boolean;
+};
+
+/** What else there is to do with a room. A narrow bar has its buttons here. */
 export const MoreMenu = ({
   search,
+  isSearchInBar,
   details,
   invite,
   addAgent,
   notifications,
   leaveRoom,
+  endRoom,
   call,
   ...more
-}: MoreMenuActions) => (
+}: MoreMenuProps) => (
   <MenuButton
     id="roomMoreMenu"
     label="More"
     class="icon-button"
     sections={() => {
-      const isSmall = window.matchMedia('(width < 600px)').matches;
       const agents = addAgent();
-      const inBar: readonly MenuItem[] = [{ label: 'Search in room', icon: 'search', run: search }];
+      const searchItem: MenuItem = { label: 'Search in room', icon: 'search', run: search };
       // whoever is on a call has a button there
       const mayShare = call.action !== 'leave' && 'getDisplayMedia' in navigator.mediaDevices;
       const share: readonly MenuItem[] = [
@@ -46,7 +54,7 @@ export const MoreMenu = ({
       return [
         [
           { label: 'Room info', icon: 'info', run: details },
-          ...(isSmall ? inBar : []),
+          ...(isSearchInBar() ? [] : [searchItem]),
           ...(mayShare ? share : []),
           { label: 'Invite people…', icon: 'link', run: invite },
           ...(agents ? [{ label: 'Add an agent…', icon: 'agent', run: agents } as const] : []),
@@ -55,7 +63,12 @@ export const MoreMenu = ({
           notificationsItem('roomNotifications', notifications),
           { label: more.isPinned() ? 'Unpin' : 'Pin', icon: 'pin', run: more.pin },
         ],
-        [{ label: 'Leave room…', icon: 'leave', danger: true, run: leaveRoom }],
+        [
+          ...(endRoom
+            ? [{ label: 'End room for everyone…', icon: 'people', danger: true, run: endRoom } as const]
+            : []),
+          { label: 'Leave room…', icon: 'leave', danger: true, run: leaveRoom },
+        ],
       ];
     }}
   >

@@ -93,6 +93,14 @@ export function conversationIntro(name: string, hasWriter: boolean): string {
   return `A separate conversation in this room called ${name}. Everybody here can read it.`;
 }
 
+export const asksForMinutes = (text: string): boolean => /^!minutes(?!\S)/i.test(text);
+
+/** What somebody hears who has asked for them. */
+export const minutesAnswer = (hasWriter: boolean): string =>
+  hasWriter
+    ? 'You asked for the minutes. They appear on the Minutes tab once the agent has written them.'
+    : 'Nothing in this room writes minutes at the moment, so nobody is going to answer that. Minutes are written by an agent somebody brings in, and the Agents tab says who is here.';
+
 const CLOSED =
   'This conversation is closed. Your draft stays here for you to copy. You can discard it from Room details.';
 const NOTHING_TYPED = 'Nothing is typed here.';

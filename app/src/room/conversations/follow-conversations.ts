@@ -1,4 +1,5 @@
 import { CONTROL_CHANNEL } from '../../../../lib/chat/logo-image.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { everybodyIn } from '../../../../lib/session/people-view.ts';
@@ -18,6 +19,7 @@ import type { AgentHosts } from '../control/agent-hosts.ts';
 import type { KeeperLists } from '../control/keeper-lists.ts';
 import { createChannelNews } from './channel-news.ts';
 import {
+  asksForMinutes,
   type ConversationRow,
   closedNote,
   conversationIntro,
@@ -25,6 +27,7 @@ import {
   conversationNames,
   isAgentChannel,
   MAIN_CONVERSATION,
+  minutesAnswer,
   wordsOf,
 } from './conversation-list.ts';
 import { type RoomConversations, type RoomConversationsNeeds, roomConversations } from './room-conversations.ts';
@@ -108,6 +111,11 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
             intro: conversationIntro(name, name === 'minutes' && hasWriter()),
             closedNote: closedNote(name, isClosed(name)),
           },
+    sent(name, text) {
+      if (name === MAIN_CONVERSATION && asksForMinutes(text)) {
+        conversations.note(minutesAnswer(hasWriter()), nowSeconds(clock));
+      }
+    },
   });
   const choice = chooseConversation(room, {
     conversations,

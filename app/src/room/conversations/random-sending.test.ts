@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createFakeClock, settleQuickly } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { seededRandom } from '../../../../testing/moody-relay.ts';
 import { createAnnsDevice, createReader, type Fate } from './windows-fixture.ts';
@@ -33,7 +33,6 @@ vi.mock('../../../../lib/crypto/nostr-keys.ts', async (load) => {
 
 afterEach(() => vi.restoreAllMocks());
 
-const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
 /** Each once: two windows may show the same draft, and then it may come together with itself. */
 const wordsOf = (text: string): readonly string[] => [...new Set(text.match(/\bw\d+\b/g))];
 
@@ -102,7 +101,7 @@ test.each(Array.from({ length: RUNS }, (_, index) => FIRST_SEED + index))(
     vi.spyOn(console, 'warn').mockImplementation(() => {}); // of answers that the line lost
     const random = seededRandom(seed);
     const pick = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)];
-    const world = { clock: createFakeClock(undefined, settle), relay: createMemoryRelay() };
+    const world = { clock: createFakeClock(undefined, settleQuickly), relay: createMemoryRelay() };
     const { clock } = world;
     const device = createAnnsDevice(world);
     const ben = await createReader(world);

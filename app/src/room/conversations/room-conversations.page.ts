@@ -104,6 +104,7 @@ function openWindow() {
       news: roomNews(open),
       showPerson: () => {},
       standing: () => ({}),
+      sent() {},
     });
     stage.whileShown(room, (shown) => screen.show(conversations.main, shown));
     await clock.pass(1000);

@@ -48,6 +48,8 @@ export type RoomConversationsNeeds = {
   news(name: string): News;
   /** Where somebody stands who wants to write there. Those beside the room's own come and go. */
   standing(name: string): Pick<Conversation, 'intro' | 'closedNote'>;
+  /** The person has written this in the conversation of this name. */
+  sent(name: string, text: string): void;
 };
 
 const STORAGE_HOLD =
@@ -56,7 +58,7 @@ const ARRIVED_UNSAVED = 'The message arrived, but this browser could not save it
 
 export function roomConversations(
   room: OpenRoom,
-  { files, composer, photos, news, standing, showPerson }: RoomConversationsNeeds,
+  { files, composer, photos, news, standing, sent, showPerson }: RoomConversationsNeeds,
 ): RoomConversations {
   const { session, transport, access, person, page, say } = room;
   const { roomId, participant } = session;
@@ -127,6 +129,7 @@ export function roomConversations(
       showPerson,
       confirm: (question) => page.dialogs.confirmInRoom(room, question),
       sendDelay: () => readSendDelay(store),
+      sent: (text) => sent(name, text),
     });
     opened.set(name, made);
     room.onClose(conversation.log.onChange(() => void settleArrived(conversation)));

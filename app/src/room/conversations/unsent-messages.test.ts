@@ -1,15 +1,14 @@
 import { expect, test } from 'vitest';
 import { KINDS, ROOM_EVENT_KINDS } from '../../../../lib/room/kinds.ts';
-import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createFakeClock, settleQuickly } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { createAnnsDevice, createReader, type Fate } from './windows-fixture.ts';
 
 const HOUR = 3_600_000;
-const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
 
 /** Ann at her device, and Ben, who reads what she writes and keeps the room. */
 async function meet() {
-  const world = { clock: createFakeClock(undefined, settle), relay: createMemoryRelay() };
+  const world = { clock: createFakeClock(undefined, settleQuickly), relay: createMemoryRelay() };
   const { clock, relay } = world;
   const device = createAnnsDevice(world);
   const ben = await createReader(world);

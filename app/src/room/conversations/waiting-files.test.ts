@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
-import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createFakeClock, settleQuickly } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { readyAttachments, withAttachments } from '../../files/attach/file-tray.ts';
 import type { GroupUpload } from '../../files/group-storage/group-storage.ts';
@@ -15,8 +15,7 @@ const ASLEEP = 'Waiting for the group’s storage.';
 
 /** Ann has added a photo while the only computer of her group sleeps, and Ben keeps the room. */
 async function meet() {
-  const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
-  const world = { clock: createFakeClock(undefined, settle), relay: createMemoryRelay() };
+  const world = { clock: createFakeClock(undefined, settleQuickly), relay: createMemoryRelay() };
   const { clock, relay } = world;
   const device = createAnnsDevice(world);
   const ben = await createReader(world);

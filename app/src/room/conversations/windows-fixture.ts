@@ -125,6 +125,7 @@ export function createAnnsDevice(world: World) {
           news: () => ({ hasRead: true, first: () => null }),
           showPerson: () => {},
           standing: () => ({}),
+          sent() {},
         });
         const { main } = conversations;
         drafts.keepIn(main.conversation.key, main.draftStore);

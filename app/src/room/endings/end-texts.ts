@@ -11,6 +11,15 @@ export function formatRoomTime(seconds: number): string {
 
 export const roomEndedText = (endsAt: number): string => `This conference room ended on ${formatRoomTime(endsAt)}.`;
 
+/** What becomes of a room, for whoever hands on its link. Null where it lasts. */
+export function linkEndText(endsAt: number | null, destruct: boolean): string | null {
+  if (endsAt === null) return destruct ? 'This room self-destructs if it is ended for everyone.' : null;
+  const then = destruct
+    ? 'This room self-destructs then: its link stops working and every member’s app deletes it.'
+    : 'This is a conference room: its link stops working then, and its messages are wiped from relays that honour expiry.';
+  return `Ends ${formatRoomTime(endsAt)}. ${then}`;
+}
+
 export const ENDED_BY_KEEPER = 'This room was ended by the person who started it.';
 export const ENDED_BY_YOU = 'You ended this room for everyone. Its invite link no longer works.';
 

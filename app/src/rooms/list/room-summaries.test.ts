@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { Participant } from '../../../../lib/session/people-view.ts';
 import { ANN, createSpokenConversation, MAX, said } from '../../conversation/log/log-fixture.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import { createRoomSummaries } from './room-summaries.ts';
@@ -9,7 +10,7 @@ const saved = (roomId: string): SavedRoom => ({ roomId, link: roomId, openedAt: 
 /** A room in which Ann has written, on Max's list. */
 function createWatchedRoom() {
   const room = createSpokenConversation([said(ANN, 'Hello', 10)]);
-  let here: ReturnType<SummarySource['watch']['present']> = [];
+  let here: readonly Participant[] = [{ participant: ANN, name: 'Ann', agent: false } as Participant];
   const unread = vi.fn(() => []);
   const chat = { ...room.conversation.log } as SummarySource['watch']['chat'];
   return {
@@ -18,7 +19,10 @@ function createWatchedRoom() {
     leave() {
       here = [...here];
     },
-    source: { participant: MAX, watch: { name: 'Choir', logo: null, chat, present: () => here, unread } },
+    source: {
+      participant: MAX,
+      watch: { name: 'Choir', logo: null, chat, present: () => here, connected: true, unread },
+    },
   };
 }
 
@@ -38,4 +42,14 @@ test('a room is looked through again only when something has changed in it', () 
   look(20);
   look(20);
   expect([choir.unread.mock.calls.length, attic.unread.mock.calls.length]).toEqual([4, 1]);
+});
+
+test('nobody is said to be there while no relay can tell', () => {
+  const summaries = createRoomSummaries(() => {});
+  const { source } = createWatchedRoom();
+  summaries.ask('choir', source);
+  const here = () => summaries.of(saved('choir'))?.here;
+  expect(here()).toBe('Ann is here');
+  source.watch.connected = false;
+  expect(here()).toBeNull();
 });

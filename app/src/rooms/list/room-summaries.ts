@@ -57,6 +57,7 @@ const factsOf = ({ watch }: SummarySource, { readAt, readIds, late }: SavedRoom)
   watch.logo,
   watch.chat?.messages(),
   watch.present(),
+  watch.connected,
   readAt,
   readIds.join(),
   unreadLate({ late })

@@ -25,7 +25,7 @@ export type SummaryWithNews = RoomSummary & { readonly news: Pick<RoomNews, 'unr
 export type LatestMessage = { readonly by: string; readonly text: string; readonly sentAt: number };
 
 export type SummarySource = {
-  readonly watch: Pick<RoomWatch, 'name' | 'logo' | 'chat' | 'present' | 'unread'>;
+  readonly watch: Pick<RoomWatch, 'name' | 'logo' | 'chat' | 'present' | 'connected' | 'unread'>;
   /** Whose list it is. */
   readonly participant: string;
 };
@@ -42,7 +42,7 @@ export function summaryOf({ watch, participant: reader }: SummarySource, read: R
     logo: watch.logo ?? null,
     unread: unread.length,
     news: { unread, nameOf: label },
-    here: whoIsHere(others.map(({ participant }) => label(participant))),
+    here: watch.connected ? whoIsHere(others.map(({ participant }) => label(participant))) : null,
     latest: latest && {
       by: latest.participant === reader ? 'You' : label(latest.participant),
       text: replySnippet(latest),

@@ -27,6 +27,8 @@ export interface RoomWatch {
   readonly chat: ConversationLog | null;
   /** Everybody who is there now. The same array until something changes. */
   present(): readonly Participant[];
+  /** Nobody knows who is there otherwise. */
+  readonly connected: boolean;
   /** What came since the person read here last. */
   unread(read: ReadUpTo): readonly UnreadMessage[];
   /** Notices who went without a word. To be called every few seconds, for all watches together: none wakes up by itself. */
@@ -118,6 +120,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
   }
 
   chat?.onChange(changed);
+  const stopHearing = line.onConnection?.(changed);
   followed.listen();
   followed.follow();
 
@@ -131,10 +134,14 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
     },
     chat,
     present: () => present,
+    get connected() {
+      return line.connected !== false;
+    },
     unread: (read) => listUnread(chat?.messages() ?? [], present, read),
     sweep: followed.sweep,
     close() {
       life.abort();
+      stopHearing?.();
       appearance.close();
       followed.close();
     },

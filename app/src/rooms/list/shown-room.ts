@@ -12,10 +12,10 @@ export type ShownRoomNeeds = {
 
 /** A room that the person is in, as the list sees it. */
 export function summaryOfShownRoom(room: OpenRoom, { appearance, name, changed }: ShownRoomNeeds): SummarySource {
-  const { session } = room;
+  const { session, transport } = room;
   const { participant, chat } = session;
   const listUnread = createUnreadList({ participant, name }, room.access?.policy ?? undefined);
-  for (const end of [chat.onChange(changed), session.onChange(changed)]) room.onClose(end);
+  for (const each of [chat.onChange, session.onChange, transport.onConnection]) room.onClose(each(changed));
   return {
     participant,
     watch: {
@@ -27,6 +27,9 @@ export function summaryOfShownRoom(room: OpenRoom, { appearance, name, changed }
       },
       chat,
       present: session.participants,
+      get connected() {
+        return transport.connected;
+      },
       unread: (read) => listUnread(chat.messages(), session.participants(), read),
     },
   };

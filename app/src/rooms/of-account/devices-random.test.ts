@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { toHex } from '../../../../lib/crypto/bytes.ts';
 import { roomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { generateRoomSecret } from '../../../../lib/room/room-keys.ts';
-import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createFakeClock, settleQuickly } from '../../../../testing/fake-clock.ts';
 import { seededRandom } from '../../../../testing/moody-relay.ts';
 import { createDevice, createRelay, type Device, makeRoom, type Relay, type Room } from './devices-fixture.ts';
 
@@ -28,14 +28,12 @@ function seedKeys(random: () => number): void {
   vi.spyOn(crypto, 'randomUUID').mockImplementation(() => `0-0-0-0-${`${place++}`.padStart(28, '0')}`);
 }
 
-const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
-
 test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
   'whatever happened on the way, all devices of an account have the same rooms, names and rights in the end (%i)',
   async (seed) => {
     const random = seededRandom(seed);
     seedKeys(seededRandom(-1 - seed));
-    const clock = createFakeClock(undefined, settle);
+    const clock = createFakeClock(undefined, settleQuickly);
     const pick = <T>(from: readonly T[]): T => from[Math.floor(random() * from.length)] as T;
     const relays = [createRelay(clock, random), createRelay(clock, random)];
     const world = { clock, random, relays };

@@ -9,7 +9,7 @@ import { signEvent } from '../../../../lib/nostr/event.ts';
 import { RelayPool } from '../../../../lib/nostr/relay-pool.ts';
 import { KINDS } from '../../../../lib/room/kinds.ts';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
-import { createFakeClock, type FakeClock } from '../../../../testing/fake-clock.ts';
+import { createFakeClock, type FakeClock, settleQuickly } from '../../../../testing/fake-clock.ts';
 import { seededRandom } from '../../../../testing/moody-relay.ts';
 import { createRelayOnClock } from '../../../../testing/relay-on-clock.ts';
 import { ScriptedSocket } from '../../../../testing/scripted-socket.ts';
@@ -37,8 +37,6 @@ const URLS = ['wss://a.example/', 'wss://b.example/'];
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
-
-const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
 
 const accountSk = new Uint8Array(32).fill(3);
 const ANN = publicKeyOf(accountSk);
@@ -180,7 +178,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
     const random = seededRandom(seed);
     const happens = (chance: number) => random() < chance;
     const pick = <T>(from: readonly T[]): T => from[Math.floor(random() * from.length)] as T;
-    const clock = createFakeClock(undefined, settle);
+    const clock = createFakeClock(undefined, settleQuickly);
     const relays = URLS.map((url) => ({ url, isAway: false, ...createRelayOnClock(clock) }));
     const seen = new Set<string>();
     const marks = createRelay(clock, random);

@@ -1,0 +1,104 @@
+import { expect, test, vi } from 'vitest';
+import { createBadLine } from '../../testing/bad-line.ts';
+import { createMemoryArchive } from '../../testing/memory-archive.ts';
+import { publicKeyOf } from '../crypto/nostr-keys.ts';
+import { nowSeconds } from '../flow/clock.ts';
+import { createRoom, createWriter, DAY, epoch, type LogRoom, openLog, texts } from './conversation-log-fixture.ts';
+import { sealChatMessage } from './envelope.ts';
+
+// hundreds of messages, each signed and checked
+vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
+vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
+
+/** People who have said a lot: each line in turn by another of them, since nobody may write so quickly. */
+function createCrowd(room: LogRoom) {
+  const people = Array.from({ length: 40 }, (_, index) => createWriter(room.clock, index + 2, `${index}`));
+  const template = openLog(room, { writer: people[0] }).prepare('template').message;
+  return (number: number, sentAt: number) => {
+    const { credential, deviceSk } = people[number % people.length] as (typeof people)[number];
+    const sender = { participant: credential.pubkey, device: publicKeyOf(deviceSk), credential };
+    const message = { ...template, ...sender, id: `${number}`, text: `${number}`, sentAt, sentAtMs: undefined };
+    return sealChatMessage(message, { stream: epoch, deviceSk });
+  };
+}
+const upTo = (count: number) => Array.from({ length: count }, (_, number) => `${number}`);
+
+test('older messages come page by page, from beyond the month and beyond what the log holds', async () => {
+  const room = createRoom();
+  const { clock, relay } = room;
+  const say = createCrowd(room);
+  const publish = (number: number, sentAt: number) => relay.connect().publish(say(number, sentAt));
+  const start = nowSeconds(clock);
+  // 40 old ones, then 520 of this month, of which a log holds 500
+  for (let number = 0; number < 40; number++) await publish(number, start + number * 10);
+  const recent = start + 40 * DAY;
+  for (let number = 40; number < 560; number++) await publish(number, recent + number);
+  await clock.pass(41 * DAY * 1000);
+
+  const log = openLog(room);
+  await clock.pass(5);
+  expect([log.messages().length, texts(log)[0], log.hasOlder]).toEqual([500, '60', true]);
+  const [first, second] = await Promise.all([log.loadOlder(30), log.loadOlder(30)]);
+  expect([first, second]).toEqual([29, 29]);
+  while (log.hasOlder) await log.loadOlder(30);
+  expect(texts(log)).toEqual(upTo(560));
+});
+
+test('scrolling up shows each message once and in order, whatever came in meanwhile', async () => {
+  const room = createRoom();
+  const say = createCrowd(room);
+  const start = nowSeconds(room.clock);
+  const archive = createMemoryArchive();
+  for (let number = 0; number < 700; number++) archive.keep(say(number, start + number));
+  await room.clock.pass(1_000_000);
+
+  const log = openLog(room, { archive });
+  await room.clock.pass(5);
+  expect(texts(log)).toEqual(upTo(700).slice(200));
+  for (let number = 700; number < 1000; number++) await room.relay.connect().publish(say(number, start + number));
+  await room.clock.pass(5);
+  expect(texts(log)).toEqual(upTo(1000).slice(500));
+  while (log.hasOlder) await log.loadOlder();
+  expect(texts(log)).toEqual(upTo(1000));
+});
+
+test('what relays do not give by themselves is fetched when there is time', async () => {
+  const room = createRoom();
+  const say = createCrowd(room);
+  const start = nowSeconds(room.clock);
+  const archive = createMemoryArchive();
+  for (let number = 0; number < 900; number++) {
+    const event = say(number, start + number);
+    // 700 came while this device was away; of the time before it has missed some as well
+    if (number < 100 || (number >= 150 && number < 200)) archive.keep(event);
+    await room.relay.connect().publish(event);
+  }
+  await room.clock.pass(2_000_000);
+  const log = openLog(room, { archive });
+  await room.clock.pass(5);
+  expect(texts(log)).toEqual(upTo(900).slice(400));
+  await room.clock.pass(5000);
+  expect(archive.kept.size).toBe(900);
+
+  while (log.hasOlder) await log.loadOlder();
+  expect(texts(log)).toEqual(upTo(900));
+});
+
+test('after a night without a connection, all that was said meanwhile is kept', async () => {
+  const room = createRoom();
+  const say = createCrowd(room);
+  const line = createBadLine(room.relay.connect(), room.clock, () => 0.5);
+  const archive = createMemoryArchive();
+  const log = openLog(room, { transport: line, archive });
+  await room.relay.connect().publish(say(0, nowSeconds(room.clock)));
+  await room.clock.pass(5000);
+  expect(texts(log)).toEqual(['0']);
+
+  line.cut();
+  const night = nowSeconds(room.clock);
+  for (let number = 1; number < 601; number++) await room.relay.connect().publish(say(number, night + number));
+  await room.clock.pass(3_600_000);
+  line.mend();
+  await room.clock.pass(20_000);
+  expect(archive.kept.size).toBe(601);
+});
