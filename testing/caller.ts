@@ -17,7 +17,7 @@ export async function startCaller(options: PersonOptions) {
     ...started,
     async close() {
       // on a call the program asks before it closes
-      await evaluate(`document.querySelector('#leaveCall')?.click()`);
+      await evaluate(`document.querySelector('#leaveCall, #callDockLeave')?.click()`);
       await close();
     },
   };

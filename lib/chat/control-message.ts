@@ -30,6 +30,10 @@ const readVerdict = textOf(32, /^[a-z0-9][a-z0-9 _-]*$/i);
 const readMoment: Reader<number> = (value) => readCount(value) || null;
 const readCanonicalKey: Reader<string> = (value) => (isHexKey(value) ? value : null);
 const readSignature: Reader<string> = (value) => textOf(128, /^[0-9a-f]{128}$/i)(value)?.toLowerCase() ?? null;
+const CAPTURES = ['audio', 'gallery', 'speaker', 'screen-camera'] as const;
+/** What a recording of a call has in it. */
+export type Capture = (typeof CAPTURES)[number];
+const readCapture: Reader<Capture> = (value) => CAPTURES.find((capture) => capture === value) ?? null;
 const readYes: Reader<true> = (value) => value === true || null;
 /** Other programs may write a plain "no". */
 const readMaybe: Reader<true | undefined> = (value) => value === true || undefined;
@@ -113,7 +117,7 @@ const OPERATIONS = {
   recording: { on: readFlag, id: readId, version: readCount, sig: readSignature },
   'recording-capture': {
     id: readId,
-    capture: textOf(16, /^(?:audio|gallery|speaker|screen-camera)$/),
+    capture: readCapture,
     version: readCount,
     recorder: readCanonicalKey,
     device: readCanonicalKey,

@@ -7,6 +7,7 @@ import { requestMemberEpochs } from '../room/epochs/member-epoch-asker.ts';
 import { decodeRekeyEvent } from '../room/epochs/rekey-reader.ts';
 import { KINDS } from '../room/kinds.ts';
 import { deriveEpoch, type EpochKey } from '../room/room-keys.ts';
+import type { RosterEntry } from '../room/wire/roster-entry.ts';
 import { sealRosterEntry } from '../room/wire/roster-event.ts';
 import { authority, roomId, secret, type World } from './session-fixture.ts';
 
@@ -40,8 +41,8 @@ export async function createIntruder({ clock, relay }: World, keys = firstKeys()
       const message = { ...speaker, id: toHex(randomBytes(16)), text, sentAt, sentAtMs: sentAt * 1000 };
       await transport.publish(sealChatMessage(message, { stream: newest(), deviceSk }));
     },
-    async appears(): Promise<void> {
-      const entry = { ...speaker, updatedAt: nowSeconds(clock), tracks: [], claims: new Map() };
+    async appears(more: Partial<RosterEntry> = {}): Promise<void> {
+      const entry = { ...speaker, updatedAt: nowSeconds(clock), tracks: [], claims: new Map(), ...more };
       await transport.publish(sealRosterEntry(entry, { epoch: newest(), deviceSk }));
     },
     /** Opens the copies of new keys that were made for this name. */

@@ -26,6 +26,8 @@ export type CallDevice = {
   readonly device: string;
   /** How it speaks with others: by fixed media slots, or as older versions do. */
   readonly callProfile: 1 | 2;
+  /** Whether, and how, it tells its person that the call is being recorded. */
+  readonly recordingProfile?: RosterEntry['recordingProfile'];
 };
 
 /** A call in the room. `since` is when the first of those who are on it now came. */
@@ -93,8 +95,8 @@ function newestCall(entries: readonly Entry[]): Participant['call'] {
     id: newest.id,
     since: Math.min(...calls.flatMap(({ id, since }) => (id === newest.id ? since : []))),
     devices: Array.from(
-      new Map(entered.map(({ device, callProfile }) => [device, callProfile])),
-      ([device, callProfile]) => ({ device, callProfile: callProfile ?? 1 }),
+      new Map(entered.map((entry) => [entry.device, entry])),
+      ([device, { callProfile, recordingProfile }]) => ({ device, callProfile: callProfile ?? 1, recordingProfile }),
     ),
   };
 }

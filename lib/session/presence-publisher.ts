@@ -1,3 +1,4 @@
+import { isRecord } from '../check.ts';
 import { every, nowSeconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { credentialExpiry } from '../room/credentials/device-credential.ts';
@@ -35,6 +36,8 @@ export type PresencePublisher = {
   start(): void;
   /** Something has changed. Says nothing before `start`. */
   update(change?: OwnChange): void;
+  /** The same for what nobody may miss: resolves once a relay has it, and rejects when none takes it. */
+  announce(change: Pick<OwnChange, 'liveRecording'>): Promise<void>;
   /** Somebody is new and does not know of this device yet. */
   greet(): void;
   /** The last word, handed over before this returns. Settles when a relay has it, or gives up on them. */
@@ -43,8 +46,9 @@ export type PresencePublisher = {
 
 export type OwnEntry = Omit<RosterEntry, 'credential'>;
 
-export type OwnChange = Partial<Pick<RosterEntry, 'name' | 'profile' | 'tracks' | 'claims' | 'call'>>;
+export type OwnChange = Partial<Pick<RosterEntry, 'name' | 'profile' | 'tracks' | 'claims' | 'call' | 'liveRecording'>>;
 
+const NOT_HEARD = 'The room cannot hear this device just now.';
 const HEARTBEAT_MS = 20_000;
 /** Everybody greets a newcomer, so they spread out. */
 const GREETING_MS = 500;
@@ -57,7 +61,7 @@ const MOST_AHEAD_SECONDS = 20;
 export function createPresencePublisher(context: SessionContext, needs: PublisherNeeds): PresencePublisher {
   const { clock, device } = context;
   const { participant, sid, deviceSk, endsAt } = needs;
-  let said: Pick<RosterEntry, 'name' | 'nameAt' | 'tracks' | 'claims' | 'call'> = {
+  let said: Pick<RosterEntry, 'name' | 'nameAt' | 'tracks' | 'claims' | 'call' | 'liveRecording'> = {
     ...(needs.name !== null && { name: needs.name, nameAt: clock.nowMs() }),
     tracks: [],
     claims: new Map(),
@@ -69,22 +73,22 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
   let stopGreeting: (() => void) | null = null;
 
   const entry = (): OwnEntry => ({
-    ...{ participant, device, sid, callProfile: 2 },
+    ...{ participant, device, sid, callProfile: 2, recordingProfile: 4 },
     updatedAt: nowSeconds(clock),
     ...said,
   });
 
-  async function say(more: Pick<RosterEntry, 'reply' | 'left'>, withProfile: boolean): Promise<void> {
+  async function say(more: Pick<RosterEntry, 'reply' | 'left'>, withProfile: boolean): Promise<unknown> {
     const now = nowSeconds(clock);
     const credential = needs.credential();
     // nobody would believe it
-    if (!credential || credentialExpiry(credential) <= now || !context.live()) return;
+    if (!credential || credentialExpiry(credential) <= now || !context.live()) throw new Error(NOT_HEARD);
     if (withProfile) sharedAt = now;
     // relays may change the order of two entries, and the later one must count also within one second
     const next = saidAt + 1;
     saidAt = next > now + MOST_AHEAD_SECONDS ? now : Math.max(now, next);
     const whole = { ...entry(), updatedAt: saidAt, credential, ...more, ...(withProfile && shared) };
-    await needs.publish(sealRosterEntry(whole, { epoch: needs.epoch(), deviceSk, expiresAt: endsAt }));
+    return needs.publish(sealRosterEntry(whole, { epoch: needs.epoch(), deviceSk, expiresAt: endsAt }));
   }
 
   /** What is lost now is said again at the next heartbeat. */
@@ -120,6 +124,12 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
       said = { ...said, ...change, ...(isRenamed && { nameAt: later(said.nameAt) }) };
       if (profile) shared = { profile, profileAt: later(shared.profileAt) };
       if (stopHeartbeat) tryToSay({ reply: true }, profile !== undefined);
+    },
+    async announce(change) {
+      said = { ...said, ...change };
+      const answer = stopHeartbeat && (await say({ reply: true }, false));
+      // relays that have asked for a pause were not even told
+      if (answer === null || (isRecord(answer) && answer.held === true)) throw new Error(NOT_HEARD);
     },
     greet() {
       if (!stopHeartbeat) return;

@@ -28,6 +28,7 @@ export type PresenceNeeds = {
   onNewcomer?(): void;
   /** Hears in the same subscription which servers devices offer to calls: another one would cost every room and relay. */
   onDescriptor?(event: NostrEvent, epoch: ScopeKey): void;
+  onRecording?(entry: RosterEntry): void;
   onChange(): void;
 };
 
@@ -72,6 +73,7 @@ export function watchPresence(
     membership.saw(participant);
     if (device !== own?.device) directory?.saw(device, credential, updatedAt);
     if (change === 'newcomer' && !entry.reply && device !== own?.device) needs.onNewcomer?.();
+    if (entry.liveRecording) needs.onRecording?.(entry);
     needs.onChange();
   }
 

@@ -21,7 +21,7 @@ export type PeopleNeeds = Omit<PublisherNeeds, 'name'> & {
 };
 
 /** Who is in the room now: what this device says of itself, and what it hears of the others. */
-export type RoomPeople = Pick<PresencePublisher, 'update' | 'greet'> & {
+export type RoomPeople = Pick<PresencePublisher, 'update' | 'announce' | 'greet'> & {
   /** This person first. The same array until something changes. */
   here(): readonly Participant[];
   onChange(listener: (participants: readonly Participant[]) => void): () => void;
@@ -95,6 +95,7 @@ export function createRoomPeople(context: SessionContext, needs: PeopleNeeds): R
       publisher.update(change);
       changed();
     },
+    announce: publisher.announce,
     greet: publisher.greet,
     listen() {
       followed.listen();

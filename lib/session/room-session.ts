@@ -25,6 +25,7 @@ import { createCredentialDirectory } from './credential-directory.ts';
 import { createFixedPass, createRenewedPass, leftTheRoom } from './device-pass.ts';
 import type { EpochStanding } from './epoch-sync.ts';
 import { followRoom } from './follow-room.ts';
+import { createLiveRecordings, type LiveRecordings } from './live-recordings.ts';
 import { type LockWatch, watchLock } from './lock-news.ts';
 import type { Participant } from './people-view.ts';
 import { createRoomEpochs } from './room-epochs.ts';
@@ -37,6 +38,8 @@ export interface RoomSession {
   readonly roomId: string;
   /** The person for whom this device acts. */
   readonly participant: string;
+  /** This device's public key. */
+  readonly device: string;
   /** The room's own conversation. Throws before `join`. */
   readonly chat: ConversationLog;
   /** A conversation beside it. The same name gives the same log. Throws before `join`. */
@@ -65,6 +68,8 @@ export interface RoomSession {
   profileOf(participant: string): RosterProfile | null;
 
   readonly calls: CallLink;
+  /** Of calls, as their devices say it. */
+  readonly recordings: Omit<LiveRecordings, 'take'>;
   /** Servers for calls. */
   readonly descriptors: CallDescriptors;
 
@@ -134,6 +139,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
       isInTouch: (device) => calls.isInTouch(device),
       onNewcomer: () => people.greet(),
       onDescriptor: (event, epoch) => descriptors.hear(event, epoch),
+      onRecording: (entry) => recordings.take(entry),
       onChange: () => people.changed(),
     },
     ask: (...question) => epochs.ask(...question),
@@ -167,6 +173,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     onHeartbeat: pass.check,
   });
   const calls = createCallLink(context, { ...speaking, people, isExposed: () => followed.standing === 'exposed' });
+  const recordings = createLiveRecordings(context, { deviceSk, authority, people });
   const descriptors = createCallDescriptors(context, {
     ...{ ...speaking, policy, membership: followed.membership },
   });
@@ -261,6 +268,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
   return {
     roomId,
     participant,
+    device: context.device,
     get chat() {
       if (!followed.logs) throw new Error('join the room before using chat');
       return followed.logs.open();
@@ -309,6 +317,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     },
     profileOf: people.profileOf,
     calls,
+    recordings,
     descriptors,
     leave,
   };

@@ -150,10 +150,32 @@ const SCREENS: readonly Screen[] = [
   ],
   ['shared screen alone', ({ ada }) => ada.clicks('Expand screen share from Jonas')],
   [
+    'what to record',
+    async ({ ada }) => {
+      for (const name of ['Close screen-share viewer', 'More call controls', 'Record call…']) await ada.clicks(name);
+      await ada.sees('Record the call in');
+    },
+  ],
+  [
+    'recording',
+    async ({ ada }) => {
+      await ada.clicks('Start recording');
+      await ada.sees('You are recording');
+    },
+  ],
+  [
+    'meeting',
+    async ({ ada }) => {
+      await ada.clicks('Stop recording');
+      await ada.sees('Your recording is ready');
+      for (const name of ['More call controls', 'Run as a meeting…', 'Start meeting mode']) await ada.clicks(name);
+      await ada.sees('Meeting mode is on');
+    },
+  ],
+  [
     'docked call',
     async ({ ada }) => {
-      await ada.clicks('Close screen-share viewer');
-      await ada.clicks('Close this room');
+      for (const name of ['End meeting mode', 'Close', 'Discard', 'Discard', 'Close this room']) await ada.clicks(name);
       await ada.sees('On a call in Saturday workshop');
     },
   ],

@@ -4,16 +4,24 @@ import { Icon } from '../../../lib/ui/icons.tsx';
 import type { OpenRoom } from '../open/open-room.ts';
 import type { CallPeople } from './call-people.ts';
 import { callDuration } from './call-words.ts';
+import type { CallRecording } from './recording/record-call.ts';
+import type { RecordingNotices } from './recording/recording-notices.ts';
+import { elapsedText } from './recording/recording-words.ts';
 import type { RoomCall } from './room-call.ts';
 import { SmallPictures } from './stage/small-pictures.tsx';
 
-export type DockNeeds = { readonly dock: HTMLElement; readonly people: CallPeople };
+export type DockNeeds = {
+  readonly dock: HTMLElement;
+  readonly people: CallPeople;
+  readonly recording: CallRecording;
+  readonly notices: RecordingNotices;
+};
 
 /** More would leave no room for the list above. */
 const MOST_SEEN = 6;
 
 /** The call that this device is on waits below the list of rooms, while its own room is not on screen. */
-export function showDock(room: OpenRoom, call: RoomCall, { dock, people }: DockNeeds): void {
+export function showDock(room: OpenRoom, call: RoomCall, { dock, people, recording, notices }: DockNeeds): void {
   const { stage, clock } = room.page;
   let isShown = false;
   let isDrawn = false;
@@ -36,6 +44,7 @@ export function showDock(room: OpenRoom, call: RoomCall, { dock, people }: DockN
         <Dock
           title={room.title}
           time={callDuration(own.since, nowSeconds(clock))}
+          recorded={recording.running ? elapsedText(recording.running.elapsedMs) : (notices.current?.who ?? null)}
           people={isFolded ? null : people}
           micOn={own.tracks.isOn('mic')}
           fold={() => {
@@ -65,6 +74,8 @@ export function showDock(room: OpenRoom, call: RoomCall, { dock, people }: DockN
 type DockProps = {
   readonly title: string;
   readonly time: string;
+  /** How long this device has recorded, or who else does. Null while nobody does. */
+  readonly recorded: string | null;
   readonly micOn: boolean;
   /** Null while the pictures are folded away. */
   readonly people: CallPeople | null;
@@ -74,7 +85,7 @@ type DockProps = {
   leave(): void;
 };
 
-const Dock = ({ title, time, people, micOn, fold, toggleMic, back, leave }: DockProps) => (
+const Dock = ({ title, time, recorded, people, micOn, fold, toggleMic, back, leave }: DockProps) => (
   <>
     <h3 id="callDockText">On a call in {title}</h3>
     <p id="callDockTime" class="hint">
@@ -90,6 +101,12 @@ const Dock = ({ title, time, people, micOn, fold, toggleMic, back, leave }: Dock
     >
       <Icon name="chevron" />
     </button>
+    {recorded && (
+      <p id="callDockRecordingElapsed">
+        <Icon name="record" />
+        {recorded}
+      </p>
+    )}
     {people && <SmallPictures tiles={people.tiles().slice(0, MOST_SEEN)} screens={people.screens()} />}
     <div class="dock-buttons">
       <button

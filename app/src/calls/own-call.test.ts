@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import type { CallMesh } from '../../../lib/calls/mesh/call-mesh.ts';
+import type { CallMesh, ReceivedTrack } from '../../../lib/calls/mesh/call-mesh.ts';
 import { createLife } from '../../../lib/flow/life.ts';
+import { createListeners } from '../../../lib/flow/listeners.ts';
 import { generateDeviceKeys, localIdentity } from '../../../lib/room/credentials/local-identity.ts';
 import { createWorld, openSession, type SessionChanges, type World } from '../../../lib/session/session-fixture.ts';
 import type { LocalDevices } from './local-tracks.ts';
@@ -22,9 +23,10 @@ async function enter(world: World, name: string, person: SessionChanges['person'
     },
   } as unknown as LocalDevices;
   const mesh = { publish: vi.fn(), received: () => [], stateOf: () => null, close: vi.fn() } as unknown as CallMesh;
+  const sound = { play: vi.fn() };
+  const rules = { silenced: null as string | null, changes: createListeners() };
   const join = (id: string) => {
     const life = createLife();
-    const sound = { play: vi.fn() };
     const call = joinOwnCall(life, id, {
       ...{
         session,
@@ -37,11 +39,13 @@ async function enter(world: World, name: string, person: SessionChanges['person'
         onChange() {},
       },
       speaking: { follow() {} },
+      meeting: { maySpeak: (participant) => participant !== rules.silenced, onChange: rules.changes.add },
+      notices: { isRecorded: false },
       onDeviceFailure: vi.fn(),
     });
     return Object.assign(call, { leave: life.close });
   };
-  return { session, device, join, opened };
+  return { session, device, join, opened, mesh, sound, rules };
 }
 
 test('two people who start a call in the same moment end up on one', async () => {
@@ -111,4 +115,19 @@ test('a device that opens after the person has left is closed at once', async ()
   await call.leave();
   expect(ann.opened.map(({ stop }) => stop.mock.calls.length)).toEqual([1]);
   expect([call.tracks.all, ann.session.calls.current]).toEqual([[], null]);
+});
+
+test('whoever may not speak in a meeting is neither heard nor seen, whatever they send', async () => {
+  const world = createWorld();
+  const ann = await enter(world, 'Ann');
+  const sent = (participant: string) => ({ participant, role: 'mic' }) as ReceivedTrack;
+  ann.mesh.received = () => ['ben', 'cid'].map(sent);
+  const call = ann.join('a'.repeat(32));
+  const heard = () => ann.sound.play.mock.lastCall?.[0].map(({ participant }: ReceivedTrack) => participant);
+  ann.rules.silenced = 'ben';
+  ann.rules.changes.tell();
+  expect([heard(), call.mesh.received()]).toEqual([['cid'], [sent('cid')]]);
+  ann.rules.silenced = null;
+  ann.rules.changes.tell();
+  expect(heard()).toEqual(['ben', 'cid']);
 });

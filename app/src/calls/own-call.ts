@@ -7,6 +7,8 @@ import { callsAmong, type Participant } from '../../../lib/session/people-view.t
 import type { RoomSession } from '../../../lib/session/room-session.ts';
 import type { CallSound } from './call-sound.ts';
 import { createLocalTracks, type LocalDevices, type LocalTracks, type LocalTracksNeeds } from './local-tracks.ts';
+import type { RoomMeeting } from './meeting/room-meeting.ts';
+import type { RecordingNotices } from './recording/recording-notices.ts';
 import type { OwnShare } from './share/own-share.ts';
 import type { FollowedSpeaking } from './speaking/create-speaking.ts';
 
@@ -19,6 +21,9 @@ export type OwnCallNeeds = {
   readonly sound: Pick<CallSound, 'play'>;
   readonly speaking: Pick<FollowedSpeaking, 'follow'>;
   readonly clock: Clock;
+  /** Whoever may not speak is neither heard nor seen. */
+  readonly meeting: Pick<RoomMeeting, 'maySpeak' | 'onChange'>;
+  readonly notices: Pick<RecordingNotices, 'isRecorded'>;
   openMesh(onChange: () => void): CallMesh;
   /** There is something else to see. */
   onChange(): void;
@@ -52,7 +57,7 @@ const LEAST_CLAIM = 1;
 
 /** Enters the call, and leaves it at the end of the given life. */
 export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCall {
-  const { session, device, share, sound, speaking, clock, onChange } = needs;
+  const { session, device, share, sound, speaking, clock, meeting, onChange } = needs;
   const { calls } = session;
   const now = () => nowSeconds(clock);
   const self = () => session.participants()[0] as Participant;
@@ -67,6 +72,7 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
   let isQuiet = false;
 
   const mesh = needs.openMesh(play);
+  const received = () => mesh.received().filter(({ participant }) => meeting.maySpeak(participant));
   const tracks = createLocalTracks({
     ...{ devices: needs.devices, clock, onFailure: needs.onDeviceFailure },
     onChange() {
@@ -108,18 +114,20 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
   /** Nobody wants to hear themselves, or everybody twice. */
   function play(): void {
     const { monitor, participant } = self();
-    const received = mesh.received();
-    const heard = received.filter((track) => track.participant !== participant);
+    const all = received();
+    const heard = all.filter((track) => track.participant !== participant);
     sound.play(isQuiet || isElsewhere(monitor) ? [] : heard);
     const own = tracks.all.map((track) => ({ ...track, participant }));
-    speaking.follow([...own, ...received].filter(({ role }) => role === 'mic'));
+    speaking.follow([...own, ...all].filter(({ role }) => role === 'mic'));
     onChange();
   }
 
   function follow(): void {
     const [main] = callsAmong(session.participants());
     // two people may start a call in the same moment: everybody goes to the same one of them
-    if (main && calls.current && main.id !== calls.current.id) calls.setCall({ id: main.id, since: now() });
+    const isOther = main && calls.current && main.id !== calls.current.id;
+    // whoever records a call, or has agreed to be recorded there, stays on it
+    if (isOther && !needs.notices.isRecorded) calls.setCall({ id: main.id, since: now() });
     // whoever began it may have gone since
     if (main?.id === calls.current?.id) since = Math.min(since, main?.since ?? since);
     const { mic } = self();
@@ -139,10 +147,11 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
   calls.setCall({ id, since: now() });
   publish();
   life.onClose(session.onChange(follow));
+  life.onClose(meeting.onChange(follow));
 
   return {
     tracks,
-    mesh,
+    mesh: { ...mesh, received },
     get sent() {
       return sent();
     },

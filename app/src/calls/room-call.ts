@@ -2,7 +2,7 @@ import type { createCallMesh } from '../../../lib/calls/mesh/call-mesh.ts';
 import { randomBytes, toHex, wipe } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { runAttempt } from '../../../lib/flow/attempt.ts';
-import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { nowSeconds, pause } from '../../../lib/flow/clock.ts';
 import { createLife, type Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { messageOf } from '../../../lib/message-of.ts';
@@ -10,16 +10,19 @@ import { type RoomCall as CallInRoom, callsAmong } from '../../../lib/session/pe
 import type { OpenRoom } from '../open/open-room.ts';
 import { roomDeviceKey } from '../records/device-records.ts';
 import { bindCallKeys } from './call-keys.ts';
+import type { CallRules } from './call-rules.ts';
 import { CALL_ELSEWHERE, type CallAction, callAction, type DeviceWord, deviceProblem } from './call-words.ts';
 import type { CallConnections } from './connections/call-connections.ts';
 import { hidesAddress } from './connections/hidden-address.ts';
 import { type JoinChoices, speaksOnJoin } from './join-choices.ts';
 import type { LocalDevice } from './local-tracks.ts';
+import { ONLY_SPEAKERS } from './meeting/meeting-words.ts';
 import { holdCall } from './one-window.ts';
 import { joinOwnCall, type OwnCall } from './own-call.ts';
 import type { OwnMedia, openOwnMedia } from './own-media.ts';
 import type { WindowPublicRelays } from './public-relays/window-public-relays.ts';
 import { createPersonVolumes, type PersonVolumes } from './received/person-volume.ts';
+import { agreesToRecording } from './recording/agrees-to-recording.ts';
 import { createOwnShare, type OwnShare, type ShareSource } from './share/own-share.ts';
 import { plainShare } from './share/plain-share.ts';
 import { offerShareProtection, type ShareProtection } from './share/protected/share-protection.ts';
@@ -68,6 +71,8 @@ export type ChooseShare = (tools: ShareTools) => ShareSource;
 
 /** Whoever has just come may not have heard yet that a call is on. */
 const HEARD_AFTER_MS = 2500;
+/** By then everybody has answered whoever has just come, also those who record. */
+const GREETED_AFTER_MS = 1000;
 
 const WORDS: Readonly<Record<LocalDevice, DeviceWord>> = { mic: 'Microphone', camera: 'Camera' };
 
@@ -94,6 +99,7 @@ export function createRoomCall(
   windowCall: WindowCall,
   publicRelays: WindowPublicRelays,
   choices: JoinChoices | null,
+  { meeting, notices }: CallRules,
 ): RoomCall {
   const { session, transport, person, page, access } = room;
   const { clock, random, window, stage, store, network, stunServers } = page;
@@ -147,7 +153,7 @@ export function createRoomCall(
       renew: (kind) => own.tracks.renew(kind),
     });
     const own = joinOwnCall(life, mainCall()?.id ?? toHex(randomBytes(16)), {
-      ...{ session, device, clock, share, ...media },
+      ...{ session, device, clock, share, meeting, notices, ...media },
       openMesh: (onChange) =>
         tools.createCallMesh({
           ...{ session, device, deviceSk, transport, clock, random, onChange },
@@ -200,7 +206,14 @@ export function createRoomCall(
 
   function turn(device: LocalDevice, isOn: boolean): void {
     problem = null;
-    joined?.own.tracks.turn(device, isOn);
+    if (!isOn || mayBeOn()) joined?.own.tracks.turn(device, isOn);
+  }
+
+  /** Says why not. */
+  function mayBeOn(): boolean {
+    const may = meeting.maySpeak(session.participant);
+    if (!may) page.showStatus({ kind: 'done', text: ONLY_SPEAKERS });
+    return may;
   }
 
   /** Turns over what its button says. */
@@ -231,6 +244,8 @@ export function createRoomCall(
         });
         const connections = await attempt.step(connecting);
         await attempt.step(callHeard());
+        await attempt.step(pause(clock, Math.max(0, enteredAt + GREETED_AFTER_MS - clock.steadyMs())));
+        if (!(await attempt.step(agreesToRecording(room, notices)))) return void life.close();
         enter(life, { createCallMesh, openOwnMedia }, connections);
       });
     } catch (error) {
@@ -244,8 +259,12 @@ export function createRoomCall(
 
   async function shareScreen(choose: ChooseShare = (tools) => tools.whole()): Promise<void> {
     try {
+      if (!mayBeOn()) return;
       const source = protection ? choose(await protection.load()) : plainShare(window.navigator);
-      if ((await share.start(source)) && !joined) await start();
+      if (!(await share.start(source))) return;
+      // a meeting may have begun while the person chose
+      if (!mayBeOn()) share.stop();
+      else if (!joined) await start();
     } catch (error) {
       const problem = await shareProblem(error, window.quendleDesktop);
       if (problem) room.say(problem);

@@ -8,7 +8,11 @@ import type { CallPeople } from './call-people.ts';
 import type { SharedScreen } from './call-tiles.ts';
 import { drawCall, drawViewChoice } from './call-view.tsx';
 import { elsewhereText, NO_RELAY_HERE } from './call-words.ts';
+import { openMeetingPanel } from './meeting/meeting-panel.tsx';
+import { ONLY_SPEAKERS } from './meeting/meeting-words.ts';
+import type { RoomMeeting } from './meeting/room-meeting.ts';
 import type { OwnCall } from './own-call.ts';
+import type { CallRecording } from './recording/record-call.ts';
 import type { RoomCall } from './room-call.ts';
 import { createDrawingsWindow } from './share/drawings-window.tsx';
 import type { CallMarks } from './share/marks/call-marks.ts';
@@ -30,6 +34,8 @@ export type ShowCallNeeds = {
   readonly marks: CallMarks;
   /** Where one writes. */
   readonly composer: { focus(): void };
+  readonly meeting: RoomMeeting;
+  readonly recording: CallRecording;
 };
 
 /** The style sheet has the same. */
@@ -39,7 +45,7 @@ const CHAT_BESIDE = '(width >= 900px) and (height > 540px)';
 export function showCall(
   room: OpenRoom,
   call: RoomCall,
-  { pane, views, people, marks, composer }: ShowCallNeeds,
+  { pane, views, people, marks, composer, meeting, recording }: ShowCallNeeds,
 ): void {
   const { session, page } = room;
   const { clock, store, window } = page;
@@ -112,12 +118,15 @@ export function showCall(
         stage: staged && { staged, ...stageActions(stage), marks, expand: (screen) => expand(screen, own) },
         bar: {
           ...{ speaking, micOn: own.tracks.isOn('mic'), cameraOn: own.tracks.isOn('camera') },
+          heldBack: meeting.maySpeak(session.participant) ? null : ONLY_SPEAKERS,
           ...{ chat: chat?.bar ?? null, isFullScreen: staged && (fullScreen?.isOn ?? null) },
           menu: {
             ...{ ...media, own, showEffects: () => void showEffects() },
             showMicrophones: () => openMicrophones(room, media.speaking),
             drawings: call.share.isOn ? drawings : null,
             share: () => shareItems({ call, marks, failed: sayProblem }),
+            recording: { isOn: recording.running !== null, toggle: recording.toggle },
+            openMeeting: meeting.host && (() => openMeetingPanel(room, meeting)),
           },
           ...{ toggleMic: call.toggleMic, toggleCamera: call.toggleCamera, leave: call.leave },
           ...{ isSharing: call.share.isOn, toggleScreen: () => call.toggleScreenShare() },
@@ -188,6 +197,7 @@ export function showCall(
 
     roomSize.watch(workspace);
     shown.onClose(people.onChange(redraw));
+    shown.onClose(recording.onChange(redraw));
     isWide.addEventListener('change', redraw, { signal: shown.signal });
     workspace.addEventListener(
       'keydown',

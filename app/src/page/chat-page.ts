@@ -60,10 +60,10 @@ export function createChatPage(needs: ChatPageNeeds) {
   });
   const { people, composer, showDestination } = parts;
   known = parts.known;
-  // a draft that is not kept would end with the page
-  window.addEventListener('beforeunload', (event) => composer.mayLoseDrafts && event.preventDefault());
+  // a draft that is not kept would end with the page, and so would a recording
+  const mayLoseWork = () => composer.mayLoseDrafts || here.recording.isUnsaved;
+  window.addEventListener('beforeunload', (event) => mayLoseWork() && event.preventDefault());
   const { quendleDesktop: desktop } = window;
-  const mayLoseWork = () => composer.mayLoseDrafts;
   if (desktop) setUpUpdateNotice({ element: byId('updateNotice'), desktop, mayLoseWork });
   const showChats = () => showDestination('chats');
   const inShownRoom: InShownRoom = {
@@ -136,6 +136,7 @@ export function createChatPage(needs: ChatPageNeeds) {
         notifications: here.notifications,
         holds: here.holds,
         photos: here.photos,
+        recording: here.recording,
         replaceKey: here.ways.replaceKey,
         openAccount: () => void parts.showSettingsPage('account'),
         invite,

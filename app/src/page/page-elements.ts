@@ -22,6 +22,7 @@ export const PAGE_ELEMENTS = {
   roomBar: 'header',
   conversations: 'div',
   roomLines: 'div',
+  callLines: 'div',
   callPane: 'section',
   callNotice: 'div',
   chatViewport: 'section',

@@ -1,6 +1,7 @@
 import type { Person } from '../account/person.ts';
 import { whileSignedIn } from '../account/while-signed-in.ts';
 import { whoAsks } from '../account/who-goes-in.ts';
+import { createKeptRecording, type KeptRecording } from '../calls/recording/kept-recording.ts';
 import type { Composer } from '../conversation/composer/composer.ts';
 import type { ConversationScreen } from '../conversation/conversation-screen.ts';
 import { isReadingLatest } from '../conversation/log/read-marks.ts';
@@ -42,6 +43,8 @@ export type PersonParts = {
   readonly holds: UploadHolds;
   /** That they set for others. */
   readonly photos: ParticipantPhotos;
+  /** Of a call. */
+  readonly recording: KeptRecording;
 };
 
 export type PersonPartsNeeds = {
@@ -76,6 +79,8 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
     leave: () => stage.show(null),
   });
   const ways = part('ways into rooms', () => createWaysIn(person, page, askToJoin, known.inRooms));
+  const recording = createKeptRecording();
+  person.onClose(person.account.beforeEnd(() => (recording.isUnsaved ? 'Save or discard your recording' : null)));
   const viewport = byId('chatViewport');
   const notifications = createPersonNotifications({ ...page, person });
   const notices = createNotices({
@@ -100,8 +105,11 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
     createRoomList(person, page, {
       ...{ element: byId('rooms'), viewport },
       ...{ notifications, blocked: known.inRooms },
-      forgetDrafts: composer.forgetRoom,
       willDestruct: notices.willDestruct,
+      forgetUnsent(roomId) {
+        composer.forgetRoom(roomId);
+        recording.forgetRoom(roomId);
+      },
       open({ link, title }) {
         showChats();
         ways.open(link, title);
@@ -136,7 +144,7 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
     return { chats };
   });
   return {
-    ...{ person, ways, list, holds, notices, notifications, photos },
+    ...{ person, ways, list, holds, notices, notifications, photos, recording },
     get chats() {
       return account.current?.chats ?? null;
     },

@@ -1,10 +1,11 @@
 import { createRef } from 'preact';
 import type { RoomMenuState } from '../../../lib/menu-commands.ts';
+import { showCallLines } from '../calls/call-lines.tsx';
+import { followCallRules } from '../calls/call-rules.ts';
 import { CALL_BUTTONS } from '../calls/call-words.ts';
-
 import type { JoinChoices } from '../calls/join-choices.ts';
 import { openCallScreen } from '../calls/open-call-screen.ts';
-
+import { createCallRecording } from '../calls/recording/record-call.ts';
 import { showRing } from '../calls/ring/show-ring.ts';
 import { createRoomCall } from '../calls/room-call.ts';
 import type { Writer } from '../conversation/log/message-row.tsx';
@@ -80,7 +81,7 @@ export type RoomPartsNeeds = Pick<
   | 'publicRelays'
   | 'openRelays'
 > &
-  Pick<PersonParts, 'chats' | 'list' | 'holds' | 'notices' | 'notifications' | 'photos'> &
+  Pick<PersonParts, 'chats' | 'list' | 'holds' | 'notices' | 'notifications' | 'photos' | 'recording'> &
   Pick<WaysIn, 'replaceKey'> & {
     openAccount(): void;
     /** Null for whoever came in without a question. */
@@ -128,10 +129,14 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     knocked: (name) => needs.notices.knocked({ roomId: session.roomId, title: room.title }, name),
   });
 
-  const call = createRoomCall(room, needs.windowCall, needs.publicRelays, needs.callChoices);
+  const silence = () => stopOwnMedia(call);
+  const { note } = conversations;
+  const { meeting, notices, ...rules } = followCallRules(room, { sayToRoom: control.sayToRoom, note, silence });
+  const call = createRoomCall(room, needs.windowCall, needs.publicRelays, needs.callChoices, { meeting, notices });
+  const recording = createCallRecording(room, { call, meeting, notices, kept: needs.recording });
   const checks = followKeyChecks(room, known);
   const chats = person.pubkey === session.participant ? needs.chats : null;
-  takeInvitationsInRoom(room, { chats, list: needs.list, note: conversations.note });
+  takeInvitationsInRoom(room, { chats, list: needs.list, note });
   const messagePrivately = privateMessages(room, {
     ...{ chats, offers, directory: needs.inbox.directory },
     ...{ invite: conversations.invite, isBlocked: known.isBlocked },
@@ -143,9 +148,13 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const callViews = createRef<HTMLDivElement>();
   openCallScreen(room, call, {
     ...{ pane: byId('callPane'), dock: byId('callDock'), views: callViews },
-    ...{ speaking: call.speaking, photos, checks, composer },
+    ...{ speaking: call.speaking, photos, checks, composer, meeting, notices, recording },
   });
-  const questions = control.read({ readers, note: conversations.note, silence: () => stopOwnMedia(call) });
+  showCallLines(room, {
+    ...{ element: byId('callLines'), meeting, notices, recording, kept: needs.recording, composer },
+    shown: () => conversations.shown,
+  });
+  const questions = control.read({ readers: { ...readers, ...rules.readers }, note, silence });
   showQuestions(room, byId('approvals'), questions, control);
   showRing(room, call, { element: byId('callNotice'), photos });
 

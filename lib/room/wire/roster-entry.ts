@@ -30,6 +30,8 @@ export type RosterEntry = {
   readonly call?: CallRecord | undefined;
   readonly callProfile?: 2 | undefined;
   readonly recordingProfile?: 2 | 3 | 4 | undefined;
+  /** Of a recording that the device makes. `lib/session/live-recordings.ts` reads it. */
+  readonly liveRecording?: unknown;
   /** The device's key among call relays. */
   readonly wirrelKey?: string | undefined;
   /** The last entry before the device goes. */
@@ -93,6 +95,7 @@ export function readRosterEntry(value: unknown, { now, readImage }: EntryReading
     recordingProfile: [2, 3, 4].includes(value.recordingProfile as number)
       ? (value.recordingProfile as RosterEntry['recordingProfile'])
       : undefined,
+    liveRecording: value.liveRecording,
     wirrelKey:
       isHexKeyInAnyCase(value.wirrelKey) && isXOnlyPubkey(value.wirrelKey) ? value.wirrelKey.toLowerCase() : undefined,
     left: flag(value.left),

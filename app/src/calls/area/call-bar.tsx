@@ -9,6 +9,8 @@ export type CallBar = {
   readonly micOn: boolean;
   readonly cameraOn: boolean;
   readonly isSharing: boolean;
+  /** Why this person can turn nothing on, or null. */
+  readonly heldBack: string | null;
   readonly menu: CallMenuNeeds;
   /** With which letters turn the microphone and the camera on and off. */
   readonly commandKey: string;
@@ -33,6 +35,7 @@ export function CallControls({
   micOn,
   cameraOn,
   isSharing,
+  heldBack,
   commandKey,
   menu,
   chat,
@@ -50,6 +53,7 @@ export function CallControls({
         keys={`${commandKey}+D`}
         icon={micOn ? 'mic' : 'micOff'}
         isOn={micOn}
+        heldBack={heldBack}
         press={actions.toggleMic}
       />
       <Toggle
@@ -58,6 +62,7 @@ export function CallControls({
         keys={`${commandKey}+E`}
         icon={cameraOn ? 'video' : 'videoOff'}
         isOn={cameraOn}
+        heldBack={heldBack}
         press={actions.toggleCamera}
       />
       <button
@@ -65,7 +70,8 @@ export function CallControls({
         class="call-button"
         type="button"
         aria-label={isSharing ? 'Stop screen sharing' : 'Screen share'}
-        title={isSharing ? 'Stop sharing your screen' : 'Share your screen'}
+        title={isSharing ? 'Stop sharing your screen' : (heldBack ?? 'Share your screen')}
+        aria-disabled={heldBack !== null}
         data-sharing={isSharing}
         aria-pressed={isSharing}
         onClick={actions.toggleScreen}
@@ -104,15 +110,17 @@ type ToggleProps = {
   readonly keys: string;
   readonly icon: IconName;
   readonly isOn: boolean;
+  readonly heldBack: string | null;
   press(): void;
 };
 
-const Toggle = ({ id, name, keys, icon, isOn, press }: ToggleProps) => (
+const Toggle = ({ id, name, keys, icon, isOn, heldBack, press }: ToggleProps) => (
   <button
     id={id}
     class="call-button"
     type="button"
-    title={`${name} (${keys})`}
+    title={heldBack ?? `${name} (${keys})`}
+    aria-disabled={heldBack !== null}
     data-on={isOn}
     aria-pressed={isOn}
     onClick={press}

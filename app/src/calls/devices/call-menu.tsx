@@ -15,6 +15,9 @@ export type CallMenuNeeds = {
   share(): readonly MenuItem[];
   /** Shows how the person is seen and heard. */
   showEffects(): void;
+  readonly recording: { readonly isOn: boolean; toggle(): void };
+  /** Null for whoever did not make the room. */
+  readonly openMeeting: (() => void) | null;
   /** Shows what comes from each microphone. */
   showMicrophones(): void;
   /** Null unless this person shares their screen, and where windows cannot float. */
@@ -39,6 +42,8 @@ const sectionsFor = ({
   list,
   ownView,
   own,
+  recording,
+  openMeeting,
   showEffects,
   showMicrophones,
   drawings,
@@ -53,6 +58,13 @@ const sectionsFor = ({
     ];
     return [{ id: `callMore-${device}`, label, icon, sections: choices }];
   }),
+  [
+    {
+      ...{ id: 'recordToggle', label: recording.isOn ? 'Stop recording' : 'Record call…', icon: 'record' },
+      run: recording.toggle,
+    },
+    ...(openMeeting ? [{ label: 'Run as a meeting…', icon: 'people', run: openMeeting } as const] : []),
+  ],
   [
     {
       ...{ label: 'Use beside another device', icon: 'devices', toggle: true },

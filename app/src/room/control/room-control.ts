@@ -1,6 +1,7 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import { everybodyIn } from '../../../../lib/session/people-view.ts';
+import { turnedOffText } from '../../calls/meeting/meeting-words.ts';
 import { labelPeople, type PersonLabel } from '../../conversation/log/person-label.ts';
 import type { RoomNotes } from '../../conversation/notes/room-notes.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
@@ -56,7 +57,7 @@ export function followRoomControl(room: OpenRoom): RoomControl {
         mute({ participant }, said) {
           const isMeant = participant === session.participant && keeper.admins.includes(said.participant);
           if (!isMeant || !isRecent(said, nowSeconds(clock))) return;
-          const text = `${labels()(said.participant)} asked you to mute. ${turnedOff(silence())}`;
+          const text = `${labels()(said.participant)} asked you to mute. ${turnedOffText(silence())}`;
           say({ kind: 'done', text });
           note(text, said.sentAt);
         },
@@ -64,9 +65,4 @@ export function followRoomControl(room: OpenRoom): RoomControl {
       return questions;
     },
   };
-}
-
-function turnedOff(devices: readonly string[]): string {
-  if (devices.length === 0) return 'You were sending nothing.';
-  return `Your ${devices.join(', ')} ${devices.length === 1 ? 'was' : 'were'} turned off.`;
 }

@@ -39,6 +39,8 @@ export type FollowedConversations = Pick<ConversationChoice, 'current' | 'select
     /** In their order. Empty where there is only the room's own. */
     rows(): readonly ConversationRow[];
     readonly hasAgents: boolean;
+    /** Where the person writes now. */
+    readonly shown: OpenConversation;
     discardDraft(name: string): void;
     onChange(listener: () => void): () => void;
   };
@@ -242,6 +244,9 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
     },
     get hasAgents() {
       return hasAgents();
+    },
+    get shown() {
+      return conversations.named(choice.current);
     },
     discardDraft: (name) => composer.discard(conversationKey(roomId, name)),
     onChange: changes.add,

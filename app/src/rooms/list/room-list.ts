@@ -43,8 +43,8 @@ export type RoomListNeeds = {
   /** A room will soon destroy itself. */
   willDestruct: Notices['willDestruct'];
   readonly blocked: RoomBlocks;
-  /** Of what is being written in the room, nothing comes back. */
-  forgetDrafts(roomId: string): void;
+  /** Of what the person has made in the room and not sent, nothing comes back. */
+  forgetUnsent(roomId: string): void;
   /** Told after each drawing. */
   onDrawn(list: { readonly rooms: number; readonly news: readonly RoomNews[] }): void;
 };
@@ -177,7 +177,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     warnings.get(roomId)?.();
     watches.end(roomId);
     for (const room of [stage.shown, stage.docked]) if (room?.access?.roomId === roomId) stage.close(room);
-    needs.forgetDrafts(roomId);
+    needs.forgetUnsent(roomId);
     readSoon();
     await stage.settled();
   }

@@ -1,0 +1,19 @@
+import { invitationAuthority } from '../../../lib/room/invitations/invitation.ts';
+import type { OpenRoom } from '../open/open-room.ts';
+import { createRoomMeeting, type RoomMeeting, type RoomMeetingNeeds } from './meeting/room-meeting.ts';
+import { followRecordingNotices, type RecordingNotices } from './recording/recording-notices.ts';
+
+/** What holds for everybody on the room's calls: who may speak there, and who records them. */
+export type CallRules = {
+  readonly meeting: RoomMeeting;
+  readonly notices: RecordingNotices;
+};
+
+/** `readers` are for what is said about it on the room's control channel. */
+export function followCallRules(room: OpenRoom, needs: Omit<RoomMeetingNeeds, 'authority'>) {
+  const { access } = room;
+  const authority = access?.invitation ? invitationAuthority(access.invitation) : null;
+  const meeting = createRoomMeeting(room, { ...needs, authority });
+  const notices = followRecordingNotices(room, { sayToRoom: needs.sayToRoom, note: needs.note, authority });
+  return { meeting, notices, readers: { ...meeting.readers, ...notices.readers } };
+}

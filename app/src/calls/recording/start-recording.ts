@@ -1,0 +1,136 @@
+import type { Capture } from '../../../../lib/chat/control-message.ts';
+import { ENVELOPE_MAX_FILE_BYTES } from '../../../../lib/files/envelope-metadata.ts';
+import { every } from '../../../../lib/flow/clock.ts';
+import { createLife } from '../../../../lib/flow/life.ts';
+import type { OpenRoom } from '../../open/open-room.ts';
+import type { CallRules } from '../call-rules.ts';
+import type { RoomCall } from '../room-call.ts';
+import { createCompositor } from './compositor.ts';
+import { type CallNow, leftOutOfVideo, recordableScreens, recordedCall } from './recorded-call.ts';
+import { createCallRecorder } from './recorder.ts';
+import { askWhatToRecord } from './recording-sheet.tsx';
+import { recordingFileName } from './recording-types.ts';
+
+export type RunningRecording = {
+  readonly capture: Capture;
+  readonly bytes: number;
+  /** Without the pauses. */
+  readonly elapsedMs: number;
+  readonly isPaused: boolean;
+  pause(): void;
+  resume(): void;
+  /** At once, also where the file takes a moment. */
+  stop(): Promise<File>;
+};
+
+export type StartRecordingNeeds = CallRules & {
+  readonly call: RoomCall;
+  /** The recording before would go. */
+  readonly replaces: boolean;
+  /** It cannot go on. Without a reason where the person has left the call. */
+  onOver(reason?: string): void;
+};
+
+/** Sealed, a file is larger. */
+const MOST_BYTES = Math.floor(ENVELOPE_MAX_FILE_BYTES * 0.95);
+const LOOK_MS = 1000;
+const CONFIRM_MS = 5 * 60_000;
+
+/** Asks what to record, tells everybody, and begins. Null when the person does not want to, or the call is another by then. */
+export async function startRecording(room: OpenRoom, needs: StartRecordingNeeds): Promise<RunningRecording | null> {
+  const { call, meeting, notices, onOver } = needs;
+  const { session, page, access } = room;
+  const { clock, window } = page;
+  const { document } = window;
+  const { own } = call;
+  const callId = session.calls.current?.id;
+  const { epoch } = session;
+  if (!own || !callId) return null;
+
+  const isSame = () => call.own === own && session.calls.current?.id === callId && session.epoch === epoch;
+  const now = (): CallNow => ({
+    callId,
+    title: room.title,
+    roomId: session.roomId,
+    participants: session.participants(),
+    device: session.device,
+    sent: own.sent,
+    received: own.mesh.received(),
+    maySpeak: meeting.maySpeak,
+    isSpeaking: call.speaking.has,
+  });
+
+  const choice = await askWhatToRecord(room, {
+    ...{ clock, title: room.title, destructs: access?.destruct === true, replaces: needs.replaces },
+    screens: () => recordableScreens(now()),
+    leftOut: () => leftOutOfVideo(now()),
+  });
+  if (!choice || !isSame()) return null;
+  const { capture, screen } = choice;
+  if (capture !== 'audio' && document.hidden) throw new Error('Keep this app visible to start video recording.');
+
+  const notice = await notices.announce(capture);
+  const life = createLife();
+  life.onClose(notice.end);
+  if (!isSame()) {
+    void life.close();
+    return null;
+  }
+  try {
+    const look = () => (isSame() ? recordedCall(now(), screen) : null);
+    const picture =
+      capture === 'audio' ? null : createCompositor({ layout: capture, document, clock, look, onFailed: onOver });
+    if (picture) life.onClose(picture.close);
+    const video = picture?.track ?? null;
+    const recorder = createCallRecorder({ video, mostBytes: MOST_BYTES, clock, onEnded: onOver });
+    const startedAt = clock.nowMs();
+
+    /** What one hears here, and what one says. */
+    const heard = () => {
+      const received = own.mesh.received().filter(({ participant }) => {
+        return participant !== session.participant && call.volumesFor(participant)?.of(participant) !== 0;
+      });
+      return [...received.map(({ track }) => track), own.tracks.track('mic')].filter((track) => track !== null);
+    };
+    const follow = () => {
+      if (call.own !== own) onOver();
+      else if (!isSame() || !notice.stands()) onOver('the original call or recording permission changed');
+      else recorder.setTracks(heard());
+    };
+    life.onClose(every(clock, LOOK_MS, follow));
+    life.onClose(call.onChange(follow));
+    const unconfirmed = () => onOver('the recording warning could not be confirmed');
+    life.onClose(every(clock, CONFIRM_MS, () => void notice.confirm().catch(unconfirmed)));
+    follow();
+
+    return {
+      capture,
+      get bytes() {
+        return recorder.bytes;
+      },
+      get elapsedMs() {
+        return recorder.elapsedMs;
+      },
+      get isPaused() {
+        return recorder.isPaused;
+      },
+      pause() {
+        recorder.pause();
+        picture?.pause();
+      },
+      resume() {
+        picture?.resume();
+        recorder.resume();
+      },
+      async stop() {
+        const recorded = recorder.stop();
+        void life.close();
+        const [type] = recorder.type.split(';');
+        return new File([await recorded], recordingFileName(startedAt, recorder.type), { type: type as string });
+      },
+    };
+  } catch (error) {
+    void life.close();
+    throw error;
+  }
+}
