@@ -83,6 +83,7 @@ export function createEpochSync(
   let waiting: EpochWaiting | null = null;
   let stopRetry = () => {};
   let told = fingerprint();
+  let { expected } = needs;
   const line = createRekeyLine(
     { clock, roomId, signal },
     {
@@ -154,7 +155,7 @@ export function createEpochSync(
     return false;
   }
 
-  const isBehind = () => needs.expected > state.current.epoch || ledger.ahead(state.current).length > 0;
+  const isBehind = () => expected > state.current.epoch || ledger.ahead(state.current).length > 0;
 
   /** Others may be at another key, which counts before this one. */
   const isInDoubt = () => ledger.unread(state.current).length > 0;
@@ -227,8 +228,10 @@ export function createEpochSync(
 
   function hold({ epoch, secret, removed, members, passed, rekeys }: EpochGrant): void {
     const from = state.current.epoch;
+    // the authority's word: whoever let this device in could say any number, and keep it out for good
+    if (!rekeys) expected = Math.min(expected, epoch);
     // whoever gave it may not have heard yet who was removed
-    if (epoch < Math.max(from, needs.expected, ledger.newest)) return;
+    if (epoch < Math.max(from, expected, ledger.newest)) return;
     membership.remove(removed);
     for (const event of rekeys ?? []) if (note(event)) needs.archive.keep(event);
     const now = nowSeconds(clock);

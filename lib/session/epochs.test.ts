@@ -254,6 +254,7 @@ test('where keys are handed out by hand, a device that missed one asks nobody, a
   await ann.here().rekey({ removed: [somebody] });
   await ann.says('Only for me');
   await ben.comes();
+  await world.clock.pass(30_000);
   expect(ben.told.waiting).toHaveBeenLastCalledWith(true, 'unanswered');
   expect(world.relay.events.filter(({ kind }) => kind === KINDS.EPOCH_REQUEST)).toEqual([]);
   await cat.comes();
@@ -302,4 +303,17 @@ test('a session that has been left does not move the room, since it no longer ha
   await ann.goes();
   await expect(session.rekey({ scheduled: true })).rejects.toThrow('room authority is unavailable');
   expect(rekeysIn(world)).toEqual([]);
+});
+
+test('whoever lets somebody in cannot keep them out by naming a key that the room has not reached', async () => {
+  const world = createWorld();
+  const ann = createPerson(world, 'Ann', { room: { authoritySk } });
+  const ben = createPerson(world, 'Ben', { room: { expectedEpoch: 9999 } });
+  await ben.comes();
+  await world.clock.pass(30_000);
+  expect(ben.told.waiting).toHaveBeenLastCalledWith(true, 'unanswered');
+  await ann.comes();
+  await world.clock.pass(30_000);
+  await ben.says('Hello');
+  expect(ann.reads()).toEqual(['Ben: Hello']);
 });

@@ -118,4 +118,9 @@ test('whoever knocks is let in, refused or forgotten, once', async () => {
   expect([await first, knocks.cards.length]).toEqual([false, 1]);
   await clock.pass(90_000);
   expect([await second, knocks.cards.length]).toEqual([false, 0]);
+
+  // whoever knocks again and again does not cover the conversation
+  for (let each = 0; each < 100; each++) void knocks.ask(guest(`${each}`));
+  knocks.drop('1');
+  expect(knocks.cards.map((card) => card.guest.id)).toEqual(['0', '2', '3']);
 });

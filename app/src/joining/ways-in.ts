@@ -78,7 +78,7 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin, b
   const { open, enterNew, retry, comeBack } = createOpenFlow({
     ...{ stage, store, clock, loadLink, join },
     knownLink: createKnownLinks({ store, known }),
-    pairThisDevice: createPairThisDevice(asking),
+    pairThisDevice: createPairThisDevice({ ...asking, acting: () => person.account.remembered?.pubkey ?? null }),
     wayBackIn: (roomId, joinedAs) => wayBackIn(identity, roomId, joinedAs),
     endedRoom: createEndedRooms({ store, clock, archives, known }),
     savedCopy: createSavedCopies({ store, clock, archives, participant }),

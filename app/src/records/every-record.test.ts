@@ -5,7 +5,6 @@ import { toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { signEvent, type UnsignedEvent } from '../../../lib/nostr/event.ts';
 import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
-import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
@@ -94,8 +93,8 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   pinRoom(store, roomId, true);
   beginForgetting(store, roomId);
   markRoomJoined(store, roomId, NOW, person);
-  keepAdmission(store, deriveInvitationId(invitation), { roomSecret: secret }, NOW);
-  keepAdmissionInWindow(store, deriveInvitationId(invitation), { roomSecret: secret });
+  keepAdmission(store, invitation, { roomSecret: secret }, NOW);
+  keepAdmissionInWindow(store, invitation, { roomSecret: secret });
   writeInvitationOwner(store, invitation, { roomSecret: secret, inviterSk }, NOW);
   saveRoomOwnerRecord(store, person, roomId, { key: toHex(inviterSk), members: [], removed: [] });
   setAsks(store, roomId, true);

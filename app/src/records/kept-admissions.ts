@@ -6,7 +6,7 @@ import type { DelegatedAdmission } from '../../../lib/room/invitations/grant.ts'
 import { type RoomInvitation, roomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { deriveRoom, isEpoch } from '../../../lib/room/room-keys.ts';
-import { readAllRecords, readOrRemove, readRecord, writeRecord } from './records.ts';
+import { readAllRecords, readOrRemove, readRecord, unlessSealed, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
 /** What an invitation led to, so that the room opens again without asking anybody. */
@@ -36,35 +36,71 @@ const OWNER = 'quendle.invitation-owner.v1.';
 const ADMISSION_SECONDS = 12 * 60 * 60;
 
 /** For half a day, or for good when a group link led there. Only for rooms that this device keeps. */
-export const keepAdmission = (store: PersonStore, invitationId: string, admission: KeptAdmission, now: number): void =>
-  writeRecord(store, ADMISSION + invitationId, { ...admissionFields(admission), createdAt: now });
+export const keepAdmission = (
+  store: PersonStore,
+  invitation: RoomInvitation,
+  admission: KeptAdmission,
+  now: number,
+): void => write(store, ADMISSION, invitation, { ...admissionFields(admission), createdAt: now });
 
 /** For as long as the window is open. */
-export const keepAdmissionInWindow = (store: PersonStore, invitationId: string, admission: KeptAdmission): void =>
-  writeRecord(store, IN_WINDOW + invitationId, admissionFields(admission));
+export const keepAdmissionInWindow = (store: PersonStore, invitation: RoomInvitation, admission: KeptAdmission): void =>
+  write(store, IN_WINDOW, invitation, admissionFields(admission));
 
-export const keptAdmission = (store: PersonStore, invitationId: string, now: number): KeptAdmission | null =>
-  readOrRemove(store, IN_WINDOW + invitationId, readKeptAdmission) ??
-  readOrRemove(store, ADMISSION + invitationId, (value) => {
-    const admission = readKeptAdmission(value);
-    return admission?.delegate && hasRunOut(value, now) ? null : admission;
-  });
+export function keptAdmission(store: PersonStore, invitation: RoomInvitation, now: number): KeptAdmission | null {
+  const read = (prefix: string, reader: (value: unknown) => KeptAdmission | null) => {
+    const names = namesOf(store, prefix, invitation);
+    return names.map((name) => readOrRemove(store, name, reader)).find((admission) => admission !== null) ?? null;
+  };
+  return (
+    read(IN_WINDOW, readKeptAdmission) ??
+    read(ADMISSION, (value) => {
+      const admission = readKeptAdmission(value);
+      return admission?.delegate && hasRunOut(value, now) ? null : admission;
+    })
+  );
+}
+
+type Fields = ReturnType<typeof admissionFields> & { readonly createdAt?: number };
+
+/**
+ * Whoever holds a link can write another with its bearer, and lead people elsewhere by it. What a second inviter led to has a
+ * longer name, so that neither costs the person the other.
+ */
+function write(store: PersonStore, prefix: string, invitation: RoomInvitation, fields: Fields): void {
+  const { inviter } = invitation;
+  const name = prefix + deriveInvitationId(invitation);
+  const longer = `${name}.${inviter}`;
+  const there = unlessSealed(() => readRecord(store, name, readAdmission), null);
+  const isOthers = there !== null && toHex(there.roomSecret) !== fields.roomSecret;
+  writeRecord(store, isOthers || store.get(longer) !== null ? longer : name, { ...fields, inviter });
+}
+
+/** The longer one first: earlier versions did not write down who had invited. */
+function namesOf(store: PersonStore, prefix: string, invitation: RoomInvitation): readonly string[] {
+  const name = prefix + deriveInvitationId(invitation);
+  const inviter = readRecord(store, name, (value) =>
+    isRecord(value) && isHexKey(value.inviter) ? value.inviter : null,
+  );
+  const isOthers = inviter !== null && inviter !== invitation.inviter;
+  return [`${name}.${invitation.inviter}`, ...(isOthers ? [] : [name])];
+}
 
 /** Nobody is let into a room that is over, so that nothing stays of the right to do so, nor of its half a day. */
 export function keepSecretOfEnded(store: PersonStore, invitation: RoomInvitation, now: number): void {
-  const id = deriveInvitationId(invitation);
-  const admission = invitationOwner(store, invitation) ?? keptAdmission(store, id, now);
+  const admission = invitationOwner(store, invitation) ?? keptAdmission(store, invitation, now);
   if (!admission) return;
   const { roomSecret, ends, destruct } = admission;
-  keepAdmission(store, id, { roomSecret, ends, destruct }, now);
+  keepAdmission(store, invitation, { roomSecret, ends, destruct }, now);
 }
 
-export const dropKeptAdmission = (store: PersonStore, invitationId: string): void =>
-  store.remove(ADMISSION + invitationId);
+export function dropKeptAdmission(store: PersonStore, invitation: RoomInvitation): void {
+  for (const name of namesOf(store, ADMISSION, invitation)) if (store.get(name) !== null) store.remove(name);
+}
 
 /** The link was retired. Whoever came by it may come back, and lets nobody else in. */
-export function endLettingIn(store: PersonStore, invitationId: string): void {
-  for (const name of [IN_WINDOW + invitationId, ADMISSION + invitationId]) {
+export function endLettingIn(store: PersonStore, invitation: RoomInvitation): void {
+  for (const name of [IN_WINDOW, ADMISSION].flatMap((prefix) => namesOf(store, prefix, invitation))) {
     const record = readRecord(store, name, (value) => (isRecord(value) ? value : null));
     if (record?.delegation) writeRecord(store, name, { ...record, delegation: [] });
   }

@@ -28,6 +28,11 @@ type OptionalFields = {
   endsAt: number;
   /** Destroys itself at its end. */
   destruct: true;
+  /**
+   * This device has been there since nobody kept the room. Whoever has been there can come with a link that names them as its
+   * keeper: people follow them, but do not lose what they have.
+   */
+  hadNoKeeper: true;
   startsAt: number;
   joinedAt: number;
   /** The participant as whom this device joined last. */
@@ -65,6 +70,7 @@ const OPTIONAL: { readonly [Field in keyof OptionalFields]: (value: unknown) => 
   endedAt: (value) => (isFiniteNumber(value) ? value : null),
   endsAt: (value) => (isPositiveInteger(value) ? value : null),
   destruct: (value) => value === true || null,
+  hadNoKeeper: (value) => value === true || null,
   startsAt: (value) => (isFiniteNumber(value) ? value : null),
   joinedAt: (value) => (isFiniteNumber(value) ? value : null),
   joinedAs: (value) => (isHexKey(value) ? value : null),

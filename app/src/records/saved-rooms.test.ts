@@ -36,7 +36,6 @@ const KEY = `quendle.room.${roomId}`;
 const [ANN, BEN] = ['a1'.repeat(32), 'b2'.repeat(32)];
 
 const { invitation, inviterSk } = createRoomInvitation(true);
-const invitationId = deriveInvitationId(invitation);
 const common = { relays: ['wss://relay.example/'], iceUrls: [], name: 'Saturday workshop' };
 const groupLink = encodeRoomLink('https://quendle.example/j/', { ...common, invitation });
 const secretLink = encodeRoomLink('https://quendle.example/j/', { ...common, secret: SECRET });
@@ -132,9 +131,9 @@ test('forgetting a room leaves none of its secrets, and touches no other room', 
   const other = createRoomInvitation(true);
   const admission = { roomSecret: SECRET, ends: T + 100 };
   open();
-  keepAdmission(store, invitationId, admission, T);
-  keepAdmissionInWindow(store, invitationId, admission);
-  expect(keptAdmission(store, invitationId, T)).toEqual(admission);
+  keepAdmission(store, invitation, admission, T);
+  keepAdmissionInWindow(store, invitation, admission);
+  expect(keptAdmission(store, invitation, T)).toEqual(admission);
   writeInvitationOwner(store, invitation, { ...admission, inviterSk }, T);
   writeInvitationOwner(store, other.invitation, { roomSecret: inviterSk, inviterSk: other.inviterSk }, T);
 
@@ -148,10 +147,10 @@ test('a room that is over can be read for as long as it stands in the list, unle
   const link = encodeRoomLink('https://quendle.example/j/', { ...common, invitation: single });
   const terms = { invitation: id, room: roomId, delegate: publicKeyOf(inviterSk) };
   const delegate = { delegateSk: inviterSk, chain: extendDelegation([], terms, singleSk, T) };
-  const secretAfterDays = () => keptAdmission(store, id, T + 432_000);
+  const secretAfterDays = () => keptAdmission(store, single, T + 432_000);
 
   open({ link });
-  keepAdmission(store, id, { roomSecret: SECRET, delegate, reached: 0 }, T);
+  keepAdmission(store, single, { roomSecret: SECRET, delegate, reached: 0 }, T);
   endSavedRoom(store, roomId, T + 5);
   expect(secretAfterDays()).toEqual({ roomSecret: SECRET });
   forgetSavedRoom(store, roomId);

@@ -1,7 +1,6 @@
 import { isFiniteNumber, isHexKey, isMessageId, isPositiveInteger } from '../../../lib/check.ts';
 import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
-import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
-import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
+import { parseRoomLink, type RoomLink } from '../../../lib/room/links/room-link.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import { endForgetting } from './forgotten-rooms.ts';
 import { dropKeptAdmission, forgetRoomInvitations, keepSecretOfEnded } from './kept-admissions.ts';
@@ -35,7 +34,8 @@ export function rememberRoom(store: PersonStore, opened: OpenedRoom): SavedRoom 
   if (pairingCode) throw new Error('a pairing link is single-use and is never kept');
 
   const old = loadSavedRoom(store, roomId);
-  const endsAt = isPositiveInteger(opened.endsAt) ? opened.endsAt : old?.endsAt;
+  const hadNoKeeper = old?.hadNoKeeper || (old && readLink(old.link)?.invitation === null) || undefined;
+  const endsAt = isPositiveInteger(opened.endsAt) && !hadNoKeeper ? opened.endsAt : old?.endsAt;
   // a link keeps the name that the room had when it was made
   const nameBefore = (old?.link === link ? old.name : undefined) ?? nameInLink ?? old?.name;
   const startsAt = isFiniteNumber(opened.startsAt) ? opened.startsAt : endsAt && openedAt;
@@ -52,7 +52,8 @@ export function rememberRoom(store: PersonStore, opened: OpenedRoom): SavedRoom 
     // a new link may open a room again that had ended for this device
     endedAt: old?.link === link ? old.endedAt : undefined,
     endsAt,
-    destruct: opened.destruct || old?.destruct || undefined,
+    destruct: (opened.destruct && !hadNoKeeper) || old?.destruct || undefined,
+    hadNoKeeper,
     startsAt: old?.startsAt ?? startsAt,
     invited: opened.invited,
   };
@@ -178,14 +179,17 @@ export const roomTitle = ({ name }: { readonly name?: string | null | undefined 
 
 function dropAdmissionOf(store: PersonStore, link: string): void {
   const invitation = invitationOf(link);
-  if (invitation) dropKeptAdmission(store, deriveInvitationId(invitation));
+  if (invitation) dropKeptAdmission(store, invitation);
 }
 
-/** Null also for a link that this version cannot read. */
-export function invitationOf(link: string): RoomInvitation | null {
+/** Null for a link that this version cannot read. */
+export function readLink(link: string): RoomLink | null {
   try {
-    return parseRoomLink(link).invitation ?? null;
+    return parseRoomLink(link);
   } catch {
     return null;
   }
 }
+
+/** Null also for an old link, which carries the room's secret itself. */
+export const invitationOf = (link: string): RoomInvitation | null => readLink(link)?.invitation ?? null;

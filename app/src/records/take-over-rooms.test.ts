@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
@@ -13,6 +14,7 @@ import { openAccountRecords, prepareOwnRecords } from './take-over-rooms.ts';
 const [ANN, BEN] = ['a'.repeat(64), 'b'.repeat(64)];
 const roomSecret = new Uint8Array(32).fill(1);
 const { roomId } = deriveRoom(roomSecret);
+const { invitation } = createRoomInvitation();
 const ROOM = { link: 'https://example.com/', openedAt: 1, readAt: 0, readIds: [] };
 
 /** A device on which Ann joined a room, while everybody here shared one list. */
@@ -23,7 +25,7 @@ function createDevice(): KeyValueStore {
   shared.set(`quendle.device.${roomId}`, 'the key of this device');
   shared.set(`quendle.pending.${roomId}`, '[{"id":"unsent"}]');
   shared.set(`quendle.rotated-room.v1.${roomId}.${ANN}`, 'her access under the new key');
-  keepAdmission(shared, 'invitation', { roomSecret }, 1);
+  keepAdmission(shared, invitation, { roomSecret }, 1);
   return device;
 }
 

@@ -8,7 +8,6 @@ import { type Filter, type NostrEvent, signEvent } from '../../../lib/nostr/even
 import { matchesAny } from '../../../lib/nostr/filter.ts';
 import { RelayFailure } from '../../../lib/nostr/relay-client.ts';
 import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
-import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { encodeInvitationRetirement } from '../../../lib/room/invitations/retirement.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
@@ -282,7 +281,7 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
       const admission = { roomSecret: secret, ends: endsAt ?? undefined, destruct: destruct || undefined };
       rememberRoom(records, { roomId, link, openedAt: now(), endsAt, destruct });
       if (isKeeper) writeInvitationOwner(records, invitation, { ...admission, inviterSk }, now());
-      else keepAdmission(records, deriveInvitationId(invitation), admission, now());
+      else keepAdmission(records, invitation, admission, now());
       markRoomJoined(records, roomId, now(), pubkey);
       archive.add(roomId);
       roomDeviceKey(records, roomId, now());

@@ -1,10 +1,12 @@
-import type { NostrEvent } from '../../../lib/nostr/event.ts';
+import { type NostrEvent, tagValue } from '../../../lib/nostr/event.ts';
 import { decodeRekeyNotice } from '../../../lib/room/epochs/rekey-reader.ts';
 import { invitationAuthority, type RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import {
   decodeInvitationRetirementNotice,
+  decodeRoomEnd,
   encodeInvitationRetirement,
+  encodeRoomEnd,
 } from '../../../lib/room/invitations/retirement.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
 import type { BoundedHistoryReader } from '../relays/bounded-reader.ts';
@@ -12,8 +14,8 @@ import type { PoolView } from '../relays/pool-view.ts';
 import type { DeletionMaterial } from './deletion-material.ts';
 
 /**
- * Whoever keeps a room and has all its people delete it says so by the last change of its key, and at its link for devices that
- * lack the keys before. Devices that were away find it there.
+ * Whoever keeps a room and has all its people delete it says so by the last change of its key, and in the clear, at its link and of
+ * the room itself, for devices that lack the keys before. Devices that were away find it there.
  */
 type EndProof = {
   readonly relay: string;
@@ -32,18 +34,20 @@ function readProofs(room: Room, invitation: RoomInvitation, reader: BoundedHisto
   const { roomId, relays, epochs } = room;
   // whoever was let in may invite others, and end their own invitation, but not the room
   const authority = invitationAuthority(invitation);
-  const of = (kind: number, d: string) => ({ kinds: [kind], authors: [authority], '#d': [d] });
+  const of = (kind: number, ...about: string[]) => ({ kinds: [kind], authors: [authority], '#d': about });
   const isRekey = (event: NostrEvent) =>
     epochs.some((epoch) => decodeRekeyNotice(event, { roomId, authority }, epoch)?.destruct === true);
-  const isNotice = (event: NostrEvent) => decodeInvitationRetirementNotice(event, invitation)?.destruct === true;
+  const readNotice = (event: NostrEvent) =>
+    decodeRoomEnd(event, { roomId, authority }) ?? decodeInvitationRetirementNotice(event, invitation);
+  const id = deriveInvitationId(invitation);
   return Promise.all(
     relays.map(async (relay) => {
       const rekeys = await reader.read(relay, of(KINDS.ROOM_REKEY, roomId));
-      const notices = await reader.read(relay, of(KINDS.INVITATION_RETIREMENT, deriveInvitationId(invitation)));
+      const notices = await reader.read(relay, of(KINDS.INVITATION_RETIREMENT, id, roomId));
       return {
         relay,
         rekeys: rekeys.events.filter(isRekey),
-        notices: notices.events.filter(isNotice),
+        notices: notices.events.filter((event) => readNotice(event)?.destruct),
         isComplete: rekeys.isComplete && notices.isComplete,
       };
     }),
@@ -76,13 +80,21 @@ export async function repeatEnd(
   if (invitationAuthority(invitation) !== invitation.inviter) return;
   const proofs = await readProofs(room, invitation, reader);
   const [rekey] = proofs.flatMap(({ rekeys }) => rekeys);
-  const [known] = proofs.flatMap(({ notices }) => notices);
+  const known = proofs.flatMap(({ notices }) => notices);
   // one that ended at its time needs no word
-  if (!rekey && !known) return;
-  const terms = { ended: true, destruct: true, now, endsAt: now + NOTICE_SECONDS };
-  const notice = known ?? encodeInvitationRetirement({ invitation, inviterSk, ...terms });
+  if (!rekey && known.length === 0) return;
+  const terms = { destruct: true, now, endsAt: now + NOTICE_SECONDS };
+  const findIn = (notices: readonly NostrEvent[], notice: NostrEvent) =>
+    notices.find((each) => tagValue(each, 'd') === tagValue(notice, 'd'));
+  const wanted = [
+    encodeInvitationRetirement({ invitation, inviterSk, ended: true, ...terms }),
+    encodeRoomEnd({ roomId: room.roomId, authoritySk: inviterSk, ...terms }),
+  ].map((notice) => findIn(known, notice) ?? notice);
   for (const { relay, rekeys, notices } of proofs) {
-    const missing = [...(rekeys.length === 0 && rekey ? [rekey] : []), ...(notices.length === 0 ? [notice] : [])];
+    const missing = [
+      ...(rekeys.length === 0 && rekey ? [rekey] : []),
+      ...wanted.filter((each) => !findIn(notices, each)),
+    ];
     for (const event of missing) {
       await pool
         .publishQuietly(relay, event)

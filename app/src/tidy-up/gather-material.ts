@@ -1,7 +1,6 @@
 import { RECEIPT_LIFE_SECONDS } from '../../../lib/chat/delivery-receipt.ts';
 import { cleanRelayUrls } from '../../../lib/nostr/relay-url.ts';
 import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
-import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { parseRoomLink, type RoomLink } from '../../../lib/room/links/room-link.ts';
 import { deriveEpoch, type EpochKey } from '../../../lib/room/room-keys.ts';
 import { readUploadRecords } from '../files/upload-records.ts';
@@ -67,7 +66,7 @@ function keysOf(store: PersonStore, room: SavedRoom, { invitation, secret }: Roo
     };
   }
   const made = invitationOwner(store, invitation);
-  const roomSecret = (made ?? keptAdmission(store, deriveInvitationId(invitation), now))?.roomSecret ?? null;
+  const roomSecret = (made ?? keptAdmission(store, invitation, now))?.roomSecret ?? null;
   return {
     secret: roomSecret,
     epochs: roomSecret ? epochsOf(store, room.roomId, roomSecret, now) : [],

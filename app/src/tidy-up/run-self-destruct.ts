@@ -73,7 +73,8 @@ async function eraseRoom(needs: SelfDestructNeeds, { roomId, endedAt, keeper }: 
   const isBeingForgotten = (records: PersonStore) => unfinishedRooms(records).includes(roomId);
   const isMeant = (records: PersonStore) => {
     const saved = loadSavedRoom(records, roomId);
-    return saved ? keeperIn(saved) === keeper : isBeingForgotten(records);
+    if (!saved) return isBeingForgotten(records);
+    return keeperIn(saved) === keeper && (saved.destruct || !saved.hadNoKeeper);
   };
   const holders = people.filter(([, records]) => isMeant(records));
   for (const [, records] of holders) {

@@ -16,12 +16,12 @@ export type Settled = 'done' | 'due' | 'unfinished';
  */
 export async function settleEndedRoom(
   needs: TidyUpPlanNeeds,
-  { roomId }: SavedRoom,
+  { roomId, hadNoKeeper }: SavedRoom,
   endsAt: number | null,
 ): Promise<Settled> {
   const { records, clock } = needs;
   const relaysOf = (hints: readonly string[]) => needs.relaysOf(roomId, hints);
-  const room = gatherMaterial(records, roomId, nowSeconds(clock), relaysOf);
+  const room = hadNoKeeper ? null : gatherMaterial(records, roomId, nowSeconds(clock), relaysOf);
   const settled = room ? await ask(needs, room, endsAt ?? nowSeconds(clock)) : 'done';
   if (settled === 'due') markRoomSelfDestruct(records, roomId);
   const end = endsAt ?? (settled === 'due' ? nowSeconds(clock) : null);

@@ -147,6 +147,18 @@ test('whoever loses their line as they are let in comes in when it is back, as l
   expect(grants().length).toBe(sent + 1);
 });
 
+test('a stranger who asks again and again does not make this device speak as often for each', async () => {
+  const { relay, clock, invitation, host, grants } = createRoom();
+  host();
+  const line = relay.connect();
+  const now = nowSeconds(clock);
+  for (let each = 0; each < 80; each++) {
+    await line.publish(encodeInvitationRequest({ invitation, requesterSk: newSecretKey(), now }));
+  }
+  await clock.pass(100_000);
+  expect(grants().length).toBeLessThan(400);
+});
+
 test('a guest with a wrong clock has as much time as others, and nobody plays their request again', async () => {
   const { relay, clock, invitation, host, grants } = createRoom();
   const admit = vi.fn(() => pause(clock, 40_000).then(() => true));

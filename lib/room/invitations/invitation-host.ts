@@ -46,6 +46,8 @@ const MOST_GUESTS = 256;
 const GUEST_SECONDS = 90;
 /** Relays count what comes from one address, and many may come in at once. */
 const SEND_AGAIN_MS = 8000;
+/** With more guests each hears less often: somebody with the link could have relays shut this device out. */
+const MOST_IN_A_ROUND = 16;
 
 /** What others do with the news must not stop the host. */
 const tell = (listener: () => void) => runGuarded(listener, 'room invitation');
@@ -57,6 +59,7 @@ export function hostRoomInvitation(options: InvitationHostOptions): { close(): v
   checkHost(options, responder);
   /** Until when each request could be taken once more, in whole seconds. It is decided once, however often it arrives. */
   const guests = new Map<string, number>();
+  let answering = 0;
   let closed = false;
   let unsubscribe = () => {};
 
@@ -117,6 +120,7 @@ export function hostRoomInvitation(options: InvitationHostOptions): { close(): v
     const answer = { invitation, responderSk, delegation, roomSecret, request: id, requester, ...keys };
     let isPublished = false;
     let hasFailed = false;
+    answering++;
     while (!closed && nowSeconds(clock) <= until) {
       try {
         await publishNow(transport, encodeInvitationGrant({ ...answer, now: nowSeconds(clock) }));
@@ -128,8 +132,9 @@ export function hostRoomInvitation(options: InvitationHostOptions): { close(): v
         // another guest may still get one, unless this device has no right to answer any more
         if (hasLapsed()) close();
       }
-      await pause(clock, SEND_AGAIN_MS);
+      await pause(clock, SEND_AGAIN_MS * Math.ceil(answering / MOST_IN_A_ROUND));
     }
+    answering--;
   }
 
   const id = deriveInvitationId(invitation);

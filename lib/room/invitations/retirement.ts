@@ -23,32 +23,55 @@ const LONGEST_WAIT_MS = 15_000;
 
 export const ROOM_ENDED_MESSAGE = 'this room was ended by the person who started it';
 
+type NoticeTerms = Partial<InvitationRetirement> & {
+  /** Whole seconds, as `endsAt`: after the room's end nobody asks any more. */
+  readonly now: number;
+  readonly endsAt?: number | undefined;
+};
+
 /** Delegates let people in, but only the inviter can end the invitation. */
-export function encodeInvitationRetirement(
-  parts: Partial<InvitationRetirement> & {
-    readonly invitation: RoomInvitation;
-    readonly inviterSk: Uint8Array;
-    /** Whole seconds, as `endsAt`: after the room's end nobody asks any more. */
-    readonly now: number;
-    readonly endsAt?: number | undefined;
-  },
-): NostrEvent {
-  const { invitation, inviterSk, now, endsAt, ended = false, destruct = false } = parts;
+export function encodeInvitationRetirement({
+  invitation,
+  inviterSk,
+  ...terms
+}: NoticeTerms & { readonly invitation: RoomInvitation; readonly inviterSk: Uint8Array }): NostrEvent {
   if (publicKeyOf(inviterSk) !== invitation.inviter) {
     throw new Error('only the root inviter can retire an invitation');
   }
-  if (destruct && !ended) throw new Error('only an ended room can self-destruct');
-  const tags = capExpirationTag([['d', deriveInvitationId(invitation)]], endsAt);
-  const content = JSON.stringify({ v: 1, ended: ended || undefined, destruct: destruct || undefined });
-  return signEvent({ kind: KINDS.INVITATION_RETIREMENT, created_at: now, tags, content }, inviterSk);
+  return signNotice(deriveInvitationId(invitation), inviterSk, terms);
 }
 
-export function decodeInvitationRetirementNotice(
+/** The same about the room itself, for those who came in by a link that its authority cannot retire. */
+export const encodeRoomEnd = ({
+  roomId,
+  authoritySk,
+  ...terms
+}: Omit<NoticeTerms, 'ended'> & { readonly roomId: string; readonly authoritySk: Uint8Array }): NostrEvent =>
+  signNotice(roomId, authoritySk, { ...terms, ended: true });
+
+function signNotice(about: string, sk: Uint8Array, { now, endsAt, ended = false, destruct = false }: NoticeTerms) {
+  if (destruct && !ended) throw new Error('only an ended room can self-destruct');
+  const tags = capExpirationTag([['d', about]], endsAt);
+  const content = JSON.stringify({ v: 1, ended: ended || undefined, destruct: destruct || undefined });
+  return signEvent({ kind: KINDS.INVITATION_RETIREMENT, created_at: now, tags, content }, sk);
+}
+
+export const decodeInvitationRetirementNotice = (
   event: NostrEvent,
   invitation: RoomInvitation,
+): InvitationRetirement | null => readNotice(event, deriveInvitationId(invitation), invitation.inviter);
+
+export function decodeRoomEnd(
+  event: NostrEvent,
+  { roomId, authority }: { readonly roomId: string; readonly authority: string },
 ): InvitationRetirement | null {
-  if (event.kind !== KINDS.INVITATION_RETIREMENT || event.pubkey !== invitation.inviter) return null;
-  if (tagValue(event, 'd') !== deriveInvitationId(invitation) || !verifyEventUncached(event)) return null;
+  const notice = readNotice(event, roomId, authority);
+  return notice?.ended ? notice : null;
+}
+
+function readNotice(event: NostrEvent, about: string, by: string): InvitationRetirement | null {
+  if (event.kind !== KINDS.INVITATION_RETIREMENT || event.pubkey !== by) return null;
+  if (tagValue(event, 'd') !== about || !verifyEventUncached(event)) return null;
   const notice = parseJson(event.content);
   if (!isRecord(notice) || notice.v !== 1) return null;
   const ended = notice.ended === true;

@@ -25,6 +25,8 @@ export type PersonalLink = {
   readonly relays: readonly string[];
   /** What the link calls the room. */
   readonly title: string;
+  /** Whoever made the link says that they own a room that this device knows otherwise. Anybody who was ever there can say so. */
+  readonly newOwner?: boolean;
 };
 
 /** `request` is how one asks with such a link. */
@@ -43,10 +45,10 @@ const NOT_CONNECTED = 'Reconnect the selected account before asking to join this
 export function createAskToJoin(needs: AskToJoinNeeds): AskToJoin {
   const { document, clock } = needs;
 
-  return async (attempt, { invitation, relays, title }, request) => {
+  return async (attempt, { invitation, relays, title, newOwner }, request) => {
     const { signal } = attempt;
     const asksOwner = invitation.ownerApprovedRoom !== undefined;
-    const lead = asksOwner ? LEADS.owner : LEADS.member;
+    const lead = LEADS[newOwner ? 'newOwner' : asksOwner ? 'owner' : 'member'];
     const shown = openJoinRequest(document, { title, lead, name: needs.name(), signal, cancel: needs.leave });
     let close = () => {};
     try {

@@ -15,6 +15,8 @@ export const LEADS = {
   member: 'A room member with permission can let you in.',
   owner:
     'Ask to join if this invitation came from the host you trust. The host approves each device. Your access is kept here until you forget the room.',
+  newOwner:
+    'This link replaces the key of a room that you are in. Ask to join only if its host has told you so themselves: whoever made the link will read what you write there, and the room will open here by no other link.',
 } as const;
 
 /** Takes the place of the lead once the person has asked. */

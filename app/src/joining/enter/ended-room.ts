@@ -1,6 +1,5 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
-import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { RoomContext, RoomPhase } from '../../open/room-context.ts';
@@ -24,7 +23,7 @@ export function createEndedRooms({ store, clock, archives, known }: EndedRoomNee
     const note = whyOver(saved);
     const { invitation, policy, secret } = parseRoomLink(saved.link);
     const admission: Admission | null = invitation
-      ? (known(invitation) ?? keptAdmission(store, deriveInvitationId(invitation), nowSeconds(clock)))
+      ? (known(invitation) ?? keptAdmission(store, invitation, nowSeconds(clock)))
       : { roomSecret: secret };
     // people were told that one which destroys itself can be read nowhere any more
     if (!admission || saved.destruct) return { at: 'failed', problem: note, isFinal: true };

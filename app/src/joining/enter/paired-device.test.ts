@@ -77,3 +77,16 @@ test('a paired device comes back as the same person, or as nobody until somebody
   expect(visitor).not.toBe(ann);
   expect([await comesBack(), participant(), ranOut()]).toEqual(['joined', visitor, false]);
 });
+
+test('nobody who is signed in becomes somebody else by a link', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const { phone, ann, pairs, participant } = await setUp();
+  phone.person.account.recall({ pubkey: publicKeyOf(newSecretKey()), method: 'bunker' });
+  await pairs();
+  expect(participant()).toBeUndefined();
+  expect(phone.stage.shown?.phase).toMatchObject({ at: 'failed', isFinal: true });
+
+  phone.person.account.recall({ pubkey: ann, method: 'bunker' });
+  await pairs();
+  expect(participant()).toBe(ann);
+});

@@ -31,6 +31,7 @@ export type KnockAnswer = 'letIn' | 'decline' | 'retryDecline' | 'dismiss';
 
 /** Whoever knocks at the door of a room, until somebody has decided about them. */
 export interface Knocks {
+  /** Those that are to be shown. */
   readonly cards: readonly Knock[];
   /** Resolves with the decision. No answer is a no. */
   ask(guest: Guest): Promise<boolean>;
@@ -73,6 +74,8 @@ type Card = { readonly guest: Guest; state: State; decide(isLetIn: boolean): voi
 /** Then the guest's request has run out. */
 const LIFE_MS = 90_000;
 const DEVICE_DIGITS = 12;
+/** Cards lie over the conversation, and whoever has the link can knock a hundred times. The others show as these go. */
+const MOST_SHOWN = 3;
 
 export function createKnocks({ clock, onChange }: { readonly clock: Clock; onChange(): void }): Knocks {
   const cards = new Map<string, Card>();
@@ -116,7 +119,7 @@ export function createKnocks({ clock, onChange }: { readonly clock: Clock; onCha
 
   return {
     get cards() {
-      return [...cards.values()].map(({ guest, state }) => ({
+      return [...cards.values()].slice(0, MOST_SHOWN).map(({ guest, state }) => ({
         guest,
         name: guest.name ?? 'Somebody',
         evidence: evidenceOf(guest),

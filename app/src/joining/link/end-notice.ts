@@ -1,9 +1,10 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
-import { invitationAuthority, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import {
   decodeInvitationRetirementNotice,
+  decodeRoomEnd,
   type InvitationRetirement,
 } from '../../../../lib/room/invitations/retirement.ts';
 import { KINDS } from '../../../../lib/room/kinds.ts';
@@ -22,23 +23,22 @@ export type EndNoticeNeeds = {
 };
 
 export function createEndNotices({ store, clock, ended, openPool }: EndNoticeNeeds) {
-  function take(roomId: string, invitation: RoomInvitation, { ended: isOver, destruct }: InvitationRetirement): void {
-    // whoever was let in may invite others, and end their own invitation, but not the room
-    if (!isOver || invitationAuthority(invitation) !== invitation.inviter) return;
-    ended({ roomId, how: 'byKeeper', at: nowSeconds(clock), destruct });
+  function take(roomId: string, { ended: isOver, destruct }: InvitationRetirement): void {
+    if (isOver) ended({ roomId, how: 'byKeeper', at: nowSeconds(clock), destruct });
   }
 
   return {
     /** A link opened nothing, for this reason: so much for the saved rooms to which it led. */
     found(link: string, retirement: InvitationRetirement): void {
       const invitation = invitationOf(link);
-      if (!invitation) return;
+      // whoever was let in may invite others, and end their own invitation, but not the room
+      if (!invitation || invitationAuthority(invitation) !== invitation.inviter) return;
       const id = deriveInvitationId(invitation);
       for (const { roomId, link: known } of listRoomRecords(store)) {
         const other = invitationOf(known);
         // whoever holds a link can write one with its bearer that names them, and retire that
         const isSame = other?.inviter === invitation.inviter && deriveInvitationId(other) === id;
-        if (isSame) take(roomId, other, retirement);
+        if (isSame) take(roomId, retirement);
       }
     },
     /** Waits for a notice about a room. Gives the end of that. */
@@ -46,15 +46,16 @@ export function createEndNotices({ store, clock, ended, openPool }: EndNoticeNee
       const { roomId, invitation } = access;
       if (!invitation) return () => {};
       const transport = openPool(access);
-      const { inviter } = invitation;
+      // not whoever else may have made the link
+      const authority = invitationAuthority(invitation);
       const filter = {
         kinds: [KINDS.INVITATION_RETIREMENT],
-        authors: [inviter],
-        '#d': [deriveInvitationId(invitation)],
+        authors: [authority],
+        '#d': [deriveInvitationId(invitation), roomId],
       };
       transport.subscribe([filter], (event) => {
-        const retirement = decodeInvitationRetirementNotice(event, invitation);
-        if (retirement) take(roomId, invitation, retirement);
+        const end = decodeRoomEnd(event, { roomId, authority }) ?? decodeInvitationRetirementNotice(event, invitation);
+        if (end) take(roomId, end);
       });
       return transport.close;
     },

@@ -37,7 +37,7 @@ export function takeListedLink(room: OpenRoom): void {
   if (!link || !invitation || invitation.ownerApprovedRoom !== undefined || access?.approved) return;
   // earlier versions let anybody's link into the list
   if (access?.invitation && invitationAuthority(access.invitation) !== invitationAuthority(invitation)) return;
-  const kept = keptAdmission(records, deriveInvitationId(invitation), nowSeconds(room.page.clock));
+  const kept = keptAdmission(records, invitation, nowSeconds(room.page.clock));
   room.changeLink(link, {
     invitation,
     inviterSk: invitationOwner(records, invitation)?.inviterSk ?? null,

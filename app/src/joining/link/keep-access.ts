@@ -1,5 +1,4 @@
 import { type Clock, every, nowSeconds } from '../../../../lib/flow/clock.ts';
-import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import type { RoomAccess, RoomContext } from '../../open/room-context.ts';
 import { keepAdmission, keepAdmissionInWindow } from '../../records/kept-admissions.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
@@ -20,12 +19,11 @@ export function keepAccess({ store, clock }: Needs, access: RoomAccess): void {
   const saved = loadSavedRoom(store, roomId);
   // forgotten meanwhile, perhaps on another device
   if (!saved) return;
-  const id = deriveInvitationId(invitation);
   const ends = endsAt ?? undefined;
   const admission = { roomSecret: secret, ends, destruct: destruct || undefined, delegate, reached };
-  keepAdmissionInWindow(store, id, admission);
+  keepAdmissionInWindow(store, invitation, admission);
   const isKept = saved.endedAt === undefined && (saved.keep ?? asked);
-  if (isKept) keepAdmission(store, id, admission, nowSeconds(clock));
+  if (isKept) keepAdmission(store, invitation, admission, nowSeconds(clock));
 }
 
 /** For a room that stays open longer than an admission holds. Gives the end of that. */

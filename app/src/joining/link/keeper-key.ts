@@ -1,10 +1,11 @@
 import { toHex } from '../../../../lib/crypto/bytes.ts';
 import { invitationAuthority, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import type { RoomLink } from '../../../../lib/room/links/room-link.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import { isKeyOf, type OwnInvitation, ownInvitations } from '../../records/kept-admissions.ts';
 import { roomOwnerKey } from '../../records/room-owner.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
-import { invitationOf } from '../../records/saved-rooms.ts';
+import { invitationOf, readLink } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 
 /** Of the room that this device made, with an invitation to it. Whoever else names the same authority does not have its key. */
@@ -27,6 +28,15 @@ export const ownInvitationsTo = (
 export function namesFalseKeeper(store: PersonStore, roomId: string, invitation: RoomInvitation | null): boolean {
   const listed = invitationOf(loadSavedRoom(store, roomId)?.link ?? '');
   return listed !== null && (!invitation || invitationAuthority(invitation) !== invitationAuthority(listed));
+}
+
+/**
+ * Whether the room is here with other rules about who may be there. Nobody signs a link: without its list of members, this device
+ * would let in and believe whoever has it.
+ */
+export function namesOtherPeople(store: PersonStore, roomId: string, { policy }: Pick<RoomLink, 'policy'>): boolean {
+  const known = readLink(loadSavedRoom(store, roomId)?.link ?? '');
+  return known !== null && JSON.stringify(known.policy) !== JSON.stringify(policy);
 }
 
 /** A copy of the key by which the person keeps the room: made here, or brought by their account. Null for everybody else. */

@@ -35,15 +35,16 @@ export const createKnownAdmissions =
     }
     const owned = invitationOwner(store, invitation);
     if (owned) return owned;
-    const kept = keptAdmission(store, deriveInvitationId(invitation), now);
+    const kept = keptAdmission(store, invitation, now);
     // the same invitation written as another kind of link is none that this device was let in by
     if (kept && invitation.persistent === !kept.delegate) return kept;
-    return invitation.persistent ? null : ownRoom(store, invitation);
+    return ownRoom(store, invitation);
   };
 
 /**
  * Another device of the room's maker may have given it another link since, which lets nobody in here: without this, they would
- * wait at the door of their own room. Nobody but the list is believed that the link is one of this room.
+ * wait at the door of their own room. So would whoever's program ended while it replaced the link. Nobody but the list is believed
+ * that the link is one of this room.
  */
 function ownRoom(store: PersonStore, invitation: RoomInvitation): Admission | null {
   const made = madeHere(store, invitationAuthority(invitation));

@@ -39,7 +39,7 @@ export function createLinkChanges(room: OpenRoom): LinkChanges {
     retired(invitation, { ended }) {
       const { access, link } = room;
       const id = deriveInvitationId(invitation);
-      endLettingIn(records, id);
+      endLettingIn(records, invitation);
       if (!access?.invitation || deriveInvitationId(access.invitation) !== id) return;
       // whoever has the key of the link itself keeps it: with that they replace it
       const { delegate } = access;

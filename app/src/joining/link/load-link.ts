@@ -3,6 +3,7 @@ import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { requestDelegatedAdmission } from '../../../../lib/room/invitations/admission-asker.ts';
+import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import { parseRoomLink, type RoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import {
@@ -16,7 +17,7 @@ import type { RoomAccess } from '../../open/room-context.ts';
 import { KEY_REPLACED } from '../../records/approved-rooms.ts';
 import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
-import { rememberRoom, roomTitle } from '../../records/saved-rooms.ts';
+import { invitationOf, rememberRoom, roomTitle } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import { roomEndedText } from '../../room/endings/end-texts.ts';
 import type { RoomEnd } from '../../room/endings/room-ended.ts';
@@ -24,7 +25,7 @@ import type { AskOwner } from '../asking/ask-owner.ts';
 import type { AskToJoin, PersonalLink } from '../asking/ask-to-join.ts';
 import { fetchGroupInvitation } from './group-invitation.ts';
 import { keepAccess } from './keep-access.ts';
-import { namesFalseKeeper } from './keeper-key.ts';
+import { namesFalseKeeper, namesOtherPeople } from './keeper-key.ts';
 import { type Admission, admittedByDelegate, type createKnownAdmissions } from './known-admission.ts';
 import type { LookupRelays } from './lookup-relays.ts';
 
@@ -51,6 +52,7 @@ export class UselessLinkError extends Error {
 }
 
 const FALSE_KEEPER = 'This link names another keeper for a room that you know. Open the room from Chats.';
+const OTHER_PEOPLE = 'This link says otherwise who may be in a room that you know. Open the room from Chats.';
 const QUIET = 'This is a quiet room. This version of Quendle cannot open it yet.';
 
 type Loaded = Admission & {
@@ -77,7 +79,7 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     const { ownerApprovedRoom } = invitation;
     const admission = await (ownerApprovedRoom === undefined
       ? askSomebody(attempt, personal)
-      : needs.askOwner(attempt, ownerApprovedRoom, { ...personal, address }));
+      : askOwner(attempt, ownerApprovedRoom, { ...personal, address }, link));
     return { ...admission, asked: true, relays };
   }
 
@@ -95,30 +97,55 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     }
   }
 
+  async function askOwner(attempt: Attempt, roomId: string, personal: Parameters<AskOwner>[2], link: RoomLink) {
+    // before: whoever follows an owner does it for good
+    requireSamePeople(roomId, link);
+    const newOwner = loadSavedRoom(store, roomId) !== null && !hasRotatedRoom(store, roomId);
+    return needs.askOwner(attempt, roomId, { ...personal, newOwner });
+  }
+
+  function requireSamePeople(roomId: string, link: RoomLink): void {
+    if (namesOtherPeople(store, roomId, link)) throw new UselessLinkError(OTHER_PEOPLE);
+  }
+
   async function askSomebody(attempt: Attempt, link: PersonalLink): Promise<Admission> {
     return admittedByDelegate(await needs.askToJoin(attempt, link, requestDelegatedAdmission));
   }
 
-  return async (attempt: Attempt, address: string): Promise<RoomAccess> => {
+  /**
+   * Any member, and whoever was removed, can make a link of their own and say anything by it: that the room has reached a key that
+   * nobody has, say. Whoever needs nobody to come in does not follow them.
+   */
+  function ownWayIn(roomId: string, { invitation }: RoomLink): string | null {
+    const saved = loadSavedRoom(store, roomId);
+    const listed = saved?.endedAt === undefined ? invitationOf(saved?.link ?? '') : null;
+    if (!saved || !listed || !invitation || invitation.inviter === invitationAuthority(invitation)) return null;
+    return needs.known(listed) ? saved.link : null;
+  }
+
+  async function load(attempt: Attempt, address: string): Promise<RoomAccess> {
     const written = parseRoomLink(address);
     // opened as any other, it would show the relays what its people hide from them
     if (written.policy?.quiet) throw new UselessLinkError(QUIET);
     const link = { ...written, relays: cleanRelayUrls(written.relays) };
     const admission = await admissionOf(attempt, link, address);
-    const { roomSecret, ends, destruct, inviterSk, asked = false, approved: approval, relays } = admission;
+    const { roomSecret, ends, inviterSk, asked = false, approved: approval, relays } = admission;
     const { roomId } = deriveRoom(roomSecret);
     if (!approval && hasRotatedRoom(store, roomId)) throw new UselessLinkError(KEY_REPLACED);
     if (!approval && namesFalseKeeper(store, roomId, link.invitation)) throw new UselessLinkError(FALSE_KEEPER);
-    const endsAt = ends ?? null;
+    requireSamePeople(roomId, link);
+    const own = asked && !approval ? ownWayIn(roomId, link) : null;
+    if (own !== null) return load(attempt, own);
     const now = nowSeconds(clock);
     // a link that nobody was asked about may have been replaced since: the one in the list stays
     const kept = link.invitation && !approval && !relays ? loadSavedRoom(store, roomId)?.link : undefined;
-    const opened = { roomId, link: kept ?? address, openedAt: now, endsAt, destruct: destruct ?? false };
-    const saved = rememberRoom(store, opened);
+    const terms = { endsAt: ends ?? null, destruct: admission.destruct ?? false };
+    const saved = rememberRoom(store, { roomId, link: kept ?? address, openedAt: now, ...terms });
+    const { endsAt = null, destruct = false } = saved;
     const storage = admission.storage && mergeStorageNodeList(readRoomStorageNodes(store, roomId), admission.storage);
     if (storage) saveRoomStorageNodes(store, roomId, storage);
     if (endsAt !== null && endsAt <= now) {
-      needs.ended({ roomId, how: 'time', at: endsAt, destruct: destruct ?? false });
+      needs.ended({ roomId, how: 'time', at: endsAt, destruct });
       throw new UselessLinkError(roomEndedText(endsAt));
     }
     const access: RoomAccess = {
@@ -135,10 +162,11 @@ export function createLoadLink(needs: LoadLinkNeeds) {
       iceUrls: link.iceUrls,
       name: saved.name ?? null,
       endsAt,
-      destruct: destruct ?? false,
+      destruct,
       startedHere: inviterSk !== undefined,
     };
     keepAccess(needs, access);
     return access;
-  };
+  }
+  return load;
 }

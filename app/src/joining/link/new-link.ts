@@ -5,7 +5,6 @@ import {
   invitationAuthority,
   type RoomInvitation,
 } from '../../../../lib/room/invitations/invitation.ts';
-import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import { encodeShareFragment } from '../../open/share-fragment.ts';
@@ -47,12 +46,12 @@ export function createLink(room: OpenRoom, before: RoomAccess, parts: NewLinkPar
   const isAccounts = parts.inviterSk !== null && !before.inviterSk && !madeHere(records, made.inviter);
   const kept = { roomSecret, ends: endsAt ?? undefined, destruct: destruct || undefined };
   const now = nowSeconds(clock);
-  if (isAccounts) keepAdmission(records, deriveInvitationId(invitation), kept, now);
+  if (isAccounts) keepAdmission(records, invitation, kept, now);
   else writeInvitationOwner(records, invitation, { ...kept, inviterSk }, now);
 
   function drop(): void {
     wipe(inviterSk);
-    if (isAccounts) dropKeptAdmission(records, deriveInvitationId(invitation));
+    if (isAccounts) dropKeptAdmission(records, invitation);
     else dropInvitationOwner(records, invitation);
   }
 

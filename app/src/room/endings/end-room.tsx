@@ -1,7 +1,8 @@
 import { type Clock, nowSeconds, pause } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
-import { encodeInvitationRetirement } from '../../../../lib/room/invitations/retirement.ts';
+import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
+import { encodeInvitationRetirement, encodeRoomEnd } from '../../../../lib/room/invitations/retirement.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
@@ -106,6 +107,10 @@ export async function endRoomForEveryone(
   const notices = links.map(({ invitation, inviterSk }) =>
     encodeInvitationRetirement({ invitation, inviterSk, ...terms }),
   );
+  const authority = access.invitation && invitationAuthority(access.invitation);
+  const keeper = links.find(({ invitation }) => invitation.inviter === authority);
+  // for those who came in by links of others
+  if (keeper) notices.push(encodeRoomEnd({ roomId, authoritySk: keeper.inviterSk, ...terms }));
   const transport = page.relays.pool(`room:${roomId}`, relays);
   try {
     await session.rekey({ closed: true, by: session.participant, destruct });

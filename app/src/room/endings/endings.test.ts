@@ -4,6 +4,7 @@ import { KINDS } from '../../../../lib/room/kinds.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { linksToEnd } from '../../joining/link/link-rights.ts';
+import { makeOwnLink } from '../../joining/link/own-link.ts';
 import { openWindow } from '../../joining/ways-in-fixture.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { endingOf } from './countdown.ts';
@@ -76,7 +77,9 @@ test('whoever keeps a room ends it for everybody, and its link says so afterward
   expect([ann.stage.shown, ann.said.at(-1)]).toEqual([null, ENDED_BY_YOU]);
   expect([ben.stage.shown, ben.said.at(-1)]).toEqual([null, ENDED_BY_KEEPER]);
   expect(saved()?.endedAt).toBeGreaterThan(0);
-  expect(relay.events.slice(-2).map(({ kind }) => kind)).toEqual([KINDS.ROOM_REKEY, KINDS.INVITATION_RETIREMENT]);
+  const { ROOM_REKEY, INVITATION_RETIREMENT } = KINDS;
+  const last = relay.events.slice(-3).map(({ kind }) => kind);
+  expect(last).toEqual([ROOM_REKEY, INVITATION_RETIREMENT, INVITATION_RETIREMENT]);
 
   expect(await start().opens(link)).toMatchObject({ at: 'failed', problem: ROOM_ENDED_MESSAGE, isFinal: true });
   for (const { opens } of [ann, ben]) expect(await opens(link)).toMatchObject({ at: 'over', note: ENDED_BY_KEEPER });
@@ -109,10 +112,16 @@ test('an ending that reaches nobody changes nothing, and does not come back with
   expect(await start().opens(link)).toMatchObject({ at: 'door' });
 });
 
-test.each([false, true])(
-  'a device that missed a key change learns from the link that the room was ended (%s)',
-  async (destruct) => {
-    const { clock, ann, ben, link, saved } = await setUp();
+test.each([
+  { destruct: false, byOwnLink: false },
+  { destruct: true, byOwnLink: false },
+  { destruct: true, byOwnLink: true },
+])(
+  'a device that missed a key change learns that the room was ended, whoever made its link ($destruct, $byOwnLink)',
+  async ({ destruct, byOwnLink }) => {
+    const { clock, ann, ben, saved } = await setUp();
+    // the keeper cannot retire it
+    if (byOwnLink) await makeOwnLink(ben.room());
     const destructs: unknown[] = [];
     ben.page.destructs.add((...told) => destructs.push(told));
     ben.stage.show(null);
@@ -120,7 +129,7 @@ test.each([false, true])(
     const { session } = ann.room();
     for (const work of [session.rekey({ removed: ['c'.repeat(64)] }), clock.pass(3000)]) await work;
     for (const work of [ends(ann, destruct), clock.pass(3000)]) await work;
-    await ben.opens(link);
+    await ben.opens(saved()?.link ?? '');
     await clock.pass(30_000);
     expect([ben.stage.shown, saved()?.destruct]).toEqual([null, destruct || undefined]);
     if (destruct) expect(destructs).toContainEqual([saved()?.roomId, true]);

@@ -25,7 +25,9 @@ export const createRoomEnded =
   ({ records, stage, destructs, showStatus }: Needs) =>
   ({ roomId, how, at, ...end }: RoomEnd): void => {
     // whoever ends a room that was to destroy itself need not say so again
-    const destruct = end.destruct || loadSavedRoom(records, roomId)?.destruct === true;
+    const saved = loadSavedRoom(records, roomId);
+    const mayDestruct = how === 'byMe' || !saved?.hadNoKeeper;
+    const destruct = mayDestruct && (end.destruct || saved?.destruct === true);
     try {
       if (destruct) markRoomSelfDestruct(records, roomId);
       endSavedRoom(records, roomId, at);

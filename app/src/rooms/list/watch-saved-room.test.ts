@@ -6,7 +6,6 @@ import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { roomInvitation } from '../../../../lib/room/invitations/invitation.ts';
-import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import { encodeInvitationRetirement } from '../../../../lib/room/invitations/retirement.ts';
 import { ROOM_EVENT_KINDS } from '../../../../lib/room/kinds.ts';
 import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
@@ -60,7 +59,7 @@ async function setUp() {
       ...{ participant: () => '', name: null, changed() {}, resaved, ended },
     });
   };
-  const open = () => keepAdmission(store, deriveInvitationId(invitation), { roomSecret: secret }, now);
+  const open = () => keepAdmission(store, invitation, { roomSecret: secret }, now);
   return { ...world, store, ann, pool, resaved, ended, saved, watch, open };
 }
 

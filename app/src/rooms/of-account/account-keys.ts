@@ -1,7 +1,6 @@
 import { fromHex, toHex } from '../../../../lib/crypto/bytes.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { invitationAuthority, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
-import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { invitationOwner, isKeyOf, keepAdmission, keptAdmission } from '../../records/kept-admissions.ts';
 import { unlessSealed } from '../../records/records.ts';
@@ -46,8 +45,7 @@ export function createAccountKeys({ records, pubkey, clock }: AccountKeysNeeds):
   };
 
   function secretBy(invitation: RoomInvitation): string | null {
-    const admission =
-      invitationOwner(records, invitation) ?? keptAdmission(records, deriveInvitationId(invitation), nowSeconds(clock));
+    const admission = invitationOwner(records, invitation) ?? keptAdmission(records, invitation, nowSeconds(clock));
     return admission && toHex(admission.roomSecret);
   }
 
@@ -55,7 +53,7 @@ export function createAccountKeys({ records, pubkey, clock }: AccountKeysNeeds):
     const isWanted = loadSavedRoom(records, roomId)?.keep !== false;
     if (known === null || !isWanted) return known;
     const admission = { roomSecret: fromHex(known), ends: room.endsAt, destruct: room.destruct };
-    keepAdmission(records, deriveInvitationId(invitation), admission, nowSeconds(clock));
+    keepAdmission(records, invitation, admission, nowSeconds(clock));
     return known;
   }
 

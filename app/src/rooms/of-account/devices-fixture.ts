@@ -4,7 +4,6 @@ import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { isNewer, type NostrEvent, signEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { createRoomInvitation, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
-import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import { encodeRoomLink, parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
@@ -195,7 +194,7 @@ export function createDevice(world: World, hasPersonas: boolean) {
       if (room.inviterSk) {
         writeInvitationOwner(records, room.invitation, { roomSecret: room.secret, inviterSk: room.inviterSk }, now());
       } else {
-        keepAdmission(records, deriveInvitationId(room.invitation), { roomSecret: room.secret }, now());
+        keepAdmission(records, room.invitation, { roomSecret: room.secret }, now());
       }
       enter(room, linkOf(room));
     },
@@ -206,7 +205,7 @@ export function createDevice(world: World, hasPersonas: boolean) {
     /** By the link that the room has now. */
     joins(room: Room) {
       const { records } = here();
-      keepAdmission(records, deriveInvitationId(room.invitation), { roomSecret: room.secret }, now());
+      keepAdmission(records, room.invitation, { roomSecret: room.secret }, now());
       enter(room, linkOf(room));
     },
     forgets: ({ roomId }: Room) => here().bookmarks.remove(roomId),
@@ -229,8 +228,7 @@ export function createDevice(world: World, hasPersonas: boolean) {
         .map(({ roomId, link, name }) => {
           const { invitation } = parseRoomLink(link);
           const admission =
-            invitation &&
-            (invitationOwner(records, invitation) ?? keptAdmission(records, deriveInvitationId(invitation), now()));
+            invitation && (invitationOwner(records, invitation) ?? keptAdmission(records, invitation, now()));
           const owner = readRoomOwnerRecord(records, ACCOUNT, roomId);
           const removed = owner?.removed.toSorted();
           return { roomId, link, name, secret: admission && toHex(admission.roomSecret), key: owner?.key, removed };

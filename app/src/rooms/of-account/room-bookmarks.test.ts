@@ -2,7 +2,6 @@ import { expect, test, vi } from 'vitest';
 import { toHex } from '../../../../lib/crypto/bytes.ts';
 import { tagValue } from '../../../../lib/nostr/event.ts';
 import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
-import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
@@ -55,7 +54,7 @@ function setUp() {
         const { roomId } = deriveRoom(secret);
         const { invitation, inviterSk } = createRoomInvitation(true);
         const link = encodeRoomLink('https://example.org/j/', { invitation, relays: [], iceUrls: [], name });
-        keepAdmission(records, deriveInvitationId(invitation), { roomSecret: secret }, seconds());
+        keepAdmission(records, invitation, { roomSecret: secret }, seconds());
         rememberRoom(records, { roomId, link, openedAt: seconds() });
         markRoomJoined(records, roomId, seconds(), signer.pubkey);
         const room = loadSavedRoom(records, roomId);
@@ -81,9 +80,7 @@ test('a room follows its person to another device, with the way in, and is forgo
   await clock.pass(0);
   expect(laptop.titles()).toEqual(['Choir']);
   expect(laptop.said.at(-1)).toBe('Up to date: 1 room on your account.');
-  expect(toHex(keptAdmission(laptop.records, deriveInvitationId(invitation), 0)?.roomSecret ?? new Uint8Array())).toBe(
-    toHex(secret),
-  );
+  expect(toHex(keptAdmission(laptop.records, invitation, 0)?.roomSecret ?? new Uint8Array())).toBe(toHex(secret));
 
   // what was read here is nothing that another device may take back
   markRoomRead(laptop.records, roomId, 500);
@@ -101,14 +98,14 @@ test('a room follows its person to another device, with the way in, and is forgo
   phone.bookmarks.save({ ...room, name: 'Choir again' });
   await clock.pass(0);
   expect(loadSavedRoom(laptop.records, roomId)?.name).toBe('Choir again');
-  expect(keptAdmission(laptop.records, deriveInvitationId(invitation), 0), 'not kept here').toBeNull();
+  expect(keptAdmission(laptop.records, invitation, 0), 'not kept here').toBeNull();
 
   // twice in a second: relays keep only one event of each second for sure
   laptop.bookmarks.remove(roomId);
   await clock.pass(0);
   expect([phone.titles(), laptop.titles()]).toEqual([[], []]);
   for (const device of [phone, laptop]) expect(device.forgetRoom).toHaveBeenCalledWith(roomId);
-  expect(keptAdmission(phone.records, deriveInvitationId(invitation), 0)).toBeNull();
+  expect(keptAdmission(phone.records, invitation, 0)).toBeNull();
   expect(new Set(relay.events.map((event) => tagValue(event, 'd'))).size).toBe(1);
   expect(new Set(relay.events.map(({ created_at }) => created_at)).size).toBe(4);
   const tablet = start();
