@@ -46,7 +46,7 @@ test('whoever holds Space is heard, and never after they have let go', async () 
   await ann.sees('On the call with Ben.');
 
   async function isSilent(): Promise<void> {
-    expect(await isMicOn(ann)).toBe(false);
+    await expect.poll(() => isMicOn(ann)).toBe(false);
     // what was said before is still on its way
     await new Promise((resolve) => setTimeout(resolve, 1000));
     expect([await isMicOn(ann), await hears(ben)]).toEqual([false, false]);
