@@ -131,3 +131,20 @@ test('whoever may not speak in a meeting is neither heard nor seen, whatever the
   ann.rules.changes.tell();
   expect(heard()).toEqual(['ben', 'cid']);
 });
+
+test('whoever turns the microphone on and off again and again is soon seen when they turn the camera on', async () => {
+  const world = createWorld();
+  const [ann, ben] = [await enter(world, 'Ann'), await enter(world, 'Ben')];
+  const call = ann.join('a'.repeat(32));
+  for (let press = 1; press <= 26; press++) {
+    call.tracks.turn('mic', press % 2 === 1);
+    await world.clock.pass(100);
+  }
+  call.tracks.turn('camera', true);
+  await world.clock.pass(1500);
+  const seen = ben.session.participants().find(({ participant }) => participant === ann.session.participant);
+  expect(seen?.tracks.map(({ role }) => role)).toEqual(['mic', 'camera']);
+  await call.leave();
+  await world.clock.pass(2000);
+  expect(ann.session.participants()[0]?.tracks).toEqual([]);
+});

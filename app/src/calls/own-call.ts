@@ -55,6 +55,9 @@ export type OwnCall = {
 /** Every other claim outdoes it: the sound stays on another device, and comes here when it is on none. */
 const LEAST_CLAIM = 1;
 
+/** What a device says of itself is dated by whole seconds, each later than the one before: whoever says more is soon not believed. */
+const ADVERT_MS = 1000;
+
 /** Enters the call, and leaves it at the end of the given life. */
 export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCall {
   const { session, device, share, sound, speaking, clock, meeting, onChange } = needs;
@@ -70,6 +73,8 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
   let spoke = false;
   let soundClaim = isBesideOther ? LEAST_CLAIM : now();
   let isQuiet = false;
+  let advertisedAt = Number.NEGATIVE_INFINITY;
+  let stopWaiting = () => {};
 
   const mesh = needs.openMesh(play);
   const received = () => mesh.received().filter(({ participant }) => meeting.maySpeak(participant));
@@ -91,6 +96,14 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
 
   function publish(): void {
     mesh.publish(sent());
+    stopWaiting();
+    const wait = advertisedAt + ADVERT_MS - clock.steadyMs();
+    if (wait > 0) stopWaiting = clock.later(advertise, wait);
+    else advertise();
+  }
+
+  function advertise(): void {
+    advertisedAt = clock.steadyMs();
     const advert = sent().map(
       ({ role, track }): RosterTrack => ({ trackId: track.id, role, ...(!track.enabled && { muted: true }) }),
     );
@@ -137,6 +150,7 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
   }
 
   life.onClose(() => {
+    stopWaiting();
     tracks.stop();
     mesh.close();
     sound.play([]);

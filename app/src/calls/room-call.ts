@@ -122,8 +122,8 @@ export function createRoomCall(
     },
   });
   let joined: Joined | null = null;
-  /** For the first call alone. */
-  let first = choices?.mic || choices?.camera ? choices : null;
+  /** For the first call alone. Whoever comes from another room's call stays on that one, and chooses anew for the next. */
+  let first = !windowCall.isOn && (choices?.mic || choices?.camera) ? choices : null;
   let isStarting = false;
   let problem: string | null = null;
 
@@ -284,7 +284,7 @@ export function createRoomCall(
   room.onClose(leave);
   room.onClose(session.onChange(changes.tell));
   room.onClose(windowCall.onChange(changes.tell));
-  if (first && !windowCall.isOn) void start();
+  if (first) void start();
   const action = () => callAction({ mineOn: windowCall.isOn, otherDevicesOn: mainCall() !== null });
   return {
     get main() {

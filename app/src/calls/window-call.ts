@@ -4,7 +4,7 @@ import { createListeners } from '../../../lib/flow/listeners.ts';
 /** Whether this window is on a call, in whichever room. It is on one at a time. */
 export type WindowCall = {
   readonly isOn: boolean;
-  /** `leave` ends it. Gives what says that it has ended. */
+  /** `leave` ends it, also when the window enters another one. Gives what says that it has ended. */
   enter(leave: () => void): () => void;
   leave(): void;
   onChange(listener: () => void): () => void;
@@ -26,8 +26,12 @@ export function createWindowCall(desktop: Pick<QuendleDesktop, 'setCallActive'> 
       return leaveCurrent !== null;
     },
     enter(leave) {
+      // nobody may go on hearing there what is said here
+      leaveCurrent?.();
       change(leave);
-      return () => change(null);
+      return () => {
+        if (leaveCurrent === leave) change(null);
+      };
     },
     leave: () => leaveCurrent?.(),
     onChange: changes.add,

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { FakeClock } from '../../../testing/fake-clock.ts';
 import { createMemoryRelay, type MemoryRelay } from '../../../testing/memory-relay.ts';
 import { nowSeconds, systemClock } from '../../flow/clock.ts';
@@ -6,7 +6,7 @@ import { generateDeviceKeys } from '../../room/credentials/local-identity.ts';
 import { ROOM_EVENT_KINDS } from '../../room/kinds.ts';
 import { openSession } from '../../session/session-fixture.ts';
 import { createNegotiatingPeer } from '../peers/negotiating-peer.ts';
-import { openMedia } from '../peers/peer-fixture.ts';
+import { fastClock, openMedia } from '../peers/peer-fixture.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
 import { openCallSignal, sealCallSignal } from '../signals/sealed-signal.ts';
 import { type CallMeshNeeds, createCallMesh } from './call-mesh.ts';
@@ -168,4 +168,57 @@ test('two that take each other for different versions agree in the end', async (
   expect(areTogether()).toEqual(['connected', 'connected']);
   for (const mesh of meshes) mesh.close();
   for (const each of [ann, ben]) await each.session.leave();
+});
+
+test('nobody can use up the connections that the engine has for everybody', async () => {
+  const relay = createMemoryRelay();
+  const [ann, ben, eve] = [await enterRoom(relay, 'Ann'), await enterRoom(relay, 'Ben'), await enterRoom(relay, 'Eve')];
+  const openConnection = vi.fn(connections.openConnection);
+  const mesh = createCallMesh({ ...ann, ...connections, openConnection, onChange() {} });
+  const ofBen = createCallMesh({ ...ben, ...connections, onChange() {} });
+  for (const { session } of [ann, ben, eve]) session.calls.setCall({ id: CALL, since: nowSeconds(systemClock) });
+  await expect.poll(() => mesh.stateOf(ben.device)).toBe('connected');
+
+  const sealing = { roomId: ann.session.roomId, deviceSk: eve.deviceSk, recipient: ann.device };
+  for (let gen = 1; gen <= 100; gen++) {
+    const offer = {
+      type: 'offer',
+      sdp: 'v=0',
+      gen,
+      seq: 1,
+      conn: gen.toString(16).padStart(16, '0'),
+      slots: SLOTS,
+    } as const;
+    await eve.transport.publish(sealCallSignal(offer, { ...sealing, now: nowSeconds(systemClock) }));
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+  expect(openConnection.mock.calls.length).toBeLessThan(30);
+  expect(mesh.stateOf(ben.device)).toBe('connected');
+  for (const each of [mesh, ofBen]) each.close();
+  for (const { session } of [ann, ben, eve]) await session.leave();
+});
+
+test('whoever begins another call interrupts nobody who follows there, and is soon alone when they do not', async () => {
+  const relay = createMemoryRelay();
+  const [ann, ben] = [await enterRoom(relay, 'Ann'), await enterRoom(relay, 'Ben')];
+  const openConnection = vi.fn(connections.openConnection);
+  const clock = fastClock(10);
+  const mesh = createCallMesh({ ...ann, ...connections, clock, openConnection, onChange() {} });
+  const ofBen = createCallMesh({ ...ben, ...connections, clock, onChange() {} });
+  const goes = ({ session }: typeof ann, id: string) => session.calls.setCall({ id, since: nowSeconds(systemClock) });
+  for (const each of [ann, ben]) goes(each, CALL);
+  await expect.poll(() => [mesh.stateOf(ben.device), ofBen.stateOf(ann.device)]).toEqual(['connected', 'connected']);
+  const { length } = openConnection.mock.calls;
+  for (const id of ['b', 'c', 'd']) {
+    for (const each of [ann, ben]) {
+      goes(each, id.repeat(32));
+      await new Promise((resolve) => setTimeout(resolve, 200));
+      expect([mesh.stateOf(ben.device), ofBen.stateOf(ann.device)]).toEqual(['connected', 'connected']);
+    }
+  }
+  expect(openConnection).toHaveBeenCalledTimes(length);
+  goes(ann, CALL);
+  await expect.poll(() => [mesh.stateOf(ben.device), ofBen.stateOf(ann.device)]).toEqual([null, null]);
+  for (const each of [mesh, ofBen]) each.close();
+  for (const { session } of [ann, ben]) await session.leave();
 });

@@ -10,6 +10,7 @@ import { assignReceivedTracks, type ReceiverRecord } from '../media/assign-track
 import { cameraRungFor } from '../media/camera-rung.ts';
 import { lastPacketAt, TrackProgress } from '../media/track-progress.ts';
 import type { CallPeer, CallPeerNeeds, PeerTrack } from '../peers/call-peer.ts';
+import { limitOpenings } from '../peers/limit-openings.ts';
 import type { LocalTrack } from '../peers/media-slots.ts';
 import { createNegotiatingPeer } from '../peers/negotiating-peer.ts';
 import { isOpeningOffer } from '../peers/offer-generation.ts';
@@ -71,6 +72,12 @@ export type CallMesh = {
 /** Within 20 seconds: whoever draws says more than who connects. */
 const MOST_ANNOTATIONS = 480;
 
+/** People on two calls of one room soon come together on one of them. */
+const MOVING_MS = 10_000;
+
+/** To all devices of one person, within 20 seconds. */
+const MOST_OPENINGS = 24;
+
 /** The way to one device. */
 type Way = {
   readonly participant: string;
@@ -84,6 +91,8 @@ type Way = {
   /** Its signals have shown that it has an older version. */
   isOutdated: boolean;
   peer: CallPeer | null;
+  /** Since when the device is on another call of the room. */
+  movedAt: number | null;
   /** What connected last. Where only relays do, nobody waits again for a direct way. */
   tier: RouteTier;
 };
@@ -94,6 +103,8 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
   const ways = new Map<string, Way>();
   /** By device: how many connections the two have tried. Numbers that were used never come again. */
   const generations = new Map<string, number>();
+  /** By person: whether another connection to them may be opened. */
+  const openings = new Map<string, () => boolean>();
   const limiter = createInboundSignalLimiter(clock);
   const drawing = createInboundSignalLimiter(clock, MOST_ANNOTATIONS);
   const annotations = createListeners<[ShareAnnotation, string]>('call');
@@ -106,6 +117,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
   let tracks: readonly LocalTrack[] = [];
   /** The call on which this device was when it last looked. */
   let enteredId: string | undefined;
+  let stopWaiting = () => {};
 
   function transmit(recipient: string, signal: CallSignal): void {
     const event = sealCallSignal(signal, { roomId, deviceSk, recipient, now: nowSeconds(clock), expiresAt: endsAt });
@@ -143,13 +155,15 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
 
   function reach(device: string, { participant, callProfile }: ReachedDevice, isEntering: boolean): void {
     const received: Way['received'] = new Map();
+    const mayOpen = openings.get(participant) ?? limitOpenings(clock, MOST_OPENINGS);
+    openings.set(participant, mayOpen);
     const route = createCallRoute({
       ...{ clock, random, onChange },
       connect() {
         disconnect(device, way);
         const common: CallPeerNeeds = {
           ...{ localDevice: own, remoteDevice: device, tracks, clock, random },
-          ...{ openConnection: needs.openConnection, allowRelays: needs.allowRelays, tier: way.tier },
+          ...{ openConnection, allowRelays: needs.allowRelays, tier: way.tier },
           generation: generations.get(device) ?? 0,
           transmit: (signal) => transmit(device, signal),
           onTrack(next) {
@@ -173,6 +187,11 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
       disconnect: () => disconnect(device, way),
     });
 
+    function openConnection(tier: RouteTier): RTCPeerConnection {
+      if (!mayOpen()) throw new Error('Somebody takes too many connections.');
+      return needs.openConnection(tier);
+    }
+
     function openPeer(common: CallPeerNeeds, onSilent: () => void): CallPeer {
       if (way.tier === 'forwarder') {
         return forwarding.reach({ ...common, announced: () => tracksOf(device), onForwarded: route.forwarded });
@@ -190,7 +209,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     }
 
     const way: Way = {
-      ...{ participant, route, received, profile: callProfile, isOutdated: false },
+      ...{ participant, route, received, profile: callProfile, isOutdated: false, movedAt: null },
       ...{ assigned: new Map(), peer: null, tier: 'direct' },
     };
     ways.set(device, way);
@@ -245,11 +264,26 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     const wanted = devicesToReach(session.participants(), callId, own);
     const isEntering = callId !== enteredId;
     enteredId = callId;
-    for (const [device, way] of ways) if (!wanted.has(device)) leave(device, way);
+    stopWaiting();
+    for (const [device, way] of ways) {
+      if (wanted.has(device)) way.movedAt = null;
+      else if (!callId || !isMoving(device, way)) leave(device, way);
+    }
     for (const [device, found] of wanted) if (!ways.has(device)) reach(device, found, isEntering);
     forwarding.follow();
     limitCameras();
     onChange();
+  }
+
+  /** Nobody falls silent because somebody has begun another call: those who talk go there one after the other. */
+  function isMoving(device: string, way: Way): boolean {
+    const now = clock.steadyMs();
+    way.movedAt ??= now;
+    const isOnCall = session.participants().some(({ call }) => call?.devices.some((each) => each.device === device));
+    if (!isOnCall || now >= way.movedAt + MOVING_MS) return false;
+    stopWaiting();
+    stopWaiting = clock.later(follow, MOVING_MS);
+    return true;
   }
 
   function limitCameras(): void {
@@ -281,6 +315,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     },
     close() {
       for (const end of endings) end();
+      stopWaiting();
       for (const [device, way] of ways) leave(device, way);
     },
   };

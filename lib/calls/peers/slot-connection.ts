@@ -2,6 +2,7 @@ import type { TrackRole } from '../../room/wire/roster-entry.ts';
 import type { CameraRung } from '../media/camera-rung.ts';
 import { supervisePair } from '../repair/pair-supervisor.ts';
 import type { CallPeer, CallPeerNeeds, SlotTrack } from './call-peer.ts';
+import { limitOpenings } from './limit-openings.ts';
 import { decideOfferGeneration, isOpeningOffer, type OpeningOffer } from './offer-generation.ts';
 import { createGeneration, type Generation } from './slot-generation.ts';
 
@@ -15,14 +16,15 @@ export type SlotConnectionNeeds = CallPeerNeeds & {
 /** The one before goes on for as long when another takes its place, so that nobody's picture stops. */
 const HANDOVER_MS = 1000;
 const LONGEST_HANDOVER_MS = 20_000;
-/** The engine has a limit for all connections together: one device must not use it up for the others. */
+/** One that stands is not given up more often. */
 const MOST_OPENINGS = 10;
-const OPENINGS_MS = 20_000;
 
 /** Opens one connection after the other, each numbered. */
 export function createSlotConnection(needs: SlotConnectionNeeds): CallPeer {
   const { clock, localDevice, remoteDevice } = needs;
   const polite = localDevice < remoteDevice;
+  /** Asked when something went wrong that another connection mends. */
+  const mayOpen = limitOpenings(clock, MOST_OPENINGS);
   let highest = needs.generation;
   let { tracks, tier } = needs;
   let rung: CameraRung | null = null;
@@ -31,8 +33,6 @@ export function createSlotConnection(needs: SlotConnectionNeeds): CallPeer {
   /** What the new connection brings while the one before is still seen and heard. */
   let received: readonly SlotTrack[] = [];
   let stopHandover = () => {};
-  /** When something went wrong that another connection mends. */
-  let opened: readonly number[] = [];
   let isClosed = false;
 
   function open(gen: number, offer: OpeningOffer | null): void {
@@ -106,14 +106,6 @@ export function createSlotConnection(needs: SlotConnectionNeeds): CallPeer {
     retiring = null;
     for (const track of received) needs.onTrack(track);
     received = [];
-  }
-
-  function mayOpen(): boolean {
-    const now = clock.steadyMs();
-    opened = opened.filter((at) => at <= now && at > now - OPENINGS_MS);
-    if (opened.length >= MOST_OPENINGS) return false;
-    opened = [...opened, now];
-    return true;
   }
 
   return {
