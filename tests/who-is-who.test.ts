@@ -125,3 +125,28 @@ test('two accounts start a private chat out of a room, and compare words from Pe
   await ann.clicks('Accept word check');
   await Promise.all([ann, ben].map((each) => each.sees('Compare both sets of words')));
 });
+
+test('somebody is invited into another room, and comes in without a question', async () => {
+  const [ann, ben] = await Promise.all([start(), start()]);
+  await ann.startsRoom('Ann', 'Choir');
+  await ann.write('We begin at eight.');
+  await ann.clicks('New room or invite link');
+  await ann.clicks('New room');
+  await ann.fills('Room name (optional)', 'Kitchen');
+  await ann.clicks('Start a room');
+  await ben.joins(await ann.invites(), 'Ben');
+  await ann.sees('Ben came in.');
+  await ann.clicks('Room info');
+  await ann.clicks('View details for Ben');
+  await ann.clicks('Invite Ben to a room');
+  await ann.sees('Only Ben can open it.');
+  await ann.evaluate(`document.querySelector('input[aria-label="Choir"]').click()`);
+  await ann.clicks('Send invite');
+  await ann.sees('You invited Ben to Choir.');
+  await ben.sees('Ann invited you to Choir. It is in your rooms.');
+  const opens = `[...document.querySelectorAll('#rooms .row-title')]
+    .some((title) => title.textContent === 'Choir' && (title.click(), true))`;
+  await expect.poll(() => ben.evaluate(opens)).toBe(true);
+  await ben.clicks('Join');
+  await ben.sees('We begin at eight.');
+});

@@ -1,4 +1,3 @@
-import { sealingSigner } from '../account/sealing-signer.ts';
 import type { Writer } from '../conversation/log/message-row.tsx';
 import type { OpenRoom } from '../open/open-room.ts';
 import type { PageInbox } from '../people/inbox/connect-inbox.ts';
@@ -6,6 +5,7 @@ import type { PeopleOffers } from '../people/pane/host.ts';
 import type { RoomConversations } from '../room/conversations/room-conversations.ts';
 import { otherInChat } from './chat-invitation.ts';
 import type { PrivateChats } from './private-chats.ts';
+import { sealedLinks } from './sealed-link.ts';
 
 export type PrivateMessagesNeeds = {
   /** Null for whoever is here by name alone: others would learn of their account. */
@@ -22,9 +22,10 @@ export type PrivateMessagesNeeds = {
  * none.
  */
 export function privateMessages(
-  { session, access, page, person }: OpenRoom,
+  room: OpenRoom,
   { chats, offers, directory, invite, isBlocked }: PrivateMessagesNeeds,
 ): (person: Writer) => (() => Promise<string | null>) | null {
+  const { session, access } = room;
   const { participant: me } = session;
   const isPrivateChat = otherInChat({ policy: access?.policy ?? null }, me) !== null;
   const isAgent = (participant: string) =>
@@ -36,8 +37,7 @@ export function privateMessages(
     const { roomId, link } = await chats.start(participant, name);
     const found = await directory.lookUp([participant]);
     if (found.get(participant)?.relays.length) return;
-    const signer = sealingSigner(me, { ...person, clock: page.clock });
-    const sealed = await signer.encrypt(participant, link, person.current);
+    const sealed = await sealedLinks(room).seal(participant, link);
     await invite('Started a private conversation', { to: participant, room: roomId, link: sealed });
   }
 

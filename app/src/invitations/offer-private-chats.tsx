@@ -1,5 +1,5 @@
 import { messageOf } from '../../../lib/message-of.ts';
-import type { Person } from '../account/person.ts';
+import type { SignedInPerson } from '../account/while-signed-in.ts';
 import type { JoinChoices } from '../calls/join-choices.ts';
 import { formatClock } from '../conversation/log/message-time.ts';
 import type { WaysIn } from '../joining/ways-in.ts';
@@ -11,18 +11,22 @@ import { rememberRoom } from '../records/saved-rooms.ts';
 import { dayOf } from '../rooms/list/room-list-model.ts';
 import { ChatInvitationsList, type ShownInvitation } from './invitations-list.tsx';
 import type { PrivateChat, PrivateChats } from './private-chats.ts';
+import { type RoomsToShareNeeds, type RoomToShare, roomsToShare } from './rooms-to-share.ts';
 
 /** What is done in the room on screen. */
 export type InShownRoom = {
   joinCall(choices: JoinChoices): void;
   /** Has the person and somebody else read words to each other. */
   compareWords(participant: string, name: string): void;
+  /** Lets the person choose one of their rooms for somebody. */
+  inviteToRoom(participant: string, name: string): void;
 };
 
 export type ChatOfferNeeds = {
   readonly offers: PeopleOffers;
   readonly chats: PrivateChats;
   readonly ways: Pick<WaysIn, 'open'>;
+  readonly list: RoomsToShareNeeds['list'];
   showChats(): void;
   readonly inShownRoom: InShownRoom;
   /** Null for strangers: they do not choose what stands here. */
@@ -36,13 +40,13 @@ const STILL_OPENING = 'The private chat is still opening. Try Check words togeth
 const LONGEST_ENTRY_MS = 15_000;
 
 /** What private chats add to somebody in People. */
-export function offerPrivateChats(person: Person, page: Page, needs: ChatOfferNeeds): void {
-  const { offers, chats, ways, showChats, inShownRoom, looksOf, block } = needs;
+export function offerPrivateChats(person: SignedInPerson, page: Page, needs: ChatOfferNeeds): void {
+  const { offers, chats, ways, list, showChats, inShownRoom, looksOf, block } = needs;
   const { records } = person;
   const { clock, stage } = page;
 
   function show({ roomId, link, sentAt, isSaved }: PrivateChat, name: string): void {
-    if (!isSaved) rememberRoom(records, { roomId, link, name, openedAt: sentAt, startsAt: sentAt });
+    if (!isSaved) rememberRoom(records, { roomId, link, name, openedAt: sentAt, startsAt: sentAt, invited: true });
     showChats();
     ways.open(link, name, true);
   }
@@ -65,6 +69,20 @@ export function offerPrivateChats(person: Person, page: Page, needs: ChatOfferNe
     const chat = await chats.start(pubkey, name);
     show(chat, name);
     return chat;
+  }
+
+  const roomsWith = (pubkey: string) =>
+    roomsToShare(
+      { list, records, clock },
+      { own: person.pubkey, other: pubkey, place: chats.with(pubkey)?.roomId ?? null },
+    ).toSorted((a, b) => a.title.localeCompare(b.title));
+
+  function leadTo({ room: { roomId, link }, title }: RoomToShare) {
+    const open = () => {
+      showChats();
+      ways.open(link, title);
+    };
+    return { roomId, title, open };
   }
 
   /** What fails is said beside the button. */
@@ -100,6 +118,23 @@ export function offerPrivateChats(person: Person, page: Page, needs: ChatOfferNe
         if (isNew) tellThem();
         return null;
       }),
+    invite: (who, tellThem) =>
+      outcome(async () => {
+        const isNew = chats.with(who.pubkey) === null;
+        const { roomId } = await open(who);
+        if (!(await entered(roomId))) return NOT_OPEN;
+        if (isNew) tellThem();
+        inShownRoom.inviteToRoom(who.pubkey, who.name);
+        return null;
+      }),
+    sharedRooms: (pubkey) =>
+      roomsWith(pubkey)
+        .filter(({ isThere }) => isThere)
+        .map(leadTo),
+    sentInvitations: (pubkey) =>
+      roomsWith(pubkey)
+        .filter(({ isInvited }) => isInvited)
+        .map((each) => ({ ...leadTo(each), joined: each.isThere, at: each.invitedAt })),
     call: (who, video) =>
       outcome(async () => {
         const { roomId } = await open(who);

@@ -69,6 +69,7 @@ export function createChatPage(needs: ChatPageNeeds) {
   const inShownRoom: InShownRoom = {
     joinCall: (choices) => commands?.joinCall(choices),
     compareWords: (participant, name) => commands?.compareWords(participant, name),
+    inviteToRoom: (participant, name) => commands?.inviteToRoom(participant, name),
   };
   const { deliver, inbox, offers, pictures, conversation } = parts;
   const partsOf = (person: Person) =>

@@ -134,7 +134,7 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
       isKnown: (pubkey) => inbox.current?.isKnown(pubkey) ?? false,
     });
     offerPrivateChats(signedIn, page, {
-      ...{ chats, ways, offers, showChats, inShownRoom },
+      ...{ chats, ways, list, offers, showChats, inShownRoom },
       looksOf(pubkey) {
         const address = known.isContact(pubkey) && known.current?.profiles.of(pubkey)?.picture;
         return { name: known.nameOf(pubkey), picture: address ? pictures.at(address) : null };

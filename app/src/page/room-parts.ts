@@ -10,6 +10,7 @@ import { showRing } from '../calls/ring/show-ring.ts';
 import { createRoomCall } from '../calls/room-call.ts';
 import type { Writer } from '../conversation/log/message-row.tsx';
 import { takeInvitationsInRoom } from '../invitations/invitations-in-room.ts';
+import { mayInviteToRoom, openInviteToRoom } from '../invitations/invite-to-room.tsx';
 import { privateMessages } from '../invitations/message-privately.ts';
 import { noteChatUse } from '../invitations/note-chat-use.ts';
 import { tellOfPass } from '../joining/enter/tell-of-pass.ts';
@@ -55,6 +56,7 @@ export type RoomCommands = {
   call(): void;
   joinCall(choices: JoinChoices): void;
   readonly compareWords: KeyChecks['compare'];
+  inviteToRoom(participant: string, name: string): void;
   readonly callLabel: RoomMenuState['call'];
   search(): void;
   invite(): void;
@@ -141,10 +143,13 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     ...{ chats, offers, directory: needs.inbox.directory },
     ...{ invite: conversations.invite, isBlocked: known.isBlocked },
   });
+  const inviting = { list: needs.list, conversations, isBlocked: known.isBlocked };
+  const inviteToRoom = (writer: Writer) =>
+    mayInviteToRoom(room, writer.participant) ? () => openInviteToRoom(room, inviting, writer) : null;
   const cardOf = (participant: string) => known.current?.cards.find(participant) ?? null;
   const { volumesFor } = call;
   const showPerson = (person: Writer) =>
-    openParticipantCard(room, { photos, volumesFor, checks, cardOf, messagePrivately }, person);
+    openParticipantCard(room, { photos, volumesFor, checks, cardOf, messagePrivately, inviteToRoom }, person);
   const callViews = createRef<HTMLDivElement>();
   openCallScreen(room, call, {
     ...{ pane: byId('callPane'), dock: byId('callDock'), views: callViews },
@@ -177,6 +182,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     call: call.press,
     joinCall: call.join,
     compareWords: checks.compare,
+    inviteToRoom: (participant: string, name: string) => openInviteToRoom(room, inviting, { participant, name }),
     get callLabel() {
       return CALL_BUTTONS[call.action].text;
     },

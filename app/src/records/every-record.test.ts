@@ -39,6 +39,7 @@ import { keepLastChannel, markChannelRead } from './channel-reads.ts';
 import { keepOwnCredential, keepPairedCredential, roomDeviceKey } from './device-records.ts';
 import { writeRoomEpochRecord } from './epoch-records.ts';
 import { beginForgetting, endForgetting } from './forgotten-rooms.ts';
+import { noteInvited } from './invited-people.ts';
 import { keepAdmission, keepAdmissionInWindow, writeInvitationOwner } from './kept-admissions.ts';
 import { keepRoomLogo, keepRoomName } from './kept-appearance.ts';
 import { keepVisitorInRoom, participantKey } from './participant-key.ts';
@@ -98,6 +99,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   writeInvitationOwner(store, invitation, { roomSecret: secret, inviterSk }, NOW);
   saveRoomOwnerRecord(store, person, roomId, { key: toHex(inviterSk), members: [], removed: [] });
   setAsks(store, roomId, true);
+  noteInvited(store, roomId, person);
   keepRetiredLinks(store, roomId, [event]);
   const deviceSk = roomDeviceKey(store, roomId, NOW);
   keepPairedCredential(store, roomId, event);

@@ -117,6 +117,12 @@ export function loadSavedRoom(store: PersonStore, roomId: string): SavedRoom | n
 export const isRoomOver = ({ endedAt, endsAt = Number.POSITIVE_INFINITY }: SavedRoom, now: number): boolean =>
   endsAt <= now || (endedAt !== undefined && endedAt !== endsAt);
 
+/** Null also for one that only somebody else has put in the list: of the room, its link says nothing yet. */
+export function loadKnownRoom(store: PersonStore, roomId: string): SavedRoom | null {
+  const room = loadSavedRoom(store, roomId);
+  return room?.invited ? null : room;
+}
+
 /** The room that was opened last comes first. */
 export const listRoomRecords = (store: PersonStore): readonly SavedRoom[] =>
   readAllRecords(store, PREFIX, readFields)

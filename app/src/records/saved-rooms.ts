@@ -33,7 +33,9 @@ export function rememberRoom(store: PersonStore, opened: OpenedRoom): SavedRoom 
   const { name: nameInLink, invitation, pairingCode } = parseRoomLink(link);
   if (pairingCode) throw new Error('a pairing link is single-use and is never kept');
 
-  const old = loadSavedRoom(store, roomId);
+  const listed = loadSavedRoom(store, roomId);
+  // what somebody else has put there counts for its own link alone
+  const old = listed?.invited && listed.link !== link ? null : listed;
   const hadNoKeeper = old?.hadNoKeeper || (old && readLink(old.link)?.invitation === null) || undefined;
   const endsAt = isPositiveInteger(opened.endsAt) && !hadNoKeeper ? opened.endsAt : old?.endsAt;
   // a link keeps the name that the room had when it was made

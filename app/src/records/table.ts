@@ -132,6 +132,7 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     mayBeReplaced: true,
     why: 'the same, so that nobody is asked twice while the window is open',
   },
+  'quendle.invited.v1.': { of: 'person', room: true, why: 'whom they have invited there by name' },
   'quendle.rotated-room.v1.': { of: 'person', why: 'access by the hand of a room’s owner; for good, who that is' },
 
   'quendle.rendezvous.v1': { of: 'person', why: 'the key that stands on their contact cards' },

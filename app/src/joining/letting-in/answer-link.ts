@@ -8,6 +8,7 @@ import type { BlockList } from '../../../../lib/session/session-options.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import type { ApprovedRooms } from '../../records/approved-rooms.ts';
+import { invitedPeople } from '../../records/invited-people.ts';
 import type { Responder } from '../link/link-rights.ts';
 import { type PreparedDecline, prepareAdmissionDecline } from './admission-decline.ts';
 import { asksBeforeLettingIn } from './knock-setting.ts';
@@ -61,6 +62,9 @@ export function answerLink(room: OpenRoom, access: RoomAccess, needs: AnswerLink
       // whoever was removed from such a room has nothing left to ask for
       if (isOut && ownerApproves) return false;
       if (account && awaited.has(account) && !isOut) return true;
+      // the person has decided about them already
+      const isInvited = account !== null && invitedPeople(person.records, roomId).includes(account);
+      if (isInvited && !isOut && !ownerApproves) return true;
       // nobody comes straight back from where they were removed
       if (!ownerApproves && !isOut && !asksBeforeLettingIn(person.records, roomId, invitation)) return true;
       requests.add(request.id);

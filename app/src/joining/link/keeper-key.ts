@@ -4,7 +4,7 @@ import type { RoomLink } from '../../../../lib/room/links/room-link.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import { isKeyOf, type OwnInvitation, ownInvitations } from '../../records/kept-admissions.ts';
 import { roomOwnerKey } from '../../records/room-owner.ts';
-import { loadSavedRoom } from '../../records/saved-room.ts';
+import { loadKnownRoom } from '../../records/saved-room.ts';
 import { invitationOf, readLink } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 
@@ -26,7 +26,7 @@ export const ownInvitationsTo = (
  * and whoever opened it would follow them from key to key.
  */
 export function namesFalseKeeper(store: PersonStore, roomId: string, invitation: RoomInvitation | null): boolean {
-  const listed = invitationOf(loadSavedRoom(store, roomId)?.link ?? '');
+  const listed = invitationOf(loadKnownRoom(store, roomId)?.link ?? '');
   return listed !== null && (!invitation || invitationAuthority(invitation) !== invitationAuthority(listed));
 }
 
@@ -35,7 +35,7 @@ export function namesFalseKeeper(store: PersonStore, roomId: string, invitation:
  * would let in and believe whoever has it.
  */
 export function namesOtherPeople(store: PersonStore, roomId: string, { policy }: Pick<RoomLink, 'policy'>): boolean {
-  const known = readLink(loadSavedRoom(store, roomId)?.link ?? '');
+  const known = readLink(loadKnownRoom(store, roomId)?.link ?? '');
   return known !== null && JSON.stringify(known.policy) !== JSON.stringify(policy);
 }
 

@@ -16,7 +16,7 @@ import {
 import type { RoomAccess } from '../../open/room-context.ts';
 import { KEY_REPLACED } from '../../records/approved-rooms.ts';
 import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
-import { loadSavedRoom } from '../../records/saved-room.ts';
+import { loadKnownRoom } from '../../records/saved-room.ts';
 import { invitationOf, rememberRoom, roomTitle } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import { roomEndedText } from '../../room/endings/end-texts.ts';
@@ -100,7 +100,7 @@ export function createLoadLink(needs: LoadLinkNeeds) {
   async function askOwner(attempt: Attempt, roomId: string, personal: Parameters<AskOwner>[2], link: RoomLink) {
     // before: whoever follows an owner does it for good
     requireSamePeople(roomId, link);
-    const newOwner = loadSavedRoom(store, roomId) !== null && !hasRotatedRoom(store, roomId);
+    const newOwner = loadKnownRoom(store, roomId) !== null && !hasRotatedRoom(store, roomId);
     return needs.askOwner(attempt, roomId, { ...personal, newOwner });
   }
 
@@ -117,7 +117,7 @@ export function createLoadLink(needs: LoadLinkNeeds) {
    * nobody has, say. Whoever needs nobody to come in does not follow them.
    */
   function ownWayIn(roomId: string, { invitation }: RoomLink): string | null {
-    const saved = loadSavedRoom(store, roomId);
+    const saved = loadKnownRoom(store, roomId);
     const listed = saved?.endedAt === undefined ? invitationOf(saved?.link ?? '') : null;
     if (!saved || !listed || !invitation || invitation.inviter === invitationAuthority(invitation)) return null;
     return needs.known(listed) ? saved.link : null;
@@ -138,7 +138,7 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     if (own !== null) return load(attempt, own);
     const now = nowSeconds(clock);
     // a link that nobody was asked about may have been replaced since: the one in the list stays
-    const kept = link.invitation && !approval && !relays ? loadSavedRoom(store, roomId)?.link : undefined;
+    const kept = link.invitation && !approval && !relays ? loadKnownRoom(store, roomId)?.link : undefined;
     const terms = { endsAt: ends ?? null, destruct: admission.destruct ?? false };
     const saved = rememberRoom(store, { roomId, link: kept ?? address, openedAt: now, ...terms });
     const { endsAt = null, destruct = false } = saved;

@@ -21,7 +21,8 @@ test('somebody’s card gives their key, and a place for a photo of them, until 
   const volumes = createPersonVolumes(personInMemory(), heard);
   const checks = { chipOf: () => null, onChange: () => () => {} };
   const needs = { photos, checks, volumesFor: () => volumes, cardOf: () => null, messagePrivately: () => null };
-  openParticipantCard(room, needs, { participant: BEN, name: 'Ben' });
+  const offers = { ...needs, inviteToRoom: () => null };
+  openParticipantCard(room, offers, { participant: BEN, name: 'Ben' });
   const card = page.getByRole('dialog', { name: 'Participant details' });
   await expect.element(card.getByRole('heading', { name: 'Ben' })).toBeVisible();
   await expect.element(card.getByText('Room participant')).toBeVisible();

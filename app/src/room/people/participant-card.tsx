@@ -24,12 +24,14 @@ export type ParticipantCardNeeds = Pick<RoomCall, 'volumesFor'> & {
   cardOf(participant: string): Pick<Contact, 'name' | 'readAt'> | null;
   /** Gives what opens a chat of the two, or says why it did not; null where that is not offered. */
   messagePrivately(person: Writer): (() => Promise<string | null>) | null;
+  /** Gives what lets this person choose a room for them; null where that is not offered. */
+  inviteToRoom(person: Writer): (() => void) | null;
 };
 
 /** Shows who somebody in the room is, and what this person can do about them. */
 export function openParticipantCard(
   room: OpenRoom,
-  { photos, volumesFor, checks, cardOf, messagePrivately }: ParticipantCardNeeds,
+  { photos, volumesFor, checks, cardOf, messagePrivately, inviteToRoom }: ParticipantCardNeeds,
   { participant, name }: Writer,
 ): void {
   const { document } = room.page.window;
@@ -48,6 +50,7 @@ export function openParticipantCard(
       }
 
       const openChat = messagePrivately({ participant, name });
+      const chooseRoom = inviteToRoom({ participant, name });
       let isOpening = false;
       let note = '';
 
@@ -72,6 +75,13 @@ export function openParticipantCard(
           card={cardOf(participant)}
           {...{ isOpening, note }}
           writeAlone={openChat && (() => void writeAlone(openChat))}
+          invite={
+            chooseRoom &&
+            (() => {
+              sheet.close({ returnFocus: false });
+              chooseRoom();
+            })
+          }
           photo={photos.of(participant)}
           volumes={volumesFor(participant)}
           hasProfile={room.session.profileOf(participant) !== null}
@@ -94,6 +104,7 @@ type CardProps = Writer & {
   /** How it stands with the chat of the two. */
   readonly note: string;
   readonly writeAlone: (() => void) | null;
+  readonly invite: (() => void) | null;
   setPhoto(): void;
   close(): void;
 };
@@ -109,6 +120,11 @@ const ParticipantCard = ({ participant, name, photo, hasProfile, volumes, check,
         <button type="button" onClick={actions.setPhoto}>
           Set photo on this device
         </button>
+        {actions.invite && (
+          <button type="button" aria-label={`Invite ${name} to a room`} onClick={actions.invite}>
+            Invite to a room
+          </button>
+        )}
         {actions.writeAlone && (
           <button class="primary" type="button" disabled={actions.isOpening} onClick={actions.writeAlone}>
             Message privately

@@ -26,7 +26,7 @@ import { followOpenRoomAppearance, type RoomAppearance } from '../room-appearanc
 import { followSelfDestructs } from '../self-destructs.ts';
 import { createForgetFlow } from './forget-flow.ts';
 import { pinnedRooms, pinRoom } from './pins.ts';
-import { createRoomSummaries } from './room-summaries.ts';
+import { createRoomSummaries, type RoomSummaries } from './room-summaries.ts';
 import { createRoomListScreen } from './show-room-list.ts';
 import { summaryOfShownRoom } from './shown-room.ts';
 import { createTidyUpFlow, type TidyUpRoom } from './tidy-up-flow.ts';
@@ -53,6 +53,7 @@ export type RoomListNeeds = {
 export type RoomList = {
   /** As they were read last. */
   readonly rooms: readonly SavedRoom[];
+  readonly look: RoomSummaries['look'];
   /** The room with this link is on screen now, or none. */
   show(link: string | null): void;
   /** One to which somebody else has invited the person. */
@@ -287,6 +288,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     get rooms() {
       return rooms;
     },
+    look: summaries.look,
     show(link) {
       shownLink = link;
       // at once, because the person may have pressed on a row

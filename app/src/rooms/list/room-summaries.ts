@@ -8,6 +8,8 @@ export interface RoomSummaries {
   ask(roomId: string, source: SummarySource): void;
   /** Null while nobody has looked into the room. */
   of(room: SavedRoom): SummaryWithNews | null;
+  /** What is seen and heard of the room. Null while nobody has looked into it. */
+  look(roomId: string): SummarySource['watch'] | null;
   /** For somebody else. */
   clear(): void;
 }
@@ -44,6 +46,7 @@ export function createRoomSummaries(changed: () => void): RoomSummaries {
       const source = asked.get(room.roomId);
       return source ? summaryFrom(source, room) : null;
     },
+    look: (roomId) => asked.get(roomId)?.watch ?? null,
     clear() {
       newest.clear();
       asked.clear();
