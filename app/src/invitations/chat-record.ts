@@ -6,6 +6,8 @@ import { type ChatInvitation, parseInvitationRumor } from './chat-invitation.ts'
 /** What this device knows of a private chat, from its invitation on. Times are whole seconds. */
 export type ChatRecord = {
   readonly rumor: Rumor;
+  /** The invitation is not sealed yet. Nobody else knows of the room. */
+  readonly isBegun: boolean;
   readonly isDeclined: boolean;
   /** When each of the two was first seen there by the other, or has written there. */
   readonly usedAt: ReadonlyMap<string, number>;
@@ -16,7 +18,7 @@ export type ChatRecord = {
 export const NOTHING_UNSENT: ChatRecord['unsent'] = { theirs: null, mine: null };
 
 export const newChatRecord = (rumor: Rumor, unsent = NOTHING_UNSENT): ChatRecord => ({
-  ...{ rumor, unsent, isDeclined: false, usedAt: new Map() },
+  ...{ rumor, unsent, isBegun: false, isDeclined: false, usedAt: new Map() },
 });
 
 /** What was kept for an account. */
@@ -24,11 +26,12 @@ export const chatRecordReader =
   (account: string, now: () => number) =>
   (value: unknown): ChatRecord | null => {
     if (!isRecord(value) || !isRecord(value.rumor)) return null;
-    const { isDeclined, usedAt, unsent } = value;
+    const { isBegun, isDeclined, usedAt, unsent } = value;
     const rumor = readRumor(value.rumor, String(value.rumor.pubkey), account, now());
     if (!rumor || !parseInvitationRumor(rumor, account)) return null;
     return {
       rumor,
+      isBegun: isBegun === true,
       isDeclined: isDeclined === true,
       usedAt: new Map(isRecord(usedAt) ? Object.entries(usedAt).filter(isUse) : []),
       unsent: isRecord(unsent) ? { theirs: readEvent(unsent.theirs), mine: readEvent(unsent.mine) } : NOTHING_UNSENT,

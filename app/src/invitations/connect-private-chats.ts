@@ -17,8 +17,10 @@ import { chatRecordReader, writeChatRecord } from './chat-record.ts';
 import { createPrivateChats, type PrivateChats } from './private-chats.ts';
 
 export type PrivateChatNeeds = {
-  readonly inbox: Pick<PageInbox, 'directory' | 'isPublicRelay'>;
+  readonly inbox: Pick<PageInbox, 'current' | 'directory' | 'isPublicRelay'>;
   listedRooms(): readonly SavedRoom[];
+  /** Settles when it is known who is blocked. */
+  readonly ready: Promise<unknown>;
   isBlocked(pubkey: string): boolean;
   isKnown(pubkey: string): boolean;
   /** As this person calls somebody. */
@@ -44,7 +46,7 @@ export function connectPrivateChats(person: SignedInPerson, page: Page, needs: P
   const channel = new BroadcastChannel(`quendle.private-chats.${me}`);
   person.onClose(() => channel.close());
   const chats = createPrivateChats(person, {
-    ...{ account: me, clock, isBlocked: needs.isBlocked, isKnown: needs.isKnown },
+    ...{ account: me, clock, lock: page.lock, ready: needs.ready, isBlocked: needs.isBlocked, isKnown: needs.isKnown },
     kept: createKeptMap({
       ...{ records: largeRecords.of(me, 'private-chats'), channel },
       ...{ read: chatRecordReader(me, now), write: writeChatRecord },
@@ -60,16 +62,20 @@ export function connectPrivateChats(person: SignedInPerson, page: Page, needs: P
       };
       const name = needs.nameOf(peer) ?? called ?? 'Private chat';
       const { access, link } = await createRoom({ name, asks: false, lifetime: null, chat }, person.signal);
-      return {
-        ...{ roomId: access.roomId, link },
-        discard() {
-          forgetSavedRoom(records, access.roomId);
-          relays.choices.forgetRoom(access.roomId);
-        },
-      };
+      return { roomId: access.roomId, link };
     },
-    seal: (rumor, peer) =>
-      createSealing(rumor, peer)({ signer: sealing(signer, person), now: now(), random }, () => {}),
+    discardRoom(roomId) {
+      forgetSavedRoom(records, roomId);
+      relays.choices.forgetRoom(roomId);
+    },
+    async seal(rumor, peer) {
+      const sealed = await createSealing(rumor, peer)(
+        { signer: sealing(signer, person), now: now(), random },
+        () => {},
+      );
+      needs.inbox.current?.skip(sealed.mine);
+      return sealed;
+    },
     async publish(event, reader) {
       const [found = []] = await inboxesOf(reader);
       await publishToPublicRelays({

@@ -3,6 +3,7 @@ import { messageOf } from '../../../lib/message-of.ts';
 import { Icon } from '../../../lib/ui/icons.tsx';
 import { MenuButton } from '../../../lib/ui/menu.tsx';
 import { PersonAvatar } from '../account/profile/person-avatar.tsx';
+import { shortNpub } from '../account/short-npub.ts';
 import type { PersonPicture } from '../pictures/people-pictures.ts';
 
 /** Name and picture only of somebody whom this person knows. */
@@ -79,6 +80,8 @@ function Invitation({ invitation, actions, say }: InvitationProps) {
         <bdi>{name}</bdi> invited you to a private chat
       </p>
       <p class="hint">Sealed for you · {time}</p>
+      {/* anybody can call themselves like a friend */}
+      <p class="hint">{shortNpub(sender)}</p>
       <div class="invitation-buttons">
         <button
           type="button"

@@ -11,7 +11,7 @@ import type { KeptMap } from '../records/kept-map.ts';
 import type { SavedRoom } from '../records/saved-room.ts';
 import { buildInvitationRumor, parseInvitationRumor, privateChatPolicy } from './chat-invitation.ts';
 import type { ChatRecord } from './chat-record.ts';
-import { createPrivateChats } from './private-chats.ts';
+import { createPrivateChats, type PrivateChatsNeeds } from './private-chats.ts';
 
 const keys = [1, 2, 3].map((byte) => new Uint8Array(32).fill(byte)) as [Uint8Array, Uint8Array, Uint8Array];
 const [ANN, BEN, CAT] = keys.map(publicKeyOf) as [string, string, string];
@@ -86,8 +86,10 @@ function setUp(random = () => 0.5) {
       for (const copy of [theirs, mine]) sealed.set(copy.id, rumor);
       return { theirs, mine };
     });
-    const chats = createPrivateChats(createLife(), {
-      ...{ account, clock, kept, publish, isBlocked: () => false, isKnown: () => false },
+    const needs: PrivateChatsNeeds = {
+      ...{ account, clock, kept, publish, isBlocked: () => false, isKnown: (pubkey) => pubkey === CAT },
+      lock: (_name, work) => work(),
+      ready: Promise.resolve(),
       savedRooms: () => [...saved.values()],
       listedRooms: () => [...saved.values()],
       isForgotten: (room) => forgotten.has(room),
@@ -95,12 +97,15 @@ function setUp(random = () => 0.5) {
         const room = roomId(++rooms + Math.floor(random() * 2 ** 30) * 2 ** 10);
         const link = chatLink(account, peer);
         save(room, link, nowSeconds(clock));
-        return { roomId: room, link, discard: () => saved.delete(room) };
+        return { roomId: room, link };
       },
+      discardRoom: (room) => void saved.delete(room),
       seal,
-    });
+    };
+    const chats = createPrivateChats(createLife(), needs);
     return {
       ...{ account, chats, saved, publish, seal },
+      startsAgain: (more: Partial<PrivateChatsNeeds> = {}) => createPrivateChats(createLife(), { ...needs, ...more }),
       async open(peer: string) {
         const { roomId: room, link, sentAt } = await chats.start(peer);
         if (!saved.has(room)) save(room, link, sentAt);
@@ -153,6 +158,21 @@ test('whoever has declined and then wants to write comes where the other one is'
   expect(await ben.open(ANN)).toBe(room);
 });
 
+test('nobody takes the place of a room that the person has by naming it in an invitation', async () => {
+  const { ben } = setUp();
+  const policy = { tier: 'open', members: [ANN, BEN, CAT] };
+  const links = [chatLink(BEN, CAT), chatLink(BEN, CAT, { policy }), chatLink(BEN, CAT, { policy: null })];
+  for (const [index, link] of links.entries()) {
+    const room = roomId(100 + index);
+    ben.saved.set(room, { roomId: room, link, openedAt: T, readAt: 0, readIds: [] });
+    const claim = { sender: ANN, recipient: BEN, roomId: room, link: chatLink(ANN, BEN), sentAt: 1 };
+    await ben.chats.keep(buildInvitationRumor(claim));
+  }
+  expect(ben.chats.people().map(([peer, chat]) => [peer, chat.roomId])).toEqual([[CAT, roomId(100)]]);
+  expect([ben.chats.invitations, ben.chats.with(ANN)]).toEqual([[], null]);
+  expect(ben.chats.with(CAT)?.roomId).toBe(roomId(100));
+});
+
 test('a room whose invitation cannot be sealed is gone again, and the next try makes another', async () => {
   const { ann } = setUp();
   ann.seal.mockRejectedValueOnce(new Error('Your signer refused.'));
@@ -160,6 +180,64 @@ test('a room whose invitation cannot be sealed is gone again, and the next try m
   expect([ann.saved.size, ann.chats.with(BEN)]).toEqual([0, null]);
   await ann.open(BEN);
   expect(ann.saved.size).toBe(1);
+});
+
+test('nothing is left of a chat when the program ends while the signer is asked, and the next try makes another', async () => {
+  const { clock, ann } = setUp();
+  ann.seal.mockReturnValueOnce(new Promise(() => {}));
+  void ann.open(BEN);
+  await clock.pass(0);
+  expect([ann.saved.size, ann.chats.people()]).toEqual([1, []]);
+  const chats = ann.startsAgain();
+  await clock.pass(0);
+  expect([ann.saved.size, chats.people()]).toEqual([0, []]);
+  const { roomId: room } = await chats.start(BEN);
+  expect(chats.with(BEN)?.roomId).toBe(room);
+  await clock.pass(0);
+  expect(ann.publish).toHaveBeenCalledTimes(2);
+});
+
+test('strangers who send hundreds of invitations stand below that of a friend, and never push it out', async () => {
+  const { ben } = setUp();
+  for (let index = 0; index < 300; index++) {
+    const isFriend = index === 20;
+    const sender = isFriend
+      ? CAT
+      : publicKeyOf(Uint8Array.from({ length: 32 }, (_, at) => (at < 2 ? index >> (8 * at) : 7)));
+    const invitation = {
+      sender,
+      recipient: BEN,
+      roomId: roomId(index),
+      link: chatLink(sender, BEN),
+      sentAt: T + index,
+    };
+    await ben.chats.keep(buildInvitationRumor(invitation));
+  }
+  expect(ben.chats.invitations).toHaveLength(256);
+  expect(ben.chats.invitations.slice(0, 2).map(({ sentAt }) => sentAt - T)).toEqual([20, 299]);
+});
+
+test('an invitation that waits reaches nobody who was blocked since', async () => {
+  const { clock, relays, ann } = setUp();
+  relays.areGone = true;
+  await ann.open(BEN);
+  await clock.pass(0);
+  ann.publish.mockClear();
+  let isRead = false;
+  const ready = clock.pass(1000).then(() => {
+    isRead = true;
+  });
+  const chats = ann.startsAgain({ ready, isBlocked: () => isRead });
+  chats.wake();
+  await ready;
+  await clock.pass(0);
+  expect(ann.publish.mock.calls.map(([, reader]) => reader)).toEqual([ANN]);
+});
+
+test('an invitation to somebody else who acted here before is left to them', async () => {
+  const { ann } = setUp();
+  const invitation = { sender: CAT, recipient: BEN, roomId: roomId(1), link: chatLink(CAT, BEN), sentAt: T };
+  expect(await ann.chats.keep(buildInvitationRumor(invitation))).toBe('later');
 });
 
 /** The same numbers in each run. */

@@ -1,7 +1,9 @@
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
+import type { Lock } from '../../../lib/flow/lock.ts';
 import type { Rumor } from '../../../lib/gift-wrap/layers.ts';
+import { readersOf } from '../../../lib/gift-wrap/strict-event.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import { backoffDelay } from '../../../lib/nostr/relay-backoff.ts';
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
@@ -30,7 +32,7 @@ export interface PrivateChats {
   people(): readonly (readonly [peer: string, chat: PrivateChat])[];
   /** Whether the person knows of it, whatever they have made of it. */
   knows(roomId: string): boolean;
-  /** What others have sent, and the person has not answered. */
+  /** What others have sent, and the person has not answered. Those of strangers come last. */
   readonly invitations: readonly ChatInvitation[];
   /** Some of their own have not reached any relay. */
   readonly isSending: boolean;
@@ -52,7 +54,10 @@ export interface PrivateChats {
 export type PrivateChatsNeeds = {
   readonly account: string;
   readonly clock: Clock;
+  readonly lock: Lock;
   readonly kept: KeptMap<ChatRecord>;
+  /** Settles when it is known who is blocked. */
+  readonly ready: Promise<unknown>;
   savedRooms(): readonly SavedRoom[];
   /** The same, as the list has them at hand: a moment old. */
   listedRooms(): readonly SavedRoom[];
@@ -61,15 +66,15 @@ export type PrivateChatsNeeds = {
   isBlocked(pubkey: string): boolean;
   /** Whether somebody is more than a stranger. */
   isKnown(pubkey: string): boolean;
-  /** Makes a room for two, from which nothing is left when its invitation cannot be sealed. */
-  createRoom(peer: string, name?: string): Promise<NewChatRoom>;
+  /** Makes a room for two. */
+  createRoom(peer: string, name?: string): Promise<Pick<PrivateChat, 'roomId' | 'link'>>;
+  /** Leaves nothing of a room to which nobody was invited. */
+  discardRoom(roomId: string): void;
   /** A copy for each of the two. */
   seal(rumor: Rumor, peer: string): Promise<{ readonly theirs: NostrEvent; readonly mine: NostrEvent }>;
   /** Rejects when none of that person's relays takes it. */
   publish(event: NostrEvent, reader: string): Promise<void>;
 };
-
-export type NewChatRoom = { readonly roomId: string; readonly link: string; discard(): void };
 
 const MOST_KEPT = 256;
 const FIRST_PAUSE_MS = 10_000;
@@ -80,8 +85,8 @@ const BLOCKED = 'The room or contact permission changed.';
 type Candidate = ChatCandidate & PrivateChat & { readonly isForgotten: boolean };
 
 export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): PrivateChats {
-  const { account, clock, kept, savedRooms, listedRooms, isForgotten, isBlocked, isKnown, createRoom, seal, publish } =
-    needs;
+  const { account, clock, lock, kept, savedRooms, listedRooms, isForgotten, isBlocked, isKnown } = needs;
+  const { createRoom, discardRoom, seal, publish } = needs;
   const changes = createListeners('private chats');
   const now = () => nowSeconds(clock);
   /** With whom the rooms of these links are private chats. */
@@ -90,10 +95,12 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
   let isDelivering = false;
   let failures = 0;
   let stopWaiting = () => {};
+  const opened = Promise.all([kept.opened, needs.ready]).then(() => {});
 
   const invitations = () => Array.from(kept.all.values(), (record) => invitationIn(record, account));
   const otherOf = ({ sender, recipient }: ChatInvitation) => (sender === account ? recipient : sender);
   const recordOf = (roomId: string) => kept.all.get(roomId);
+  const inTurn = <T>(work: () => Promise<T>) => lock(`quendle.private-chats.${account}`, work);
 
   function otherIn(link: string): string | null {
     const known = others.get(link);
@@ -106,17 +113,21 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
   /** By the other person. Also those that this one has forgotten: the other one knows nothing of that. */
   function chatsIn(saved: readonly SavedRoom[]): ReadonlyMap<string, readonly Candidate[]> {
     const rooms = new Map(saved.map((room) => [room.roomId, room]));
-    const invited = invitations().map((invitation): readonly [string, Candidate] => {
+    const invited = invitations().flatMap((invitation): readonly (readonly [string, Candidate])[] => {
       const { roomId, link, sentAt, sender } = invitation;
       const room = rooms.get(roomId);
-      const { usedAt } = recordOf(roomId) as ChatRecord;
+      const peer = otherOf(invitation);
+      // anybody can name a room in which this person is with others
+      if (room && otherIn(room.link) !== peer) return [];
+      const { usedAt, isBegun } = recordOf(roomId) as ChatRecord;
+      if (isBegun) return [];
       const standing = { isSaved: room !== undefined, isForgotten: !room && isForgotten(roomId) };
-      return [otherOf(invitation), { roomId, sentAt, usedAt, inviter: sender, link: room?.link ?? link, ...standing }];
+      return [[peer, { roomId, sentAt, usedAt, inviter: sender, link: room?.link ?? link, ...standing }]];
     });
     const known = new Set(invited.map(([, { roomId }]) => roomId));
     const fromElsewhere = saved.flatMap(
       ({ roomId, link, startsAt, openedAt }): readonly (readonly [string, Candidate])[] => {
-        const other = known.has(roomId) ? null : otherIn(link);
+        const other = known.has(roomId) || recordOf(roomId)?.isBegun ? null : otherIn(link);
         const standing = { isSaved: true, isForgotten: false };
         const chat = { roomId, link, sentAt: startsAt ?? openedAt, inviter: null, usedAt: new Map(), ...standing };
         return other ? [[other, chat]] : [];
@@ -194,27 +205,55 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
   const isSending = () => [...kept.all.values()].some(({ unsent }) => unsent.theirs || unsent.mine);
 
   async function make(peer: string, name?: string): Promise<PrivateChat> {
-    const room = await createRoom(peer, name);
-    const { roomId, link } = room;
+    const { roomId, link } = await createRoom(peer, name);
     const sentAt = now();
     try {
       const rumor = buildInvitationRumor({ sender: account, recipient: peer, roomId, link, sentAt });
+      // a signer may take minutes, and the program may end meanwhile
+      await add(roomId, { ...newChatRecord(rumor), isBegun: true });
       const unsent = await seal(rumor, peer);
       if (!life.current() || isBlocked(peer)) throw new Error(BLOCKED);
-      await add(roomId, newChatRecord(rumor, unsent));
+      await kept.set(roomId, newChatRecord(rumor, unsent));
     } catch (error) {
-      room.discard();
+      await discard(roomId);
       throw error;
     }
     deliverOrWarn();
     return { roomId, link, sentAt, isSaved: true };
   }
 
-  void kept.opened.then(deliverOrWarn);
+  async function open(peer: string, name?: string): Promise<PrivateChat> {
+    const chat = chatIn(savedRooms(), peer);
+    // the other one only learns by another invitation that this person reads there no more
+    const hasLeft = chat?.isForgotten && recordOf(chat.roomId)?.usedAt.has(account);
+    if (!chat) return await make(peer, name);
+    if (hasLeft) {
+      await make(peer, name);
+      // they may have invited this person meanwhile
+      return chatIn(savedRooms(), peer) as PrivateChat;
+    }
+    // one that was declined as well: the other one writes there
+    if (recordOf(chat.roomId)?.isDeclined) await update(chat.roomId, { isDeclined: false });
+    return chat;
+  }
+
+  async function discard(roomId: string): Promise<void> {
+    discardRoom(roomId);
+    await kept.set(roomId, null).catch((error) => console.warn('A chat without an invitation is still kept:', error));
+  }
+
+  /** Another window may be at it just now. */
+  const discardBegun = () =>
+    inTurn(async () => {
+      for (const [roomId, { isBegun }] of kept.all) if (isBegun) await discard(roomId);
+    });
+
+  void opened.then(deliverOrWarn);
+  opened.then(discardBegun).catch((error) => console.warn('Chats without an invitation are still there:', error));
   life.onClose(kept.onChange(changes.tell));
   life.onClose(() => stopWaiting());
   return {
-    opened: kept.opened,
+    opened,
     with(peer) {
       const chat = chatIn(listedRooms(), peer);
       const isWanted =
@@ -231,9 +270,11 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
       recordOf(roomId) !== undefined || isForgotten(roomId) || savedRooms().some((room) => room.roomId === roomId),
     get invitations() {
       const all = chatsIn(listedRooms());
-      return invitations().filter((invitation) =>
+      const offered = invitations().filter((invitation) =>
         isOffered(invitation, chooseChat(all.get(otherOf(invitation)) ?? [])),
       );
+      const isStranger = ({ sender }: ChatInvitation) => Number(!isKnown(sender));
+      return offered.sort((a, b) => isStranger(a) - isStranger(b) || b.sentAt - a.sentAt);
     },
     get isSending() {
       return isSending();
@@ -242,26 +283,17 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
       if (isStarting) throw new Error(STARTING);
       isStarting = true;
       try {
-        await kept.opened;
-        const chat = chatIn(savedRooms(), peer);
-        // the other one only learns by another invitation that this person reads there no more
-        const hasLeft = chat?.isForgotten && recordOf(chat.roomId)?.usedAt.has(account);
-        if (!chat) return await make(peer, name);
-        if (hasLeft) {
-          await make(peer, name);
-          // they may have invited this person meanwhile
-          return chatIn(savedRooms(), peer) as PrivateChat;
-        }
-        // one that was declined as well: the other one writes there
-        if (recordOf(chat.roomId)?.isDeclined) await update(chat.roomId, { isDeclined: false });
-        return chat;
+        await opened;
+        return await inTurn(() => open(peer, name));
       } finally {
         isStarting = false;
       }
     },
     decline: (roomId) => update(roomId, { isDeclined: true }),
     async keep(rumor) {
-      await kept.opened;
+      await opened;
+      // somebody else may have acted here when it came
+      if (![rumor.pubkey, ...(readersOf(rumor) ?? [])].includes(account)) return 'later';
       const invitation = parseInvitationRumor(rumor, account);
       if (!invitation) return 'unreadable';
       const { roomId } = invitation;
@@ -277,7 +309,7 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
     },
     wake() {
       failures = 0;
-      deliverOrWarn();
+      void opened.then(deliverOrWarn);
     },
     onChange: changes.add,
   };

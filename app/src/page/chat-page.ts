@@ -52,6 +52,7 @@ export function createChatPage(needs: ChatPageNeeds) {
   const invite = () => commands?.invite();
   const joinRule = () => {
     const access = stage.shown?.access;
+    if (access?.policy?.members) return null;
     return newcomersNote(Boolean(access && letsInByHand(here.person.records, access)));
   };
   const parts = pageParts(page, needs, {

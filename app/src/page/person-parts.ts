@@ -130,6 +130,7 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
     offerContactCards(signedIn, page, { known, offers });
     const chats = connectPrivateChats(signedIn, page, {
       ...{ inbox, listedRooms: () => list.rooms },
+      ready: known.current?.opened ?? Promise.resolve(),
       ...{ isBlocked: known.isBlocked, nameOf: known.nameOf },
       isKnown: (pubkey) => inbox.current?.isKnown(pubkey) ?? false,
     });

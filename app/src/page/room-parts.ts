@@ -206,6 +206,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     ...{ ending, conversations, leave: () => stage.show(null) },
     inRoom: {
       ...{ ...commands, call, callViews },
+      invite: room.access?.policy?.members ? null : commands.invite,
       isPinned: () => commands.isPinned,
       endRoom: endRoom && (() => void endRoom.endRoom(() => {})),
       addAgent: () => (conversations.hasAgents ? () => details('agents') : null),

@@ -23,8 +23,8 @@ export type LogPicture = LogLinesNeeds & {
 
 export type LogActions = RowActions & {
   invite(): void;
-  /** Who can come into the room, as a sentence. */
-  joinRule(): string;
+  /** Who can come into the room, as a sentence. Null where nobody else can. */
+  joinRule(): string | null;
   toLatest(): void;
 };
 
@@ -93,12 +93,21 @@ const Waiting = () => (
   </div>
 );
 
-const EmptyRoom = ({ invite, joinRule }: Pick<LogActions, 'invite' | 'joinRule'>) => (
-  <div class="empty empty-room">
-    <h2>Nothing has been said here yet</h2>
-    <p>Write the first message, or bring somebody in. {joinRule()}</p>
-    <button type="button" onClick={invite}>
-      Invite people
-    </button>
-  </div>
-);
+function EmptyRoom({ invite, joinRule }: Pick<LogActions, 'invite' | 'joinRule'>) {
+  const rule = joinRule();
+  return (
+    <div class="empty empty-room">
+      <h2>Nothing has been said here yet</h2>
+      {rule === null ? (
+        <p>Write the first message.</p>
+      ) : (
+        <>
+          <p>Write the first message, or bring somebody in. {rule}</p>
+          <button type="button" onClick={invite}>
+            Invite people
+          </button>
+        </>
+      )}
+    </div>
+  );
+}

@@ -25,7 +25,7 @@ export type LogNeeds = {
   readonly arrivals: HTMLElement;
   readonly clock: Clock;
   readonly invite: () => void;
-  readonly joinRule: () => string;
+  readonly joinRule: () => string | null;
 };
 
 /** What the log needs of a conversation, and of what is known beside it. */

@@ -15,3 +15,11 @@ test.each([
   expect(pieces.filter(({ isLink }) => isLink).map((piece) => piece.text)).toEqual(links);
   expect(pieces.map((piece) => piece.text).join('')).toBe(text);
 });
+
+test('a stranger’s endless brackets cost no time', () => {
+  const brackets = ')'.repeat(500_000);
+  expect(splitLinks(`https://example.org/${brackets}`)).toEqual([
+    { text: 'https://example.org/', isLink: true },
+    { text: brackets, isLink: false },
+  ]);
+});

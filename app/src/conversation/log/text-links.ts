@@ -3,7 +3,7 @@ export type TextPiece = { readonly text: string; readonly isLink: boolean };
 /** Invisible characters end a link: they could make it look like another one. */
 const WEB_LINK = /\bhttps?:\/\/[^\s\p{C}<>"]+/giu;
 const CLOSING = /[.,;:!?'’”»…*_)\]}]$/u;
-const OPENING: Readonly<Record<string, string>> = { ')': '(', ']': '[', '}': '{' };
+const BRACKETS = ['()', '[]', '{}'] as const;
 
 /** A text as it was written, cut where web addresses begin and end. */
 export function splitLinks(text: string): readonly TextPiece[] {
@@ -21,10 +21,13 @@ export function splitLinks(text: string): readonly TextPiece[] {
 
 /** What ends the sentence is not part of the link. A bracket is, when it was opened inside. */
 function withoutPunctuation(link: string): string {
+  const start = link.indexOf('//');
+  const openedAt = new Map(BRACKETS.map(([opening = '', closing]) => [closing, link.indexOf(opening, start)]));
   let end = link.length;
-  for (; CLOSING.test(link.slice(0, end)); end--) {
-    const opening = OPENING[link.charAt(end - 1)];
-    if (opening && link.lastIndexOf(opening, end - 1) > link.indexOf('//')) break;
+  // private messages are long, and anybody writes them: each character is looked at once
+  for (; CLOSING.test(link.charAt(end - 1)); end--) {
+    const opening = openedAt.get(link.charAt(end - 1)) ?? -1;
+    if (opening >= 0 && opening < end) break;
   }
   return link.slice(0, end);
 }

@@ -8,6 +8,7 @@ import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { invitationOwner } from '../../records/kept-admissions.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
+import { rememberRoom } from '../../records/saved-rooms.ts';
 import { openWindow } from '../ways-in-fixture.ts';
 
 test.each([true, false])(
@@ -33,3 +34,21 @@ test.each([true, false])(
     expect(invitationOwner(ann.records, invitation)).not.toBeNull();
   },
 );
+
+test('an invitation to a private chat leads into no other room', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const clock = createFakeClock();
+  const relay = createMemoryRelay();
+  const [ann, ben] = [openWindow({ clock, relay }), openWindow({ clock, relay })];
+  await ann.ways.start({ name: 'Choir', asks: false, lifetime: null }, new AbortController().signal);
+  await clock.pass(3000);
+  const { roomId = '', invitation = null } = ann.room().access ?? {};
+  const policy = { tier: 'open' as const, members: ['a1'.repeat(32), 'b2'.repeat(32)] };
+  const link = encodeRoomLink('https://rooms.example/j/', { relays: [], iceUrls: [], invitation, policy });
+  rememberRoom(ben.records, { roomId: 'cd'.repeat(32), link, name: 'Ann', openedAt: nowSeconds(clock) });
+  ben.ways.open(link, 'Ann', true);
+  await clock.pass(3000);
+  const problem = 'This invitation opened a different room. Ask the sender to correct it before continuing.';
+  expect(ben.stage.shown?.phase).toMatchObject({ at: 'failed', problem, isFinal: true });
+  expect(loadSavedRoom(ben.records, roomId)).toBeNull();
+});

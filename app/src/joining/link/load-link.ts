@@ -16,7 +16,7 @@ import {
 import type { RoomAccess } from '../../open/room-context.ts';
 import { KEY_REPLACED } from '../../records/approved-rooms.ts';
 import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
-import { loadKnownRoom } from '../../records/saved-room.ts';
+import { listRoomRecords, loadKnownRoom } from '../../records/saved-room.ts';
 import { invitationOf, rememberRoom, roomTitle } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import { roomEndedText } from '../../room/endings/end-texts.ts';
@@ -53,6 +53,7 @@ export class UselessLinkError extends Error {
 
 const FALSE_KEEPER = 'This link names another keeper for a room that you know. Open the room from Chats.';
 const OTHER_PEOPLE = 'This link says otherwise who may be in a room that you know. Open the room from Chats.';
+const OTHER_ROOM = 'This invitation opened a different room. Ask the sender to correct it before continuing.';
 const QUIET = 'This is a quiet room. This version of Quendle cannot open it yet.';
 
 type Loaded = Admission & {
@@ -133,6 +134,7 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     const { roomId } = deriveRoom(roomSecret);
     if (!approval && hasRotatedRoom(store, roomId)) throw new UselessLinkError(KEY_REPLACED);
     if (!approval && namesFalseKeeper(store, roomId, link.invitation)) throw new UselessLinkError(FALSE_KEEPER);
+    if (link.policy?.members && isListedAsAnother(store, roomId, address)) throw new UselessLinkError(OTHER_ROOM);
     requireSamePeople(roomId, link);
     const own = asked && !approval ? ownWayIn(roomId, link) : null;
     if (own !== null) return load(attempt, own);
@@ -170,3 +172,7 @@ export function createLoadLink(needs: LoadLinkNeeds) {
   }
   return load;
 }
+
+/** Whoever invites to a private chat says which room it is, before anybody can know. */
+const isListedAsAnother = (store: PersonStore, roomId: string, link: string): boolean =>
+  listRoomRecords(store).some((room) => room.link === link && room.roomId !== roomId);

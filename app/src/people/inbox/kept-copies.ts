@@ -5,6 +5,7 @@ import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import type { LargeRecords } from '../../../../lib/storage/large-records.ts';
 import type { SendStatus } from './people-inbox.ts';
+import { isDue } from './threads.ts';
 
 /** The wrap in which something came. */
 type CopyMark = Pick<NostrEvent, 'id' | 'created_at'>;
@@ -61,12 +62,15 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
   /** What has to be written, by its name. */
   const unsaved = new Map<string, () => string | null>();
   let saving: Promise<void> | null = null;
+  /** How many there were. */
+  let changes = 0;
 
   const dayOf = ({ created_at }: CopyMark) => Math.floor(created_at / SECONDS_A_DAY);
   const isKnown = (pubkey: string) =>
     pubkey === account || (!isBlocked(pubkey) && (answered.has(pubkey) || isContact(pubkey)));
 
   function write(name: string, value: () => unknown): void {
+    changes++;
     unsaved.set(name, () => {
       const now = value();
       return now === undefined ? null : JSON.stringify(now);
@@ -86,12 +90,17 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
   const leftOut = (author: string): LeftOut | null =>
     isKnown(author) ? null : { author, because: isBlocked(author) ? 'blocked' : 'full' };
 
-  /** The oldest go first, but those of blocked people before them, and invitations of strangers before those of others. */
+  /**
+   * The oldest go first, but before them those of blocked people and what strangers have dated ahead, and invitations of strangers
+   * before those of others.
+   */
   function makeRoom(): void {
+    const time = now();
     const peerOf = ({ message }: KeptMessage) => message.peer ?? message.author;
     const all = Array.from(messages.values(), (kept) => {
       const { id, sentAt } = kept.message;
-      return { kept, id, at: sentAt - (isBlocked(peerOf(kept)) ? ALL_TIME : 0) };
+      const goesFirst = isBlocked(peerOf(kept)) || !(isKnown(peerOf(kept)) || isDue(sentAt, time));
+      return { kept, id, at: sentAt - (goesFirst ? ALL_TIME : 0) };
     });
     const known = all.filter(({ kept }) => isKnown(peerOf(kept)));
     const strangers = all.filter(({ kept }) => !isKnown(peerOf(kept)));
@@ -132,13 +141,13 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
 
   async function writeAll(): Promise<void> {
     while (unsaved.size > 0) {
-      const changes = [...unsaved];
+      const latest = [...unsaved];
       unsaved.clear();
       try {
-        await records.write(new Map(changes.map(([name, textOf]) => [name, textOf()])));
+        await records.write(new Map(latest.map(([name, textOf]) => [name, textOf()])));
       } catch (error) {
         console.warn('Private messages could not be kept:', error);
-        for (const [name, textOf] of changes) unsaved.set(name, textOf);
+        for (const [name, textOf] of latest) unsaved.set(name, textOf);
         onSaved(false);
         return;
       }
@@ -172,8 +181,14 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
 
     /** Reads what lies on the disk. Another window may have gone on with it. */
     async load(): Promise<void> {
-      await save();
-      const kept = await records.all();
+      let kept: ReadonlyMap<string, string>;
+      let before: number;
+      do {
+        await save();
+        before = changes;
+        kept = await records.all();
+        // it may lack what was written meanwhile
+      } while (changes > before);
       if (unsaved.size === 0) for (const each of [messages, invitations, answered, days, spans]) each.clear();
       for (const [name, text] of kept) if (!unsaved.has(name)) take(name, parseJson(text));
       forgetOver();

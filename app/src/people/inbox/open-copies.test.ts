@@ -26,7 +26,7 @@ function setUp(failureOf: (id: string) => OpeningFailure | null) {
   });
   opener.start();
   const add = (...ids: readonly string[]) => {
-    for (const id of ids) opener.add({ id } as NostrEvent);
+    for (const id of ids) opener.add({ id, content: id.startsWith('long') ? 'x'.repeat(60_000) : id } as NostrEvent);
   };
   return { clock, asked, taken, opener, add };
 }
@@ -51,6 +51,17 @@ test('something that no signer answers keeps nobody else waiting for long', asyn
   add('good');
   await clock.pass(31_000);
   expect(taken).toEqual(['good']);
+});
+
+test('hundreds of copies that are too long for the way to the signer hold up no short one', async () => {
+  const { clock, taken, opener, add } = setUp((id) => (id.startsWith('long') ? 'trouble' : null));
+  add(...Array.from({ length: 256 }, (_, index) => `long ${index}`));
+  await clock.pass(60_000);
+  add('good');
+  await clock.pass(31_000);
+  expect(taken).toEqual(['good']);
+  await clock.pass(HOUR_MS);
+  expect(opener.signer).toBe('answers');
 });
 
 test('a refusal ends the asking until the person tries again, and loses nothing', async () => {

@@ -44,12 +44,17 @@ const MOST_WAITING = 512;
 const MOST_UNCLEAR = 3;
 const BETWEEN_UNCLEAR_MS = 5_000;
 
+/** In characters. Relays between here and a remote signer may not carry more, and then nobody answers. */
+const LONG = 32_768;
+
 type Waiting = {
   readonly copy: NostrEvent;
   readonly tries: number;
   readonly unclear: number;
   readonly notBefore: number;
 };
+
+const isLong = ({ copy }: Waiting) => copy.content.length > LONG;
 
 const NOTHING: OpenedCopy = { kind: 'nothing' };
 
@@ -76,8 +81,10 @@ export function createCopyOpener({ clock, open, judge, take, onChange }: CopyOpe
     if (!isOn || signer === 'refuses') return [];
     const now = clock.steadyMs();
     const ready = [...queue.values()].filter((waiting) => readyAt(waiting) <= now);
-    // those that made trouble stand behind the others
-    return ready.sort((a, b) => a.tries - b.tries).slice(0, hasAnswered ? MOST_AT_ONCE : 1);
+    // those that made trouble, or may, stand behind the others
+    return ready
+      .sort((a, b) => a.tries - b.tries || Number(isLong(a)) - Number(isLong(b)))
+      .slice(0, hasAnswered ? MOST_AT_ONCE : 1);
   }
 
   async function run(): Promise<void> {
@@ -95,8 +102,9 @@ export function createCopyOpener({ clock, open, judge, take, onChange }: CopyOpe
     const failures = await Promise.all(batch.map(openOne));
     hasAnswered = failures.some((failure) => failure !== 'trouble' && failure !== 'refused');
     if (failures.includes('refused')) signer = 'refuses';
-    else signer = hasAnswered ? 'answers' : 'silent';
-    silences = signer === 'silent' ? silences + 1 : 0;
+    else if (hasAnswered) signer = 'answers';
+    else if (!batch.every(isLong)) signer = 'silent';
+    silences = hasAnswered || signer === 'refuses' ? 0 : silences + 1;
     silentAt = clock.steadyMs();
     onChange();
   }

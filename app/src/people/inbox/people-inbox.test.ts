@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { readOrdinaryText } from '../../../../lib/gift-wrap/layers.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createInboxRelay, createMemoryRecords, createPhone, createWriter, openInbox } from './inbox-fixture.ts';
 import type { PeopleInboxNeeds } from './people-inbox.ts';
@@ -85,6 +86,18 @@ test('whoever is blocked vanishes, and what they wrote meanwhile comes back with
   expect(inbox.threads.find(({ peer }) => peer === ben.pubkey)?.messages).toHaveLength(2);
 });
 
+test('messages that a stranger dates ahead take no place from those of others', async () => {
+  const { clock, ann, ben, cem, relay, open } = setUp();
+  const inbox = open();
+  for (let count = 0; count < 80; count++) {
+    relay.take((await cem.writes(ann.pubkey, `${count}`, { sentAt: nowSeconds(clock) + 80_000 })).copy);
+  }
+  await clock.pass(MINUTE_MS);
+  relay.take((await ben.writes(ann.pubkey, 'It is me')).copy);
+  await clock.pass(MINUTE_MS);
+  expect(inbox.threads.map(({ peer }) => peer)).toEqual([ben.pubkey]);
+});
+
 test('a friend who was never answered keeps their places while it is still being read who is a friend', async () => {
   const { clock, ann, ben, relay, phone, open } = setUp();
   for (let count = 0; count < 100; count++) relay.take((await ben.writes(ann.pubkey, `${count}`)).copy);
@@ -101,6 +114,30 @@ test('a friend who was never answered keeps their places while it is still being
   expect(second.threads[0]?.messages).toHaveLength(100);
   expect(Math.max(...phone.opened.values())).toBe(1);
 });
+
+test.each([0, 1, 2, 3, 4, 5])(
+  'a message that is recorded while the kept ones are read joins them (%i)',
+  async (turns) => {
+    const { clock, ann, ben, relay, phone, open } = setUp();
+    for (let count = 0; count < 5; count++) relay.take((await ben.writes(ann.pubkey, `${count}`)).copy);
+    const first = open();
+    await clock.pass(MINUTE_MS);
+    await first.close();
+    const { rumor, copy } = await ann.writes(ben.pubkey, 'Yes', { reader: ann.pubkey });
+    const message = readOrdinaryText(rumor, ann.pubkey);
+    const found = await ben.writes(ann.pubkey, 'found elsewhere');
+    const second = open();
+    for (let turn = 0; turn < turns; turn++) await null;
+    for (const { id, created_at } of relay.events.values()) {
+      second.recordOutgoing({ message, copy: { ...copy, id: `own ${id}`, created_at }, status: 'sent' });
+    }
+    second.take(found.copy, { kind: 'text', message: readOrdinaryText(found.rumor, ann.pubkey) });
+    void second.markRead(new Set([found.rumor.id]));
+    await clock.pass(MINUTE_MS);
+    expect(second.threads).toMatchObject([{ messages: { length: 7 }, unread: 5 }]);
+    expect(Math.max(...phone.opened.values())).toBe(1);
+  },
+);
 
 test('a full disk is told, and what it did not take is kept as soon as it does', async () => {
   const { clock, ann, ben, relay, records, phone, open } = setUp();
@@ -142,6 +179,12 @@ test('an invitation is opened once, and offered until somebody keeps it', async 
   }
   expect(keepInvitation).toHaveBeenCalledExactlyOnceWith(rumor);
   expect(phone.opened.get(rumor.id)).toBe(1);
+
+  const own = await ann.writes(ben.pubkey, 'made here', { reader: ann.pubkey });
+  open().skip(own.copy);
+  relay.take(own.copy);
+  await clock.pass(5_000);
+  expect(phone.opened.has(own.rumor.id)).toBe(false);
 });
 
 test('one window at a time reads, and the others say so and show what is kept', async () => {

@@ -66,6 +66,8 @@ export interface PeopleInbox {
   recordOutgoing(outgoing: OutgoingMessage): void;
   /** Keeps what was found and opened outside the inbox. */
   take(copy: NostrEvent, opened: OpenedCopy): void;
+  /** The signer need not open this copy: it was made here, and holds no message. */
+  skip(copy: NostrEvent): void;
   /** By their ids. Gives whether it could be kept. */
   markRead(messages: ReadonlySet<string>): Promise<boolean>;
   refresh(): void;
@@ -183,6 +185,7 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
   }
 
   function tell(): void {
+    if (isClosed) return;
     const time = now();
     threads = inboxThreads(kept.messages.values(), { account, now: time, isBlocked });
     // some messages end, and others wait for their time
@@ -219,7 +222,16 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
     if (kept.takeBack()) reading.again();
   }
 
-  void load();
+  function record({ message, copy: { id, created_at }, status }: OutgoingMessage): void {
+    if (message.author !== account || !message.peer) return;
+    kept.add({ message, copy: { id, created_at } });
+    const before = kept.messages.get(message.id)?.sendStatus;
+    if (STATUS_ORDER.indexOf(status) > STATUS_ORDER.indexOf(before)) kept.change(message.id, { sendStatus: status });
+    takeBack();
+    look();
+  }
+
+  const loaded = load();
   return {
     get threads() {
       return threads;
@@ -239,19 +251,22 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
     },
     isKnown: kept.isKnown,
     onChange: changed.add,
-    recordOutgoing({ message, copy: { id, created_at }, status }) {
-      if (message.author !== account || !message.peer) return;
-      kept.add({ message, copy: { id, created_at } });
-      const before = kept.messages.get(message.id)?.sendStatus;
-      if (STATUS_ORDER.indexOf(status) > STATUS_ORDER.indexOf(before)) kept.change(message.id, { sendStatus: status });
-      takeBack();
-      look();
+    // written before, it would take the place of what is kept
+    recordOutgoing: (outgoing) => void loaded.then(() => record(outgoing)),
+    skip(copy) {
+      void loaded.then(() => {
+        kept.mark(copy);
+        return kept.save();
+      });
     },
     take(copy, opened) {
-      take(copy, opened);
-      look();
+      void loaded.then(() => {
+        take(copy, opened);
+        look();
+      });
     },
     async markRead(messages) {
+      await loaded;
       for (const id of messages) if (!kept.messages.get(id)?.isRead) kept.change(id, { isRead: true });
       tell();
       await kept.save();

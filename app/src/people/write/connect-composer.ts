@@ -13,7 +13,7 @@ import { createUnconfirmedMessages } from './unconfirmed-messages.ts';
 export type ComposerConnection = Pick<ComposerNeeds, 'directory' | 'isPublicRelay' | 'isBlocked'> & {
   readonly records: LargeRecordStore;
   /** Of whoever acts here. */
-  inbox(): Pick<PeopleInbox, 'recordOutgoing'> | null;
+  inbox(): Pick<PeopleInbox, 'threads' | 'recordOutgoing'> | null;
 };
 
 /** What whoever acts here writes to people. */
@@ -47,7 +47,12 @@ export function connectComposer(
           ...{ event, relays: urls, isCurrent, onAccepted },
           openPool: (url) => relays.pool('nostr-message', [{ url, read: false, write: true }]),
         }),
-      inbox: { recordOutgoing: (outgoing) => inbox()?.recordOutgoing(outgoing) },
+      inbox: {
+        get threads() {
+          return inbox()?.threads ?? [];
+        },
+        recordOutgoing: (outgoing) => inbox()?.recordOutgoing(outgoing),
+      },
     });
     composer.onChange(changed.tell);
     here = { life, composer };

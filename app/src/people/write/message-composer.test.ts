@@ -1,4 +1,4 @@
-import { expect, it, test } from 'vitest';
+import { expect, it, test, vi } from 'vitest';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { ann, ben, createWritingAnn, never, ONE, OWN, TWO } from './write-fixture.ts';
 
@@ -27,10 +27,15 @@ it('brings a message to the other one and to the own devices, and asks the signe
 });
 
 it('dates messages of one second one after the other, unless the clock was set back', async () => {
-  const { clock, composer } = begin();
+  const { clock, world, composer } = begin();
   const ahead = () => composer.writtenTo(ben).map(({ sentAt }) => sentAt - clock.nowMs() / 1000);
   for (const text of ['One', 'Two', 'Three']) composer.send(ben, text);
   expect(ahead()).toEqual([0, 1, 2]);
+  // an answer stands below what it answers, though the other clock is ahead
+  const message = { id: '', author: ben, text: '', members: [], sentAt: clock.nowMs() / 1000 + 9 };
+  world.threads.push({ peer: ben, messages: [message], unread: 1, sent: 0 });
+  composer.send(ben, 'Answer');
+  expect(ahead().at(-1)).toBe(10);
   clock.setBack(3_600_000);
   composer.send(ben, 'Four');
   expect(ahead().at(-1)).toBe(0);
@@ -58,6 +63,27 @@ test('a signer that sleeps keeps the text, and the next start has it in the fiel
   expect(next.draftFor(ben)).toBe('Asked before the phone slept\nAnd one more thing');
   expect(next.writtenTo(ben)).toEqual([]);
   expect(world.arrived).toEqual([]);
+});
+
+test('a program that ends between any two writes loses no text, and offers none again that was sent', async () => {
+  for (let writes = 1; writes <= 6; writes++) {
+    const { clock, world, composer } = begin();
+    await clock.pass(0);
+    let left = writes;
+    const records = [world.draftRecords, world.unconfirmedRecords].map((each) => {
+      const { write } = each;
+      return vi.spyOn(each, 'write').mockImplementation((changes) => (left-- > 0 ? write(changes) : never()));
+    });
+    composer.send(ben, 'Hello');
+    await clock.pass(1_000);
+    for (const each of records) each.mockRestore();
+    const { composer: next } = world.start();
+    await clock.pass(0);
+    const arrived = (await world.benReads()).map(({ text }) => text);
+    const isSealed = next.writtenTo(ben).length > 0;
+    // what is sealed is the same message to whoever has it
+    expect(next.draftFor(ben), `after ${writes}`).toBe(arrived.length > 0 || isSealed ? '' : 'Hello');
+  }
 });
 
 test('somebody who is blocked meanwhile gets nothing', async () => {

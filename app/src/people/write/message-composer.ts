@@ -5,6 +5,7 @@ import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { Rumor } from '../../../../lib/gift-wrap/layers.ts';
 import { ordinaryRumor } from '../../../../lib/gift-wrap/seal-copy.ts';
 import { readersOf } from '../../../../lib/gift-wrap/strict-event.ts';
+import type { PeopleInbox } from '../inbox/people-inbox.ts';
 import type { KeptDrafts } from './kept-drafts.ts';
 import type { UnconfirmedMessage, UnconfirmedMessages } from './unconfirmed-messages.ts';
 import { createMessageOnItsWay, type MessageOnItsWay, type SendNeeds, type WrittenMessage } from './written-message.ts';
@@ -29,6 +30,7 @@ export interface MessageComposer {
 }
 
 export type ComposerNeeds = SendNeeds & {
+  readonly inbox: Pick<PeopleInbox, 'threads'>;
   readonly drafts: KeptDrafts;
   readonly unconfirmed: UnconfirmedMessages;
   readonly directory: {
@@ -45,7 +47,7 @@ export const LONGEST_MESSAGE_BYTES = 4096;
 const MOST_AHEAD_SECONDS = 30;
 
 export function createMessageComposer(life: Life, needs: ComposerNeeds): MessageComposer {
-  const { clock, signer, drafts, unconfirmed, directory, isBlocked } = needs;
+  const { clock, signer, drafts, unconfirmed, directory, inbox, isBlocked } = needs;
   const listeners = createListeners('message composer');
   const messages = new Map<string, MessageOnItsWay>();
   const texts = new Map<string, string>();
@@ -74,7 +76,15 @@ export function createMessageComposer(life: Life, needs: ComposerNeeds): Message
 
   function add(peer: string, rumor: Rumor, kept?: UnconfirmedMessage): MessageOnItsWay {
     const owner: Owner = { current: () => life.current() && !isBlocked(peer), signal: life.signal };
-    const message = createMessageOnItsWay(owner, { rumor, peer, ...(kept && { kept }) }, needs, listeners.tell);
+    let isDraft = !kept;
+    const message = createMessageOnItsWay(owner, { rumor, peer, ...(kept && { kept }) }, needs, () => {
+      // before it leaves: what was sent must not be offered again
+      if (isDraft && message.isSealed) {
+        isDraft = false;
+        keepDraft(peer);
+      }
+      listeners.tell();
+    });
     messages.set(rumor.id, message);
     return message;
   }
@@ -89,7 +99,6 @@ export function createMessageComposer(life: Life, needs: ComposerNeeds): Message
     const isOver = await message.send();
     if (!life.current()) return;
     if (!isOver && !message.isSealed) putBack(message);
-    else keepDraft(message.peer);
   }
 
   /** What was left when the account last acted here. */
@@ -126,7 +135,8 @@ export function createMessageComposer(life: Life, needs: ComposerNeeds): Message
     // the thread has them, as long as it lasts
     for (const [id, { isDone }] of messages) if (isDone) messages.delete(id);
     const now = nowSeconds(clock);
-    const next = (newest.get(peer) ?? 0) + 1;
+    const answered = inbox.threads.find((thread) => thread.peer === peer)?.messages.at(-1)?.sentAt ?? 0;
+    const next = Math.max(newest.get(peer) ?? 0, answered) + 1;
     // two of one second would stand in any order
     const sentAt = next > now && next <= now + MOST_AHEAD_SECONDS ? next : now;
     newest.set(peer, sentAt);

@@ -6,7 +6,7 @@ import { readGiftWrap } from '../../../../lib/gift-wrap/layers.ts';
 import { openInboxCopy } from '../../../../lib/gift-wrap/open-copy.ts';
 import { type NostrEvent, signEvent } from '../../../../lib/nostr/event.ts';
 import type { LargeRecords } from '../../../../lib/storage/large-records.ts';
-import type { OutgoingMessage } from '../inbox/people-inbox.ts';
+import type { InboxThread, OutgoingMessage } from '../inbox/people-inbox.ts';
 import { createKeptDrafts } from './kept-drafts.ts';
 import { type ComposerNeeds, createMessageComposer } from './message-composer.ts';
 import { createUnconfirmedMessages } from './unconfirmed-messages.ts';
@@ -52,6 +52,7 @@ export function createWritingAnn(clock: Clock) {
     /** Which relay has what. */
     arrived: [] as (readonly [url: string, event: NostrEvent])[],
     recorded: [] as OutgoingMessage[],
+    threads: [] as InboxThread[],
     blocked: new Set<string>(),
     hearOf: (pubkey: string) => {
       for (const listener of listeners) listener(pubkey);
@@ -104,7 +105,7 @@ export function createWritingAnn(clock: Clock) {
           });
           await Promise.allSettled(attempts);
         },
-        inbox: { recordOutgoing: (outgoing) => void world.recorded.push(outgoing) },
+        inbox: { threads: world.threads, recordOutgoing: (outgoing) => void world.recorded.push(outgoing) },
       };
       return { composer: createMessageComposer(life, needs), end: life.close };
     },

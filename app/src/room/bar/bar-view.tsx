@@ -74,9 +74,11 @@ function RoomButtons({ call, callViews, ...others }: InRoom) {
       >
         <Icon name="info" />
       </button>
-      <button class="invite" type="button" onClick={others.invite}>
-        Invite
-      </button>
+      {others.invite && (
+        <button class="invite" type="button" onClick={others.invite}>
+          Invite
+        </button>
+      )}
       <MoreMenu {...others} call={call} isSearchInBar={() => search.current?.checkVisibility() ?? false} />
     </>
   );

@@ -7,7 +7,8 @@ import type { RoomNotifications } from '../../notifications/room-notifications.t
 export type MoreMenuActions = {
   search(): void;
   details(): void;
-  invite(): void;
+  /** Null where nobody else can come in. */
+  readonly invite: (() => void) | null;
   readonly notifications: RoomNotifications;
   /** Leads to those that people here offer. Null where nobody does. */
   addAgent(): (() => void) | null;
@@ -56,7 +57,7 @@ export const MoreMenu = ({
           { label: 'Room info', icon: 'info', run: details },
           ...(isSearchInBar() ? [] : [searchItem]),
           ...(mayShare ? share : []),
-          { label: 'Invite people…', icon: 'link', run: invite },
+          ...(invite ? [{ label: 'Invite people…', icon: 'link', run: invite } as const] : []),
           ...(agents ? [{ label: 'Add an agent…', icon: 'agent', run: agents } as const] : []),
         ],
         [
