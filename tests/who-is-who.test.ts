@@ -126,7 +126,7 @@ test('two accounts start a private chat out of a room, and compare words from Pe
   await Promise.all([ann, ben].map((each) => each.sees('Compare both sets of words')));
 });
 
-test('somebody is invited into another room, and comes in without a question', async () => {
+test('somebody who was met in one room is invited into another', async () => {
   const [ann, ben] = await Promise.all([start(), start()]);
   await ann.startsRoom('Ann', 'Choir');
   await ann.write('We begin at eight.');

@@ -13,6 +13,7 @@ import { shortNpub } from '../../account/short-npub.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { createRoomContext, type RoomAccess } from '../../open/room-context.ts';
 import { createRoomStage } from '../../open/room-stage.ts';
+import { noteInvited } from '../../records/invited-people.ts';
 import { personInMemory } from '../../records/records-fixture.ts';
 import { answerGuests } from './answer-guests.ts';
 import { setAsks } from './knock-setting.ts';
@@ -62,7 +63,7 @@ test('somebody whom nobody has let in gets the room’s newer keys once a member
   expect(element.textContent).toBe('');
 });
 
-test('whoever was let in and did not come may come back without a second question', async () => {
+test('nobody asks a second time about whoever was let in and did not come, or was invited by name', async () => {
   const element = document.body.appendChild(document.createElement('div'));
   const relay = createMemoryRelay();
   const { invitation, inviterSk } = createRoomInvitation();
@@ -96,9 +97,12 @@ test('whoever was let in and did not come may come back without a second questio
   await isLetIn(first);
   await asks();
   await isLetIn(asks(localIdentity(newSecretKey())));
+  const invited = localIdentity(newSecretKey());
+  for (const { pubkey } of [invited, ann]) noteInvited(records, session.roomId, pubkey);
+  await asks(invited);
 
   people.tell([{ participant: ann.pubkey }]);
-  await isLetIn(asks());
+  await asks();
   setAsks(records, session.roomId, false);
   await asks(localIdentity(newSecretKey()));
   // nobody comes straight back from where they were removed
