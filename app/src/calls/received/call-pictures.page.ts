@@ -40,7 +40,7 @@ test('a picture is there from its first frame on, stays while another camera beg
   expect(videos()).toEqual([]);
   first.isOn(true);
   await expect.poll(videos).toHaveLength(1);
-  expect(onChange).toHaveBeenCalled();
+  await expect.poll(() => onChange.mock.calls.length).toBeGreaterThan(0);
   place();
   const [video] = videos();
   follow(first.track);
