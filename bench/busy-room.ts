@@ -9,7 +9,13 @@ let sentAt = 1_767_225_600;
 
 /** Each message is sent a second after the one before. */
 export const say = (id: string, participant: string, text: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
-  ...{ id, participant, device: participant, credential, name: `Person ${participant[0]}`, text, sentAt: sentAt++ },
+  id,
+  participant,
+  device: participant,
+  credential,
+  name: `Person ${participant[0]}`,
+  text,
+  sentAt: sentAt++,
   ...more,
 });
 

@@ -25,12 +25,19 @@ function openList(count: number): () => number {
   };
   const summaries = new Map(rooms.map(({ roomId }) => [roomId, summary('See you')]));
   const { draw } = createRoomListScreen({
-    ...{ element, seconds: createSecondHand(systemClock), pins: () => new Set<string>(), timeOfDay: () => '08:31' },
+    element,
+    seconds: createSecondHand(systemClock),
+    pins: () => new Set<string>(),
+    timeOfDay: () => '08:31',
     summary: ({ roomId }) => summaries.get(roomId) ?? null,
     isMuted: () => false,
     selfDestructed: () => [],
     actions: {
-      ...{ open() {}, pin() {}, forget() {}, tidyUp() {}, dismiss() {} },
+      open() {},
+      pin() {},
+      forget() {},
+      tidyUp() {},
+      dismiss() {},
       notifications: () => ({ level: 'inherit', mute: null, choose() {}, muteFor() {} }),
     },
     sync: { status: null, lost: 0, retry() {} },

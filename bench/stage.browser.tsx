@@ -11,7 +11,12 @@ import '../web/styles/components.css';
 import '../web/styles/calls.css';
 
 const ACTIONS = {
-  ...{ measure() {}, scrolled() {}, turnTo() {}, pin() {}, moveSelf() {}, expand() {} },
+  measure() {},
+  scrolled() {},
+  turnTo() {},
+  pin() {},
+  moveSelf() {},
+  expand() {},
   marks: { on: () => [], onChange: () => () => {} },
 };
 const SIZE = { width: 1280, height: 640, scroll: { x: 0, y: 0 } };
@@ -19,8 +24,18 @@ const SIZE = { width: 1280, height: 640, scroll: { x: 0, y: 0 } };
 const TURN_MS = 2000;
 
 const tile = (id: string, isSpeaking: boolean): CallTile => ({
-  ...{ id, name: `Person ${id}`, isSelf: id === '0', isSpeaking, isMuted: !isSpeaking, isUnreached: false },
-  ...{ note: null, photo: null, check: null, cameras: [], hasCamera: false, portrait: null },
+  id,
+  name: `Person ${id}`,
+  isSelf: id === '0',
+  isSpeaking,
+  isMuted: !isSpeaking,
+  isUnreached: false,
+  note: null,
+  photo: null,
+  check: null,
+  cameras: [],
+  hasCamera: false,
+  portrait: null,
 });
 
 /** A call in which one speaks after the other, with everybody in sight. Gives what draws the next one, and how long that takes. */
@@ -36,7 +51,7 @@ function openStage(count: number): () => number {
     const tiles = Array.from({ length: count }, (_, index) => tile(`${index}`, index === speaker));
     const begin = performance.now();
     const staged = model.place({ ...SIZE, people: tiles, shares: [], now: turn * TURN_MS });
-    render(<Stage {...{ tiles, staged, screens: [], ...ACTIONS }} />, root);
+    render(<Stage tiles={tiles} staged={staged} screens={[]} {...ACTIONS} />, root);
     root.getBoundingClientRect(); // places are worked out now, and not with the next picture
     const milliseconds = performance.now() - begin;
     if (staged.featured !== `${speaker}`) throw new Error('Somebody else is on the stage');

@@ -21,8 +21,13 @@ export class ContactsSigner {
     const asked = new URL(uri).searchParams;
     const challenge = asked.get('challenge') ?? '';
     const text = {
-      ...{ v: 2, challenge, grantId: this.grantId, railPubkey: getPublicKey(this.#railKey) },
-      ...{ projectionTag: this.#tag('proj'), proposalTag: '0'.repeat(32), relay: asked.get('relay') },
+      v: 2,
+      challenge,
+      grantId: this.grantId,
+      railPubkey: getPublicKey(this.#railKey),
+      projectionTag: this.#tag('proj'),
+      proposalTag: '0'.repeat(32),
+      relay: asked.get('relay'),
       grantedCapabilities: granted ?? asked.get('caps')?.split(','),
       maxStalenessSeconds: 86_400,
     };

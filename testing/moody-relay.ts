@@ -45,7 +45,11 @@ export function createMoodyRelay(clock: Clock, random: () => number) {
       },
     };
     const socket: RelaySocket & { readyState: number } = {
-      ...{ onopen: null, onmessage: null, onerror: null, onclose: null, readyState: 0 },
+      onopen: null,
+      onmessage: null,
+      onerror: null,
+      onclose: null,
+      readyState: 0,
       send: (text) => void clock.later(() => !deaf && answer(line, JSON.parse(String(text))), within(100)),
       close: end,
     };

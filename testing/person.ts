@@ -115,7 +115,8 @@ export async function startPerson(options: PersonOptions) {
     ...rest,
     ...(profile && { profile }),
     endpoints: {
-      ...{ relays: [relay], fileServers: [files] },
+      relays: [relay],
+      fileServers: [files],
       ...(profileRelays && { profileRelays }),
       ...(stun && { stunServers: [stun] }),
     },

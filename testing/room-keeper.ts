@@ -20,7 +20,8 @@ export async function startRoomKeeper(relay: string) {
   const { roomId } = deriveRoom(secret);
   const { invitation, inviterSk } = createRoomInvitation(true);
   const transport = new RelayPool([relay], {
-    ...{ clock: systemClock, random: Math.random },
+    clock: systemClock,
+    random: Math.random,
     openSocket: (url) => new WebSocket(url, { ca: certificate().cert }) as unknown as globalThis.WebSocket,
   });
   const now = nowSeconds(systemClock);
@@ -28,7 +29,9 @@ export async function startRoomKeeper(relay: string) {
   const session = createRoomSession({
     room: { secret, authority: invitation.inviter, authoritySk: inviterSk },
     device: {
-      ...{ transport, clock: systemClock, random: Math.random },
+      transport,
+      clock: systemClock,
+      random: Math.random,
       deviceSk: generateDeviceKeys().secretKey,
     },
     person: { name: 'Keeper', identity: localIdentity(generateDeviceKeys().secretKey) },
@@ -38,7 +41,8 @@ export async function startRoomKeeper(relay: string) {
   const say = (operation: Parameters<typeof encodeControlMessage>[0]) => control.send(encodeControlMessage(operation));
 
   return {
-    ...{ roomId, authority: invitation.inviter },
+    roomId,
+    authority: invitation.inviter,
     link: encodeRoomLink('https://example.org/j/', { invitation, relays: [relay], iceUrls: [], name: 'Choir' }),
     says: say,
     participant: session.participant,
@@ -62,14 +66,14 @@ export async function startRoomKeeper(relay: string) {
           known.add(device);
           const at = nowSeconds(systemClock);
           const terms = {
-            ...{
-              roomId,
-              device,
-              server: new URL(node).hostname,
-              scopes: ['get', 'upload'] as const,
-              bytes: 10_000_000n,
-            },
-            ...{ grantId: toHex(randomBytes(16)), createdAt: at, expiration: at + GRANT_SECONDS },
+            roomId,
+            device,
+            server: new URL(node).hostname,
+            scopes: ['get', 'upload'] as const,
+            bytes: 10_000_000n,
+            grantId: toHex(randomBytes(16)),
+            createdAt: at,
+            expiration: at + GRANT_SECONDS,
           };
           void say({ op: 'storage-grant', event: createNodeGrant(terms, inviterSk) });
         }

@@ -52,7 +52,10 @@ test('whoever was let in decides about the next guest, and reads who that is whi
     random: Math.random,
   });
   const host = hostRoomInvitation({
-    ...{ transport, clock: systemClock, invitation, responderSk: inviterSk },
+    transport,
+    clock: systemClock,
+    invitation,
+    responderSk: inviterSk,
     roomSecret: generateRoomSecret(),
   });
   const ada = await start('Ada', link);
@@ -77,7 +80,8 @@ test('whoever was let in decides about the next guest, and reads who that is whi
 
   let delayMs = 0;
   const signer = await new RemoteSigner({
-    ...{ relays: [relay.url], personKey: `${'0'.repeat(63)}1` },
+    relays: [relay.url],
+    personKey: `${'0'.repeat(63)}1`,
     play: ({ method }) => (method === 'get_public_key' ? setTimeout(delayMs) : undefined),
   }).start();
   let ann = await start('Ann', link);

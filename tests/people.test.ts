@@ -207,9 +207,13 @@ test('no server of a stranger hears from this device before somebody answers the
     return finalizeEvent({ kind: 0, created_at: now(), tags: [], content }, of);
   };
   await publish(relay.url, [
-    ...[...listsOf(key, relay.url, [friend]), ...listsOf(stranger, relay.url, [])],
-    ...[profile(friend, 'Ben'), profile(stranger, 'Eve'), profile(generateSecretKey(), 'Evelyn')],
-    ...[write(friend, key, 'Hello'), write(stranger, key, 'Buy this')],
+    ...listsOf(key, relay.url, [friend]),
+    ...listsOf(stranger, relay.url, []),
+    profile(friend, 'Ben'),
+    profile(stranger, 'Eve'),
+    profile(generateSecretKey(), 'Evelyn'),
+    write(friend, key, 'Hello'),
+    write(stranger, key, 'Buy this'),
   ]);
   const ada = await startPerson({ relay: relay.url });
   onTestFinished(() => ada.close());

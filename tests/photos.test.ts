@@ -26,7 +26,9 @@ async function publishProfile() {
     answer.writeHead(200, { 'Content-Type': 'image/png', 'Access-Control-Allow-Origin': '*' }).end(photo);
   });
   const pool = new RelayPool([inject('relay')], {
-    ...{ openSocket: (url: string) => new WebSocket(url), clock: systemClock, random: Math.random },
+    openSocket: (url: string) => new WebSocket(url),
+    clock: systemClock,
+    random: Math.random,
   });
   const content = JSON.stringify({ name: 'Ada Winter', picture: `https://${server.host}/ada.png` });
   await pool.publish(signEvent({ kind: 0, created_at: Math.floor(Date.now() / 1000), tags: [], content }, SECRET));

@@ -85,7 +85,8 @@ test('a message goes on its way whatever is on screen, and one that waits for a 
   const { pubkey: annsPubkey } = await startOther(ANN, relay.url);
   let isAsleep = false;
   const signer = await new RemoteSigner({
-    ...{ relays: [relay.url], personKey: ANN },
+    relays: [relay.url],
+    personKey: ANN,
     async play({ method }) {
       if (method === 'nip44_encrypt') await new Promise((resolve) => setTimeout(resolve, 1000));
       return isAsleep ? null : undefined;

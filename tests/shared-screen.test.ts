@@ -7,9 +7,7 @@ afterAll(stun.close);
 
 const CHOOSES_SCREEN = ['--auto-select-desktop-capture-source=Entire screen'];
 /** In a window of its own, something moves all the time. */
-const CHOOSES_FILM = [
-  ...['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream=display-media-type=window'],
-];
+const CHOOSES_FILM = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream=display-media-type=window'];
 
 async function person(extraFlags: readonly string[] = CHOOSES_SCREEN): Promise<Caller> {
   const started = await startCaller({ relay: inject('relay'), stun: stun.url, extraFlags });
@@ -30,7 +28,12 @@ async function draws({ evaluate, shell }: Caller): Promise<void> {
   );
   const send = (type: string, part: number) =>
     shell.page().send('Input.dispatchMouseEvent', {
-      ...{ type, x: x + width * part, y: y + height / 2, button: 'left', buttons: 1, clickCount: 1 },
+      type,
+      x: x + width * part,
+      y: y + height / 2,
+      button: 'left',
+      buttons: 1,
+      clickCount: 1,
     } as never);
   await send('mousePressed', 0.2);
   for (let part = 0.25; part < 0.8; part += 0.05) await send('mouseMoved', part);

@@ -130,10 +130,23 @@ test('nothing that people say, type or open can be read on the disk, while the p
   const bearer = parseRoomLink(link).invitation?.bearer ?? new Uint8Array();
   expect(bearer).toHaveLength(32);
   const secrets = [
-    ...['Saturday workshop', 'Ada of the hill', 'Ann of the lake', 'Who brings the tea?', 'And the biscuits'],
-    ...['Under the rose', 'Nobody else knows', 'Come at nine', 'Cem of the wood'],
-    ...[cem.pubkey, npubEncode(cem.pubkey), dan, npubEncode(dan)],
-    ...['ncryptsec1 of Ann', 'open sesame', nsecEncode(key), new URL(link).hash.slice(1)],
+    'Saturday workshop',
+    'Ada of the hill',
+    'Ann of the lake',
+    'Who brings the tea?',
+    'And the biscuits',
+    'Under the rose',
+    'Nobody else knows',
+    'Come at nine',
+    'Cem of the wood',
+    cem.pubkey,
+    npubEncode(cem.pubkey),
+    dan,
+    npubEncode(dan),
+    'ncryptsec1 of Ann',
+    'open sesame',
+    nsecEncode(key),
+    new URL(link).hash.slice(1),
     ...[key, bearer].flatMap((secret) => [secret, toHex(secret), toBase64url(secret)]),
   ];
   expect(await traces(folder, secrets)).toEqual([]);

@@ -38,8 +38,17 @@ test('what the page says of its room becomes known values only', () => {
   const useless = [7, 'room', null, [], { room: 'true', call: 'End call', leaveLabel: 'Leave private chat' }];
   for (const value of useless) expect(sanitiseRoomMenuState(value)).toEqual(nothing);
   const full = {
-    ...{ room: true, people: true, call: 'Leave call', search: true, invite: true, agent: true, pinned: true },
-    ...{ notify: 'mentions', muted: true, textSize: 'huge', leaveLabel: 'Leave private chat…' },
+    room: true,
+    people: true,
+    call: 'Leave call',
+    search: true,
+    invite: true,
+    agent: true,
+    pinned: true,
+    notify: 'mentions',
+    muted: true,
+    textSize: 'huge',
+    leaveLabel: 'Leave private chat…',
   };
   expect(sanitiseRoomMenuState(full)).toEqual(full);
 });

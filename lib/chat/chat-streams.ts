@@ -72,7 +72,9 @@ export function createChatStreams(clock: Clock, channel: string | undefined): Ch
       const present = { ...epoch, leftAt: Number.POSITIVE_INFINITY, lost: false };
       streams = [present, ...kept].map(({ leftAt, lost = false, ...keys }) => ({
         ...deriveChannel(keys, channel),
-        ...{ epoch: keys.id, leftAt, lost },
+        epoch: keys.id,
+        leftAt,
+        lost,
       }));
     },
     wipe: forget,

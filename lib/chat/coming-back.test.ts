@@ -34,7 +34,10 @@ function createTwo() {
   }
 
   return {
-    ...{ room, archive, given, writer },
+    room,
+    archive,
+    given,
+    writer,
     async annComes(options: Partial<ConversationLogOptions> = {}, most = Number.POSITIVE_INFINITY) {
       given.length = 0;
       const log = openLog(room, { archive, transport: connect(most), isMember: () => true, ...options });

@@ -78,7 +78,10 @@ export function messageSendOptions(message: ChatMessage): MessageOptions | null 
   const { reaction, replaces, retracts, invite, roomLogo, reply, thread, kind, speaker, mentions } = message;
   if (invite || roomLogo !== undefined) return null;
   return {
-    ...{ reaction, replaces, retracts, mentions },
+    reaction,
+    replaces,
+    retracts,
+    mentions,
     replyTo: reply && { id: reply.messageId, participant: reply.participant, thread },
     attachments: message.attachments,
     artwork: message.artwork,

@@ -122,7 +122,8 @@ export function createConversationHistory(needs: ConversationHistoryNeeds): Conv
   }
 
   const older = createOlderMessages({
-    ...{ ...needs, filter },
+    ...needs,
+    filter,
     kept: readOlder,
     checkLater: (from, to) => void missed.fetch(from, to),
   });

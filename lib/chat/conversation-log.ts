@@ -139,17 +139,36 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   const intake = createMessageIntake({ held, since, open, isLate, keep: (...taken) => history.keep(...taken) });
   const early = createEarlyEvents(clock, (event) => take(event, 'relay'));
   const writing = createConversationWriter({
-    ...{ transport, clock, roomId, channel, expiresAt, streams, held, messages, canSend, signal },
+    transport,
+    clock,
+    roomId,
+    channel,
+    expiresAt,
+    streams,
+    held,
+    messages,
+    canSend,
+    signal,
     writer: options.writer,
     onSent: (event) => take(event, 'own'),
   });
   const again = createSayAgain({
-    ...{ clock, held, isLate, canSend, signal },
+    clock,
+    held,
+    isLate,
+    canSend,
+    signal,
     isOwn: (message) => !options.silent && writing.isOwn(message),
     say: writing.repeat,
   });
   const receipts = createReceiptExchange({
-    ...{ transport, clock, streams, roomId, policy, expiresAt, signal },
+    transport,
+    clock,
+    streams,
+    roomId,
+    policy,
+    expiresAt,
+    signal,
     writer: () => (canSend() ? writing.writer : null),
     isLeftOut: (participant) => isBlockedPerson(participant) || Boolean(options.isRemoved?.(participant)),
   });
@@ -160,7 +179,15 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     endFirstAnswer = resolve;
   });
   const history = createConversationHistory({
-    ...{ transport, clock, streams, held, intake, since, firstAnswer, signal, take },
+    transport,
+    clock,
+    streams,
+    held,
+    intake,
+    since,
+    firstAnswer,
+    signal,
+    take,
     archive: options.archive ?? NO_ARCHIVE,
     reader: options.reader,
     isUnreadOnly: options.since !== undefined,
@@ -179,7 +206,12 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     const stream = streams.of(event);
     if (!stream) return null;
     const message = parseChatEvent(event, {
-      ...{ roomId, stream, channel, policy, now: nowSeconds(clock), secondsAhead: LONGEST_WAIT_SECONDS },
+      roomId,
+      stream,
+      channel,
+      policy,
+      now: nowSeconds(clock),
+      secondsAhead: LONGEST_WAIT_SECONDS,
       // the transport has verified the event, or this device has just signed it
       verify: () => true,
       // the archive takes only what was read here before

@@ -108,8 +108,12 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       const sentAt = nowSeconds(clock) + Math.round(ahead);
       const text = `${events.size}`;
       const message = {
-        ...{ id: text, text, sentAt, credential },
-        ...{ participant: credential.pubkey, device: publicKeyOf(deviceSk) },
+        id: text,
+        text,
+        sentAt,
+        credential,
+        participant: credential.pubkey,
+        device: publicKeyOf(deviceSk),
       };
       const [left] = past;
       const hasNotHeard = left !== undefined && sentAt < left.leftAt + LATE_SECONDS && happens(0.5);
@@ -138,7 +142,13 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
     function open(archive: ArchivePort, own: Clock) {
       const pool = connect(random);
       const log = createConversationLog({
-        ...{ transport: pool, clock: own, archive, roomId, epoch: keys, past, reader: reader.credential.pubkey },
+        transport: pool,
+        clock: own,
+        archive,
+        roomId,
+        epoch: keys,
+        past,
+        reader: reader.credential.pubkey,
         isMember: (participant) => participant !== unknown,
         isBlocked: (participant) => participant === blocked,
       });

@@ -74,7 +74,12 @@ test('a text is cut where names stand in it, and stays whole', () => {
 describe('who wants something of the reader', () => {
   const credential = { id: '', pubkey: '', created_at: 0, kind: 0, tags: [], content: '', sig: '' };
   const say = (participant: string, text: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
-    ...{ id: text, participant, device: 'd', credential, text, sentAt: 1 },
+    id: text,
+    participant,
+    device: 'd',
+    credential,
+    text,
+    sentAt: 1,
     ...more,
   });
 

@@ -44,7 +44,9 @@ function lookAt(messages: readonly ChatMessage[]) {
   const { byKey, stream } = buildConversation(messages);
   const reactions = reactionIndex(messages);
   return {
-    ...{ byKey, stream, writers: writersOf(messages) },
+    byKey,
+    stream,
+    writers: writersOf(messages),
     reactions: messages.map(({ id, participant }) => reactions.for({ messageId: id, participant })),
   };
 }

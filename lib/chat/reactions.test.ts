@@ -6,7 +6,12 @@ const [ann, bob] = ['a1'.repeat(32), 'b2'.repeat(32)];
 const target = { messageId: 'hello', participant: ann };
 const credential = { id: '', pubkey: '', created_at: 0, kind: 0, tags: [], content: '', sig: '' };
 const react = (participant: string, id: string, reaction: Partial<Reaction> = {}): ChatMessage => ({
-  ...{ id, participant, device: 'd', credential, text: id, sentAt: 100 },
+  id,
+  participant,
+  device: 'd',
+  credential,
+  text: id,
+  sentAt: 100,
   reaction: { ...target, emoji: '👍', active: true, revision: 1, ...reaction },
 });
 

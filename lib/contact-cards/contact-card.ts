@@ -194,8 +194,11 @@ export async function signContactCard(
 ): Promise<string> {
   const body = { v: 1, rz, ...(name !== null && { name }), relays, boxes: [], eph: publicKeyOf(ephemeralSecret) };
   const template = {
-    ...{ kind: CARD_KIND, pubkey: p, created_at: now },
-    ...{ tags: [['expiration', String(now + lifeSeconds)]], content: JSON.stringify(body) },
+    kind: CARD_KIND,
+    pubkey: p,
+    created_at: now,
+    tags: [['expiration', String(now + lifeSeconds)]],
+    content: JSON.stringify(body),
   };
   const signed = await sign(template);
   for (const field of ['kind', 'pubkey', 'created_at', 'tags', 'content'] as const) {

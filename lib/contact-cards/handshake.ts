@@ -26,7 +26,9 @@ export function readHandshake(value: unknown): Handshake {
     throw new Error('handshake: personas');
   }
   return {
-    ...{ v, pubkey, nonce: nonce.toLowerCase() },
+    v,
+    pubkey,
+    nonce: nonce.toLowerCase(),
     ...(displayName !== undefined && { displayName }),
     ...(personas && { personas: personas.map(readPersona) }),
   };

@@ -13,8 +13,14 @@ const identity = { authority, roomId: 'ab'.repeat(32), device: publicKeyOf(new U
 const server = 'node.example';
 
 const terms: GrantTerms = {
-  ...{ roomId: identity.roomId, device: identity.device, server, bytes: 1000n, grantId: 'cd'.repeat(16) },
-  ...{ scopes: ['get', 'upload'], createdAt: NOW, expiration: NOW + 30 * DAY },
+  roomId: identity.roomId,
+  device: identity.device,
+  server,
+  bytes: 1000n,
+  grantId: 'cd'.repeat(16),
+  scopes: ['get', 'upload'],
+  createdAt: NOW,
+  expiration: NOW + 30 * DAY,
 };
 const grant = (changes: Partial<GrantTerms> = {}) => createNodeGrant({ ...terms, ...changes }, authoritySk);
 const parsed = (event: unknown) => {

@@ -15,7 +15,8 @@ function setUp(answer: (worker: CheckWorker, events: readonly NostrEvent[]) => v
   const terminated: CheckWorker[] = [];
   const openWorker = () => {
     const worker: CheckWorker = {
-      ...{ onmessage: null, onerror: null },
+      onmessage: null,
+      onerror: null,
       postMessage: (events: readonly NostrEvent[]) => answer(worker, events),
       terminate: () => terminated.push(worker),
     };

@@ -44,7 +44,9 @@ export function createLinks(
     const openSocket = identity ? authenticating(() => links.get(url)) : (shared?.openSocket ?? needs.openSocket);
     const link = new RelayLink({
       ...needs,
-      ...{ url, openSocket, sharedSockets: shared },
+      url,
+      openSocket,
+      sharedSockets: shared,
       approvalMs: identity ? deadlineMs + CONNECT_ALLOWANCE_MS : undefined,
       wanted: () => read && needs.wanted(url),
     });
@@ -59,7 +61,10 @@ export function createLinks(
     };
     return (url) =>
       new AuthenticatingRelaySocket(url, {
-        ...{ openSocket: needs.openSocket, clock: needs.clock, deadlineMs, isCurrent },
+        openSocket: needs.openSocket,
+        clock: needs.clock,
+        deadlineMs,
+        isCurrent,
         identityFor: (relay) => identities.get(relay) ?? null,
         // asking again would bother the person again: the relay stays away until the pool reconnects
         onFailure: (_url, text) => linkOf()?.bar(text),

@@ -86,7 +86,10 @@ export class PoolSubscription {
   #requestFor(url: string): StandingRequest {
     const { clock, random, filters, urgency, inSlices, checksAhead, hasIdentity } = this.#needs;
     return new StandingRequest({
-      ...{ clock, random, filters, urgency },
+      clock,
+      random,
+      filters,
+      urgency,
       hasIdentity: () => hasIdentity(url),
       onEvent: (event, isStored) => {
         this.#answers.get(url)?.add(event);

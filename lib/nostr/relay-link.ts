@@ -220,7 +220,10 @@ export class RelayLink {
       return;
     }
     const client = new RelayClient({
-      ...{ url, openSocket, clock, connectMs },
+      url,
+      openSocket,
+      clock,
+      connectMs,
       onOpen: () => {
         this.#endLease();
         this.note({ lastConnectedAt: clock.nowMs(), lastError: undefined });

@@ -190,7 +190,9 @@ export class RelayPool implements Transport {
     this.#mustBeOpen();
     const subscription = new PoolSubscription({
       ...this.#oneTime,
-      ...{ filters, onEvent, onStoredEnd },
+      filters,
+      onEvent,
+      onStoredEnd,
       urgency: () => urgency ?? this.#needs.urgency?.() ?? 'room',
       random: this.#needs.random,
       hasIdentity: (url) => !!this.#identities.get(url),

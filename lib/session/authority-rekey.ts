@@ -85,7 +85,11 @@ export function createAuthorityRekey(context: SessionContext, needs: AuthorityRe
     const began = current.rekey?.created_at ?? state.leftAt(current.epoch - 1) ?? 0;
     return encodeRekeyEvent({
       ...order,
-      ...{ roomId, authoritySk, current, members, removed: [...removed] },
+      roomId,
+      authoritySk,
+      current,
+      members,
+      removed: [...removed],
       next: { epoch: current.epoch + 1, secret },
       recipients: recipients(new Set(members), order.scheduled === true),
       commit: true,

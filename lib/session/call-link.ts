@@ -59,7 +59,11 @@ export function createCallLink(context: SessionContext, needs: CallLinkNeeds): C
 
   function ring(state: CallBell['state'], call: CallRecord): void {
     const bell = sealCallBell({
-      ...{ roomId, deviceSk, state, call, expiresAt: endsAt },
+      roomId,
+      deviceSk,
+      state,
+      call,
+      expiresAt: endsAt,
       key: needs.epoch().key,
       createdAt: nowSeconds(clock),
       credential: needs.credential() ?? undefined,

@@ -53,7 +53,11 @@ test('who enters or leaves a call rings, unless others have been talking for a w
 test('a person with two devices on two calls is on the one that they entered last', () => {
   const [ann, ben, cid] = ['1', '2', '3'].map((digit) => digit.repeat(64)) as [string, string, string];
   const on = (participant: string, id: string, since: number, updatedAt: number) => ({
-    ...{ participant, device: `${id}${participant}`, updatedAt, tracks: [], claims: new Map() },
+    participant,
+    device: `${id}${participant}`,
+    updatedAt,
+    tracks: [],
+    claims: new Map(),
     call: { id, since },
   });
   const [desk, phone] = [on(ann, 'a', 100, 500), on(ann, 'b', 200, 300)];
@@ -135,7 +139,9 @@ test('a profile is seen by those who are here and by those who come later', asyn
   const identity = localIdentity(personSk);
   const profile = async (name: string) => ({
     event: await identity.signEvent({
-      ...{ kind: 0, created_at: nowSeconds(world.clock), tags: [] },
+      kind: 0,
+      created_at: nowSeconds(world.clock),
+      tags: [],
       content: JSON.stringify({ name }),
     }),
   });

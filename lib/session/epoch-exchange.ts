@@ -68,7 +68,12 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
   let standing: EpochStanding = 'unknown';
 
   const asker = (): EpochAskerOptions => ({
-    ...{ transport, clock, roomId, authority, roomKey, deviceSk },
+    transport,
+    clock,
+    roomId,
+    authority,
+    roomKey,
+    deviceSk,
     credential: needs.credential(),
     sealSks: needs.sealSks,
     expiresAt: endsAt,
@@ -86,7 +91,13 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
   }
 
   const door = {
-    ...{ transport, clock, random, roomId, roomKey, policy, expiresAt: endsAt },
+    transport,
+    clock,
+    random,
+    roomId,
+    roomKey,
+    policy,
+    expiresAt: endsAt,
     closed: isClosed,
     removed: () => membership.removed,
     known: membership.isMember,
@@ -117,7 +128,8 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
       if (holdsKey()) {
         memberHost ??= hostMemberEpochs({
           ...door,
-          ...{ authority, deviceSk },
+          authority,
+          deviceSk,
           current: () => (holdsKey() && state.current.epoch > 0 ? state.current : null),
           secretAt: (epoch) => state.at(epoch)[0]?.secret,
           rekeyAt: (epoch) => state.at(epoch)[0]?.rekey,

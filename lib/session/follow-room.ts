@@ -158,7 +158,13 @@ export function followRoom(
     openLogs(options) {
       logs = createRoomLogs({
         ...options,
-        ...{ clock, archive, roomId, policy, isRemoved, isBlocked, isMember: membership.isMember },
+        clock,
+        archive,
+        roomId,
+        policy,
+        isRemoved,
+        isBlocked,
+        isMember: membership.isMember,
         onCurrentWriter: membership.saw,
         reader: participant,
         epoch: keys.current,

@@ -40,7 +40,9 @@ export function createPerson(world: World, name: string, { room, device, person,
         room: { epoch, ...room },
         device: { deviceSk, ...device },
         person: {
-          ...{ identity, resume, sealKeys: sealKeys.slice() },
+          identity,
+          resume,
+          sealKeys: sealKeys.slice(),
           async retainCredential(credential: NostrEvent, sealSk: Uint8Array) {
             resume = credential;
             sealKeys.push(sealSk.slice());

@@ -73,7 +73,11 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
   let stopGreeting: (() => void) | null = null;
 
   const entry = (): OwnEntry => ({
-    ...{ participant, device, sid, callProfile: 2, recordingProfile: 4 },
+    participant,
+    device,
+    sid,
+    callProfile: 2,
+    recordingProfile: 4,
     updatedAt: nowSeconds(clock),
     ...said,
   });

@@ -13,6 +13,9 @@ export type RecordingNotice = {
   readonly call: string;
 };
 
+/** As the device that records writes it, bound to that device. */
+type BoundRecordingNotice = RecordingNotice & { readonly recorder: string; readonly device: string };
+
 /** What there is to say, and whose device says it. */
 export type OwnRecording = {
   readonly id: string;
@@ -27,13 +30,15 @@ export function signRecordingNotice(
   { id, capture, version, call, recorder }: OwnRecording,
   { roomId, device }: Pick<SessionContext, 'roomId' | 'device'>,
   deviceSk: Uint8Array,
-): RecordingNotice {
+): BoundRecordingNotice {
   const recording = signStatement({ op: 'recording', on: capture !== null, id, version }, roomId, deviceSk);
   const made = { id, version, recorder, device };
   return {
     recording,
     ...(capture && { capture: signStatement({ op: 'recording-capture', capture, ...made }, roomId, deviceSk) }),
-    ...{ call, recorder, device },
+    call,
+    recorder,
+    device,
   };
 }
 

@@ -52,8 +52,17 @@ export function createRoomEpochs(context: SessionContext, needs: RoomEpochsNeeds
     authority === undefined || room.keysByHand
       ? NO_EXCHANGE
       : createEpochExchange(context, {
-          ...{ transport, participant, authority, authoritySk, deviceSk, endsAt, directory },
-          ...{ state, ledger, membership, rivals },
+          transport,
+          participant,
+          authority,
+          authoritySk,
+          deviceSk,
+          endsAt,
+          directory,
+          state,
+          ledger,
+          membership,
+          rivals,
           roomKey: needs.roomKey,
           sealSks: needs.sealSks,
           credential: needs.credential,
@@ -64,7 +73,14 @@ export function createRoomEpochs(context: SessionContext, needs: RoomEpochsNeeds
   const keeper =
     authoritySk && sync
       ? createAuthorityRekey(context, {
-          ...{ authoritySk, endsAt, state, membership, rivals, directory, sync, random: needs.random },
+          authoritySk,
+          endsAt,
+          state,
+          membership,
+          rivals,
+          directory,
+          sync,
+          random: needs.random,
           credential: needs.credential,
           here: needs.here,
           publish: (event) => transport.publish(event),

@@ -125,7 +125,11 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
   /** This window of the device. */
   const own = { participant, device: context.device, sid: toHex(randomBytes(4)) };
   const followed = followRoom(context, {
-    ...{ room, participant, transport, archive: device.archive, blocked: person.blocked },
+    room,
+    participant,
+    transport,
+    archive: device.archive,
+    blocked: person.blocked,
     on: {
       ...events,
       gap(gap) {
@@ -135,7 +139,9 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     },
     device: { deviceSk, sealSks: pass.sealSks },
     presence: {
-      ...{ own, directory, readImage: device.readImage },
+      own,
+      directory,
+      readImage: device.readImage,
       isInTouch: (device) => calls.isInTouch(device),
       onNewcomer: () => people.greet(),
       onDescriptor: (event, epoch) => descriptors.hear(event, epoch),
@@ -156,26 +162,42 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
   });
   const lock = watchLock(followed.ledger.read);
   const epochs = createRoomEpochs(context, {
-    ...{ room, roomKey, followed, participant, deviceSk, directory, transport, random },
+    room,
+    roomKey,
+    followed,
+    participant,
+    deviceSk,
+    directory,
+    transport,
+    random,
     sealSks: pass.sealSks,
     credential: mustBeIn,
     here: () => people.here(),
     onUnknownAsking: events.unknownAsking,
   });
   const speaking = {
-    ...{ participant, deviceSk, endsAt },
+    participant,
+    deviceSk,
+    endsAt,
     epoch: () => followed.keys.current,
     publish: gate.publish,
     credential: () => credential,
   };
   const people = createRoomPeople(context, {
-    ...{ ...speaking, followed, random, sid: own.sid, name: person.name, readImage: device.readImage },
+    ...speaking,
+    followed,
+    random,
+    sid: own.sid,
+    name: person.name,
+    readImage: device.readImage,
     onHeartbeat: pass.check,
   });
   const calls = createCallLink(context, { ...speaking, people, isExposed: () => followed.standing === 'exposed' });
   const recordings = createLiveRecordings(context, { deviceSk, authority, people });
   const descriptors = createCallDescriptors(context, {
-    ...{ ...speaking, policy, membership: followed.membership },
+    ...speaking,
+    policy,
+    membership: followed.membership,
   });
   giveKey();
 

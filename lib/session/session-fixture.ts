@@ -23,7 +23,10 @@ export function openSession({ clock, relay }: World, name: string, { room, devic
   const session = createRoomSession({
     room: { secret, authority, ...room },
     device: {
-      ...{ clock, random: () => 0, transport: relay.connect(), deviceSk: generateDeviceKeys().secretKey },
+      clock,
+      random: () => 0,
+      transport: relay.connect(),
+      deviceSk: generateDeviceKeys().secretKey,
       ...device,
     },
     person: { name, identity: localIdentity(generateDeviceKeys().secretKey), ...person } as SessionPerson,

@@ -47,7 +47,9 @@ const LOGIN = 'obrin:login.';
 export async function openPageStores({ mayGo, isFirst }: PageStoresNeeds): Promise<PageStores> {
   const storages = [() => localStorage, () => sessionStorage];
   const copy = createSecondCopy({
-    ...{ mayGo, isFirst, clock: systemClock },
+    mayGo,
+    isFirst,
+    clock: systemClock,
     storage: () => localStorage,
     database: createCopyDatabase(),
     isCopied: (name, text) => !mayGo(name) && (text === null || name.startsWith(LOGIN) || liesSealed(name, text)),

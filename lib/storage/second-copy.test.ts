@@ -18,7 +18,10 @@ test('a full disk fails no change, is told once, and takes later all that came l
   const written: string[] = [];
   let isFull = true;
   const copy = createSecondCopy({
-    ...{ clock, storage: createLateStorage().storage, isCopied: () => true, mayGo: () => false },
+    clock,
+    storage: createLateStorage().storage,
+    isCopied: () => true,
+    mayGo: () => false,
     isFirst: async () => true,
     database: {
       read: async () => new Map(),

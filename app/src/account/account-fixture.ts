@@ -66,11 +66,22 @@ export function startAccount<C extends Clock>(
   });
 
   return {
-    ...{ account, clock, device, tab, host, said, records, saved, window },
+    account,
+    clock,
+    device,
+    tab,
+    host,
+    said,
+    records,
+    saved,
+    window,
     signIn: (dialog: LoginDialog) => createSignIn({ ...needs, login: by(dialog) })(),
     signOut: createSignOut(needs),
     remove: createRemovePersona({
-      ...{ account, memory, records, saved },
+      account,
+      memory,
+      records,
+      saved,
       largeRecords: createLargeRecordStore(),
       dialogs: { confirmAction: async () => true },
     }),
@@ -79,7 +90,8 @@ export function startAccount<C extends Clock>(
     /** Begins to bring the signer of the last time back. */
     bringBack: () =>
       createSignerReturn({
-        ...{ account, clock },
+        account,
+        clock,
         window: window as unknown as Window,
         bringBack: personasBy(pasted('')).bringBack,
         onFailure: () => said.push('The saved sign-in is of no use.'),

@@ -46,10 +46,19 @@ export function captureAccountSigner(account: Account, needs: CaptureNeeds): Cap
 
   /** Extensions replace their own parts, too. */
   const partsOf = () => [
-    ...[account.signer, account.signer.pubkey, account.signer.method, signer.signEvent],
-    ...[signer.nip44, signer.nip44?.encrypt, signer.nip44?.decrypt, signer.nip04, signer.nip04?.decrypt],
-    ...[signer.nip46, signer.nip46?.signEventGuarded],
-    ...[signer.nip46?.encryptNip44Guarded, signer.nip46?.decryptNip44Guarded],
+    account.signer,
+    account.signer.pubkey,
+    account.signer.method,
+    signer.signEvent,
+    signer.nip44,
+    signer.nip44?.encrypt,
+    signer.nip44?.decrypt,
+    signer.nip04,
+    signer.nip04?.decrypt,
+    signer.nip46,
+    signer.nip46?.signEventGuarded,
+    signer.nip46?.encryptNip44Guarded,
+    signer.nip46?.decryptNip44Guarded,
   ];
   const parts = partsOf();
 

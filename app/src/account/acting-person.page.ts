@@ -21,8 +21,15 @@ function openWindow(device = createMemoryStore(), { ownRelays = () => [], search
   const history = { replaceState: vi.fn() };
   const window = Object.assign(new EventTarget(), { location, history, document }) as unknown as Window;
   const people = createActingPerson({
-    ...{ clock: createFakeClock(), lock, window, menu, tab: createMemoryStore() },
-    ...{ openSocket: APART.openSocket, random: APART.random, ownRelays, publicRelay: 'wss://public.example' },
+    clock: createFakeClock(),
+    lock,
+    window,
+    menu,
+    tab: createMemoryStore(),
+    openSocket: APART.openSocket,
+    random: APART.random,
+    ownRelays,
+    publicRelay: 'wss://public.example',
     storage: device,
     largeRecords: { forgetAccount: async () => {} },
     roomAtDoor: () => null,

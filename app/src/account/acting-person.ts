@@ -112,7 +112,14 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
   const login = createPageLogin({ ...needs, relayUrls: () => signInRelays(needs.ownRelays(), publicRelay) });
   const saved = createSignerPersonas(personaRecordStore(needs.lock), origin);
   const personas = createPersonas({
-    ...{ account, records, storage, login, restore, leaveRoom, origin, say },
+    account,
+    records,
+    storage,
+    login,
+    restore,
+    leaveRoom,
+    origin,
+    say,
     personas: saved,
   });
   const signerReturn = createSignerReturn({
@@ -168,7 +175,11 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     return {
       ...createLife(),
       pubkey: account.remembered?.pubkey ?? null,
-      ...{ account, records: own, signerRestored: signerReturn.first, signIn, name },
+      account,
+      records: own,
+      signerRestored: signerReturn.first,
+      signIn,
+      name,
       reconnect: signerReturn.soon,
       rename(next) {
         if (next === null) return;
@@ -201,7 +212,8 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
 
   const personasAt = (roomId: string | null) =>
     personasModel({
-      ...{ account: account.remembered, connected: account.current !== null },
+      account: account.remembered,
+      connected: account.current !== null,
       selection: { active: null, personas: named },
       nameOf: (pubkey) => guestName(records.of(pubkey)),
       joinedAt: (pubkey) => joinedAt(records, pubkey, roomId),
@@ -245,7 +257,9 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     get current() {
       return current;
     },
-    ...{ shown, actions, onShown: drawn.add },
+    shown,
+    actions,
+    onShown: drawn.add,
     otherPersonas: () => personasAt(null).others,
     removePersona: (persona) => orSayWhyNot(() => removePersona(persona))(),
     forgetBrowser: orSayWhyNot(forgetBrowser),

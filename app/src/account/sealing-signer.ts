@@ -19,8 +19,11 @@ export function sealingSigner(
     const { current } = account;
     if (current?.pubkey !== pubkey) throw new Error('timeout');
     const signer = captureAccountSigner(current, {
-      ...{ current: () => account.current, nowMs: clock.nowMs, openSocket: (url: string) => new WebSocket(url) },
-      ...{ encrypts: true, allowPastedKey: true },
+      current: () => account.current,
+      nowMs: clock.nowMs,
+      openSocket: (url: string) => new WebSocket(url),
+      encrypts: true,
+      allowPastedKey: true,
     });
     if (!signer) throw new Error('This signer cannot encrypt messages.');
     return signer;

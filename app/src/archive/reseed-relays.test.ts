@@ -41,7 +41,11 @@ function setUp(kept: readonly NostrEvent[]) {
     sent.length = 0;
     for (const each of relays.values()) each.asked = 0;
     const ending = reseedArchivedEvents([STREAM], {
-      ...{ archive, turns, clock, isAlive: () => true, ...(budget !== undefined && { budget }) },
+      archive,
+      turns,
+      clock,
+      isAlive: () => true,
+      ...(budget !== undefined && { budget }),
       pool: {
         describe: () => [A, B].map((url) => ({ url, read: true, write: true })),
         async query(url, filters) {

@@ -30,9 +30,9 @@ export function showCallLines(room: OpenRoom, needs: CallLinesNeeds): void {
     const draw = () =>
       render(
         <>
-          {meeting.isOn && <MeetingLine {...{ room, meeting }} />}
-          <RecordingLine {...{ recording, notices }} />
-          {kept.current && <KeptLine {...{ room, ...needs, ...kept.current }} />}
+          {meeting.isOn && <MeetingLine room={room} meeting={meeting} />}
+          <RecordingLine recording={recording} notices={notices} />
+          {kept.current && <KeptLine room={room} {...needs} {...kept.current} />}
         </>,
         element,
       );

@@ -73,7 +73,12 @@ export function followCallPeople(
       isPicture(role)
         ? [
             {
-              ...{ role, track, participant: session.participant, device: 'own', isOwn: true, isAdvertised: true },
+              role,
+              track,
+              participant: session.participant,
+              device: 'own',
+              isOwn: true,
+              isAdvertised: true,
               packetAt: () => 0,
             },
           ]
@@ -94,8 +99,13 @@ export function followCallPeople(
       const callId = session.calls.current?.id;
       if (!joined || !callId) return [];
       return callTiles({
-        ...{ callId, ...shown(), hasRelay: call.hasRelay, stateOf: joined.own.mesh.stateOf },
-        ...{ isSpeaking: speaking.has, photoOf: photos.of, checkOf: checks.chipOf },
+        callId,
+        ...shown(),
+        hasRelay: call.hasRelay,
+        stateOf: joined.own.mesh.stateOf,
+        isSpeaking: speaking.has,
+        photoOf: photos.of,
+        checkOf: checks.chipOf,
       });
     },
     screens: () => sharedScreens({ ...shown(), share: call.share }),

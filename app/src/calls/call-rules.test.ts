@@ -33,7 +33,9 @@ async function enter(world: World, name: string, room = {}) {
   const open = { ...createLife(), session, page, access } as unknown as OpenRoom;
   const silence = vi.fn(() => ['microphone']);
   const { meeting, notices, readers } = followCallRules(open, {
-    ...{ sayToRoom: createSayToRoom(open), note: (text) => void notes.push(text), silence },
+    sayToRoom: createSayToRoom(open),
+    note: (text) => void notes.push(text),
+    silence,
   });
   readControlMessages(open, readers);
   const { participant: me } = session;

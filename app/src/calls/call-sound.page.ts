@@ -6,7 +6,11 @@ test('what a browser blocks is heard after a press', async () => {
   const [track] = (await navigator.mediaDevices.getUserMedia({ audio: true })).getTracks() as [MediaStreamTrack];
   onTestFinished(() => track.stop());
   const sound = createCallSound({
-    ...{ document, gain: createPlaybackGain(), volumeOf: () => 1, speaker: () => '', onBlock() {} },
+    document,
+    gain: createPlaybackGain(),
+    volumeOf: () => 1,
+    speaker: () => '',
+    onBlock() {},
   });
   const refused = new DOMException('Nobody has pressed anything yet.', 'NotAllowedError');
   vi.spyOn(HTMLMediaElement.prototype, 'play').mockRejectedValueOnce(refused);

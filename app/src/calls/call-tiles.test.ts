@@ -10,7 +10,12 @@ const CALL = 'c'.repeat(32);
 function person(participant: string, roles: readonly string[] = [], callId = CALL): Participant {
   const device = `${participant}-device`;
   return {
-    ...{ participant, name: participant, devices: [device], agent: false, requestReceipts: false, monitor: null },
+    participant,
+    name: participant,
+    devices: [device],
+    agent: false,
+    requestReceipts: false,
+    monitor: null,
     mic: roles.includes('mic') ? device : null,
     tracks: roles.map((role) => ({ role, device, trackId: role, ...(role === 'mic' && { muted: true }) })),
     call: { id: callId, since: 1, devices: [{ device, callProfile: 2 }] },
@@ -18,7 +23,11 @@ function person(participant: string, roles: readonly string[] = [], callId = CAL
 }
 
 const picture = (participant: string, role: CallPicture['role'], videoWidth = 640): CallPicture => ({
-  ...{ id: `${participant}|${role}`, participant, device: `${participant}-device`, role, isOwn: false },
+  id: `${participant}|${role}`,
+  participant,
+  device: `${participant}-device`,
+  role,
+  isOwn: false,
   video: { videoWidth, videoHeight: 480 } as HTMLVideoElement,
 });
 
@@ -26,13 +35,11 @@ const labels = (participant: string) => participant;
 
 test('everybody on the call has a tile, with the pictures that are on, and oneself comes last', () => {
   const tiles = callTiles({
-    ...{
-      callId: CALL,
-      labels,
-      hasRelay: false,
-      checkOf: () => null,
-      photoOf: (participant) => (participant === 'Cid' ? GREY_DOT : null),
-    },
+    callId: CALL,
+    labels,
+    hasRelay: false,
+    checkOf: () => null,
+    photoOf: (participant) => (participant === 'Cid' ? GREY_DOT : null),
     participants: [
       person('Ann'),
       person('Ben', ['mic']),
@@ -46,7 +53,13 @@ test('everybody on the call has a tile, with the pictures that are on, and onese
   });
   expect(
     tiles.map(({ name, isSelf, isMuted, note, cameras, portrait, photo }) => [
-      ...[name, isSelf, isMuted, note, cameras.length, portrait, photo],
+      name,
+      isSelf,
+      isMuted,
+      note,
+      cameras.length,
+      portrait,
+      photo,
     ]),
   ).toEqual([
     ['Ben', false, true, null, 1, 0.75, null],
@@ -59,7 +72,9 @@ test('everybody on the call has a tile, with the pictures that are on, and onese
 
 test('a shared screen is nobody’s camera', () => {
   const [screen, ...others] = sharedScreens({
-    ...{ labels, participants: [person('Ann'), person('Ben', ['screen'])], share: { tracks: [], isMirror: false } },
+    labels,
+    participants: [person('Ann'), person('Ben', ['screen'])],
+    share: { tracks: [], isMirror: false },
     pictures: [picture('Ann', 'camera'), picture('Ben', 'screen')],
   });
   expect([screen?.name, screen?.aspect, screen?.shareId, others.length]).toEqual(['Ben', 4 / 3, 'screen', 0]);

@@ -89,7 +89,9 @@ export function callTiles(needs: CallTilesNeeds): readonly CallTile[] {
       return {
         id: participant,
         name: labels(participant),
-        ...{ isSelf, isSpeaking, cameras },
+        isSelf,
+        isSpeaking,
+        cameras,
         // that somebody has unmuted themselves comes over relays, later than their voice
         isMuted: !isSpeaking && (!spoken || spoken.muted === true),
         note: way === 'relaying' && !hasRelay ? 'no relay server, still trying…' : NOTES[way],
@@ -115,8 +117,13 @@ export function sharedScreens({ pictures, labels, participants, share }: SharedS
       const { id, device, isOwn, participant } = picture;
       const trackId = isOwn ? share.tracks[0]?.track.id : adverts.find((track) => track.device === device)?.trackId;
       return {
-        ...{ id, isOwn, picture, name: labels(participant), aspect: aspectOf(picture) },
-        ...{ shareId: trackId ?? id, isMirror: isOwn && share.isMirror },
+        id,
+        isOwn,
+        picture,
+        name: labels(participant),
+        aspect: aspectOf(picture),
+        shareId: trackId ?? id,
+        isMirror: isOwn && share.isMirror,
       };
     });
 }

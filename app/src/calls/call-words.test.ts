@@ -29,7 +29,11 @@ test('a few people are named, and the others counted', () => {
 
 test('a call’s time is read like a clock', () => {
   expect([-5, 0, 65, 3600, 36_061].map((seconds) => callDuration(100, 100 + seconds))).toEqual([
-    ...['00:00', '00:00', '01:05', '1:00:00', '10:01:01'],
+    '00:00',
+    '00:00',
+    '01:05',
+    '1:00:00',
+    '10:01:01',
   ]);
 });
 

@@ -11,7 +11,9 @@ function setUp() {
   const broken = new Set<LocalDevice>();
   const onFailure = vi.fn();
   const tracks = createLocalTracks({
-    ...{ clock, onFailure, onChange() {} },
+    clock,
+    onFailure,
+    onChange() {},
     devices: {
       open: (device, use) =>
         new Promise((resolve, reject) => {

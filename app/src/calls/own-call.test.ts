@@ -28,16 +28,14 @@ async function enter(world: World, name: string, person: SessionChanges['person'
   const join = (id: string) => {
     const life = createLife();
     const call = joinOwnCall(life, id, {
-      ...{
-        session,
-        device,
-        devices,
-        share: { tracks: [] },
-        sound,
-        clock: world.clock,
-        openMesh: () => mesh,
-        onChange() {},
-      },
+      session,
+      device,
+      devices,
+      share: { tracks: [] },
+      sound,
+      clock: world.clock,
+      openMesh: () => mesh,
+      onChange() {},
       speaking: { follow() {} },
       meeting: { maySpeak: (participant) => participant !== rules.silenced, onChange: rules.changes.add },
       notices: { isRecorded: false },

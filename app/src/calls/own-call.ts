@@ -79,7 +79,9 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
   const mesh = needs.openMesh(play);
   const received = () => mesh.received().filter(({ participant }) => meeting.maySpeak(participant));
   const tracks = createLocalTracks({
-    ...{ devices: needs.devices, clock, onFailure: needs.onDeviceFailure },
+    devices: needs.devices,
+    clock,
+    onFailure: needs.onDeviceFailure,
     onChange() {
       const speaks = tracks.track('mic')?.enabled === true;
       if (speaks && !spoke) {

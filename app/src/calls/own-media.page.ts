@@ -14,7 +14,11 @@ test('whoever wants another voice is heard with none while it cannot be made, an
   const life = createLife();
   const onFailure = vi.fn();
   const media = openOwnMedia(life, {
-    ...{ window, store: deviceInMemory(), clock: systemClock, volumeOf: () => 1, onBlock() {} },
+    window,
+    store: deviceInMemory(),
+    clock: systemClock,
+    volumeOf: () => 1,
+    onBlock() {},
     renew: (device) => tracks.renew(device),
   });
   const tracks = createLocalTracks({ devices: media.devices, clock: systemClock, onChange() {}, onFailure });

@@ -45,7 +45,11 @@ export function openOwnMedia(life: Life, { window, store, clock, volumeOf, onBlo
   const voice = createVoice({ store, clock, renew: () => renew('mic') });
   const camera = createCameraEffects(life, { store, clock, document });
   return {
-    ...{ list, voice, camera, sound, ownView: createOwnView(store, document.documentElement) },
+    list,
+    voice,
+    camera,
+    sound,
+    ownView: createOwnView(store, document.documentElement),
     devices: localDevices({ mediaDevices, store, voice, camera }),
     speaking: createSpeaking(life, { clock, samples: createAudioSamples() }),
   };

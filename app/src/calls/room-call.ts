@@ -115,7 +115,10 @@ export function createRoomCall(
     },
   });
   const protection = offerShareProtection(room, {
-    ...{ page: window, clock, desktop: window.quendleDesktop, onChange: changes.tell },
+    page: window,
+    clock,
+    desktop: window.quendleDesktop,
+    onChange: changes.tell,
     failed(error) {
       console.error('A shared screen ended:', error);
       room.say({ kind: 'problem', text: `Your screen is no longer shared: ${messageOf(error)}` });
@@ -149,15 +152,32 @@ export function createRoomCall(
     life.onClose(() => wipe(deviceSk));
     const device = publicKeyOf(deviceSk);
     const media = tools.openOwnMedia(life, {
-      ...{ window, store, clock, volumeOf: volumes.of, onBlock: changes.tell },
+      window,
+      store,
+      clock,
+      volumeOf: volumes.of,
+      onBlock: changes.tell,
       renew: (kind) => own.tracks.renew(kind),
     });
     const own = joinOwnCall(life, mainCall()?.id ?? toHex(randomBytes(16)), {
-      ...{ session, device, clock, share, meeting, notices, ...media },
+      session,
+      device,
+      clock,
+      share,
+      meeting,
+      notices,
+      ...media,
       openMesh: (onChange) =>
         tools.createCallMesh({
-          ...{ session, device, deviceSk, transport, clock, random, onChange },
-          ...{ openConnection: connections.openConnection, allowRelays: connections.allowRelays },
+          session,
+          device,
+          deviceSk,
+          transport,
+          clock,
+          random,
+          onChange,
+          openConnection: connections.openConnection,
+          allowRelays: connections.allowRelays,
           endsAt: access?.endsAt ?? undefined,
         }),
       onChange: changes.tell,
@@ -237,9 +257,14 @@ export function createRoomCall(
         const life = createLife();
         attempt.opened(life.close);
         const connecting = prepareConnections(life, {
-          ...{ store, clock, random, publicRelays, load: network.fetch },
+          store,
+          clock,
+          random,
+          publicRelays,
+          load: network.fetch,
           hidesAddress: choices?.relayOnly || hidesAddress(store),
-          ...{ link: access?.iceUrls ?? [], defaults: stunServers },
+          link: access?.iceUrls ?? [],
+          defaults: stunServers,
           notice: (text) => room.say({ kind: 'problem', text }),
         });
         const connections = await attempt.step(connecting);

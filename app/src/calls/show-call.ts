@@ -55,7 +55,8 @@ export function showCall(
   let chosen: { readonly own: OwnCall; readonly stage: StageModel } | null = null;
 
   const drawings = createDrawingsWindow(room, window, {
-    ...{ marks, onChange: people.onChange },
+    marks,
+    onChange: people.onChange,
     screen: () => people.screens().find(({ isOwn }) => isOwn),
   });
 
@@ -114,29 +115,42 @@ export function showCall(
       const views = staged && { ...staged, ...viewActions(stage), hasShares: screens.length > 0 };
       drawViews(chat && views);
       drawCall(pane, {
-        ...{ tiles, screens, views: chat ? null : views },
+        tiles,
+        screens,
+        views: chat ? null : views,
         stage: staged && { staged, ...stageActions(stage), marks, expand: (screen) => expand(screen, own) },
         bar: {
-          ...{ speaking, micOn: own.tracks.isOn('mic'), cameraOn: own.tracks.isOn('camera') },
+          speaking,
+          micOn: own.tracks.isOn('mic'),
+          cameraOn: own.tracks.isOn('camera'),
           heldBack: meeting.maySpeak(session.participant) ? null : ONLY_SPEAKERS,
-          ...{ chat: chat?.bar ?? null, isFullScreen: staged && (fullScreen?.isOn ?? null) },
+          chat: chat?.bar ?? null,
+          isFullScreen: staged && (fullScreen?.isOn ?? null),
           menu: {
-            ...{ ...media, own, showEffects: () => void showEffects() },
+            ...media,
+            own,
+            showEffects: () => void showEffects(),
             showMicrophones: () => openMicrophones(room, media.speaking),
             drawings: call.share.isOn ? drawings : null,
             share: () => shareItems({ call, marks, failed: sayProblem }),
             recording: { isOn: recording.running !== null, toggle: recording.toggle },
             openMeeting: meeting.host && (() => openMeetingPanel(room, meeting)),
           },
-          ...{ toggleMic: call.toggleMic, toggleCamera: call.toggleCamera, leave: call.leave },
-          ...{ isSharing: call.share.isOn, toggleScreen: () => call.toggleScreenShare() },
-          ...{ commandKey: commandKey(window.quendleDesktop?.platform), toggleChat },
+          toggleMic: call.toggleMic,
+          toggleCamera: call.toggleCamera,
+          leave: call.leave,
+          isSharing: call.share.isOn,
+          toggleScreen: () => call.toggleScreenShare(),
+          commandKey: commandKey(window.quendleDesktop?.platform),
+          toggleChat,
           toggleFullScreen: () => fullScreen?.toggle(),
         },
         divider: chat?.bar.isOpen ? chat.divider(roomSize.size.width) : null,
         notes: {
           camera: media.camera,
-          ...{ elsewhere: elsewhereText(own.elsewhere), soundIsHere: !own.elsewhere.sound, problem: call.problem },
+          elsewhere: elsewhereText(own.elsewhere),
+          soundIsHere: !own.elsewhere.sound,
+          problem: call.problem,
           cover: call.protection?.tools?.note ?? null,
           missing: !call.hasRelay && tiles.some(({ isUnreached }) => isUnreached) ? NO_RELAY_HERE : null,
           takeSound: call.takeSound,
@@ -154,10 +168,16 @@ export function showCall(
         redraw();
       };
     const viewActions = ({ choose, hides, hide, moveSelf }: StageModel) => ({
-      ...{ choose: then(choose), hides, hide: then(hide), moveSelf: then(() => moveSelf()) },
+      choose: then(choose),
+      hides,
+      hide: then(hide),
+      moveSelf: then(() => moveSelf()),
     });
     const stageActions = ({ turnTo, pin, moveSelf }: StageModel) => ({
-      ...{ measure: stageSize.watch, turnTo: then(turnTo), pin: then(pin), moveSelf: then(moveSelf) },
+      measure: stageSize.watch,
+      turnTo: then(turnTo),
+      pin: then(pin),
+      moveSelf: then(moveSelf),
       scrolled({ scrollLeft: x, scrollTop: y }: HTMLElement) {
         scroll = { x, y };
         draw();
@@ -166,11 +186,18 @@ export function showCall(
 
     function expand(screen: SharedScreen, own: OwnCall): void {
       const now = () => ({
-        ...{ callId: session.calls.current?.id, participants: session.participants(), roomTitle: room.title },
-        ...{ tiles: people.tiles(), screens: people.screens() },
+        callId: session.calls.current?.id,
+        participants: session.participants(),
+        roomTitle: room.title,
+        tiles: people.tiles(),
+        screens: people.screens(),
       });
       openShareViewer(window, {
-        ...{ room, shown, marks, onChange: people.onChange, isOver: () => call.own !== own },
+        room,
+        shown,
+        marks,
+        onChange: people.onChange,
+        isOver: () => call.own !== own,
         view: () => shareViewNow(screen, now()),
       });
     }

@@ -7,7 +7,8 @@ type ArtProps = { readonly item: ChatArtItem; readonly size: number; readonly al
 export const ArtPicture = ({ item, size, alt = '' }: ArtProps) => (
   <Picture
     key={item.url}
-    {...{ size, alt }}
+    size={size}
+    alt={alt}
     webp={item.displayUrl}
     png={item.url}
     still={{ webp: item.displayPreview, png: item.preview }}

@@ -60,13 +60,20 @@ export function createConversationScreen(needs: ConversationScreenNeeds): Conver
       const sendAgain = (messageId: string) =>
         void delivery.retry(messageId).catch((error) => say({ kind: 'problem', text: sendFailureMessage(error) }));
       const log = showLog(open, {
-        ...{ message: actions, reactions, copy, receive: open.receive, showPerson: open.showPerson },
+        message: actions,
+        reactions,
+        copy,
+        receive: open.receive,
+        showPerson: open.showPerson,
         delivery: { explain: (text) => say({ kind: 'done', text }), sendAgain },
       });
       shown.onClose(log.close);
       shown.onClose(picker.close);
       const searched = {
-        ...{ participant: me, chat, labels: () => labelsIn(conversation), jumpTo: log.jumpTo },
+        participant: me,
+        chat,
+        labels: () => labelsIn(conversation),
+        jumpTo: log.jumpTo,
         get title() {
           return conversation.title;
         },
@@ -74,7 +81,10 @@ export function createConversationScreen(needs: ConversationScreenNeeds): Conver
       shown.onClose(search.follow(searched));
       showUnsent({ element: unsent, clock, open, destructsAt, diagnose: needs.diagnose }, shown);
       composer.show(key, {
-        ...{ submit, files, store: draftStore, closedNote },
+        submit,
+        files,
+        store: draftStore,
+        closedNote,
         place: conversation.intro === undefined ? undefined : conversation.title,
         editLatest: () => actions?.editLatest() || log.focusLatest(),
         others: () => othersIn(conversation),

@@ -78,7 +78,18 @@ export function openConversation(needs: OpenConversationNeeds): OpenConversation
   const queueMessage = createMessageQueue({ conversation, outbox, renew, waiting });
   const writing = { conversation, draft, queueMessage, say };
   return {
-    ...{ conversation, outbox, delivery, notes, news, place, draftStore, files, receive, showPerson, say, renew },
+    conversation,
+    outbox,
+    delivery,
+    notes,
+    news,
+    place,
+    draftStore,
+    files,
+    receive,
+    showPerson,
+    say,
+    renew,
     queueMessage,
     submit: createSendFlow({ ...writing, files, sendDelay: needs.sendDelay, sent: needs.sent }),
     editPending: createEditPending({ conversation, draft, outbox, waiting, confirm, say }),

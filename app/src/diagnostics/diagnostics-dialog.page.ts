@@ -14,7 +14,10 @@ test('what failed stands on top with what to do, and the rest can be checked', a
   refused.catch(() => {});
   openDiagnostics(
     {
-      ...{ document, known, permissionHelp: 'Allow it.', playSound: async () => {} },
+      document,
+      known,
+      permissionHelp: 'Allow it.',
+      playSound: async () => {},
       devices: { getUserMedia: () => refused, enumerateDevices: async () => [] },
       openSettings,
       actions: { SIGNER_UNAVAILABLE: { label: 'Reconnect account', run: reconnect } },

@@ -55,7 +55,10 @@ export function createPageFiles(
   }
 
   const { attach, destination } = createAttachToRoom({
-    ...{ store, clock, defaultServer, window },
+    store,
+    clock,
+    defaultServer,
+    window,
     lostServer: dropRetiredChoice(store),
     chooseServer,
   });

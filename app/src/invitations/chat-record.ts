@@ -18,7 +18,11 @@ export type ChatRecord = {
 export const NOTHING_UNSENT: ChatRecord['unsent'] = { theirs: null, mine: null };
 
 export const newChatRecord = (rumor: Rumor, unsent = NOTHING_UNSENT): ChatRecord => ({
-  ...{ rumor, unsent, isBegun: false, isDeclined: false, usedAt: new Map() },
+  rumor,
+  unsent,
+  isBegun: false,
+  isDeclined: false,
+  usedAt: new Map(),
 });
 
 /** What was kept for an account. */

@@ -46,10 +46,17 @@ export function connectPrivateChats(person: SignedInPerson, page: Page, needs: P
   const channel = new BroadcastChannel(`quendle.private-chats.${me}`);
   person.onClose(() => channel.close());
   const chats = createPrivateChats(person, {
-    ...{ account: me, clock, lock: page.lock, ready: needs.ready, isBlocked: needs.isBlocked, isKnown: needs.isKnown },
+    account: me,
+    clock,
+    lock: page.lock,
+    ready: needs.ready,
+    isBlocked: needs.isBlocked,
+    isKnown: needs.isKnown,
     kept: createKeptMap({
-      ...{ records: largeRecords.of(me, 'private-chats'), channel },
-      ...{ read: chatRecordReader(me, now), write: writeChatRecord },
+      records: largeRecords.of(me, 'private-chats'),
+      channel,
+      read: chatRecordReader(me, now),
+      write: writeChatRecord,
     }),
     savedRooms: () => listRoomRecords(records),
     listedRooms: needs.listedRooms,
@@ -79,7 +86,9 @@ export function connectPrivateChats(person: SignedInPerson, page: Page, needs: P
     async publish(event, reader) {
       const [found = []] = await inboxesOf(reader);
       await publishToPublicRelays({
-        ...{ event, relays: found.length > 0 ? found : defaults(), isCurrent: person.current },
+        event,
+        relays: found.length > 0 ? found : defaults(),
+        isCurrent: person.current,
         openPool: (url) => relays.pool('nostr-message', [{ url, read: false, write: true }]),
       });
     },

@@ -36,7 +36,7 @@ export function ChatInvitationsList({ invitations, actions }: ListProps) {
       </h3>
       <ul>
         {invitations.map((invitation) => (
-          <Invitation key={invitation.roomId} {...{ invitation, actions, say }} />
+          <Invitation key={invitation.roomId} invitation={invitation} actions={actions} say={say} />
         ))}
       </ul>
       {note && (

@@ -46,7 +46,10 @@ export function openInviteToRoom(room: OpenRoom, needs: InviteToRoomNeeds, { par
   }
 
   openSheet(window.document, {
-    ...{ id: 'inviteToRoom', label: 'inviteToRoomTitle', life: room, focus: 'input:enabled' },
+    id: 'inviteToRoom',
+    label: 'inviteToRoomTitle',
+    life: room,
+    focus: 'input:enabled',
     view(sheet) {
       const { participant: own, roomId: place } = session;
       const rooms = roomsToShare({ list, records, clock }, { own, other: participant, place });
@@ -55,7 +58,11 @@ export function openInviteToRoom(room: OpenRoom, needs: InviteToRoomNeeds, { par
       }
       return () => (
         <InviteToRoom
-          {...{ name, rooms, now: clock.nowMs(), isOnline: window.navigator.onLine, close: sheet.close }}
+          name={name}
+          rooms={rooms}
+          now={clock.nowMs()}
+          isOnline={window.navigator.onLine}
+          close={sheet.close}
           invite={async (chosen) => {
             await sheet.stayOpenFor(invite(chosen));
             sheet.close();
@@ -136,7 +143,9 @@ function InviteToRoom({ name, rooms, now, isOnline, invite, close }: InviteToRoo
             {found.map((each) => (
               <RoomChoice
                 key={each.room.roomId}
-                {...{ ...each, name, now }}
+                {...each}
+                name={name}
+                now={now}
                 isChosen={each.room.roomId === chosen?.room.roomId}
                 choose={() => setChosen(each)}
               />

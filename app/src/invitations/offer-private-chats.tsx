@@ -97,7 +97,11 @@ export function offerPrivateChats(person: SignedInPerson, page: Page, needs: Cha
 
   const shown = (): readonly ShownInvitation[] =>
     chats.invitations.map(({ roomId, sender, sentAt }) => ({
-      ...{ roomId, sender, name: null, picture: null, ...looksOf(sender) },
+      roomId,
+      sender,
+      name: null,
+      picture: null,
+      ...looksOf(sender),
       time: dayOf(new Date(sentAt * 1000), new Date(clock.nowMs())) ?? formatClock(sentAt),
     }));
 

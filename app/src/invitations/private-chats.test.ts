@@ -60,7 +60,8 @@ function setUp(random = () => 0.5) {
     const listeners = new Set<() => void>();
     const sealed = new Map<string, Rumor>();
     const kept: KeptMap<ChatRecord> = {
-      ...{ opened: Promise.resolve(), all: records },
+      opened: Promise.resolve(),
+      all: records,
       async set(name, value) {
         if (value) records.set(name, value);
         else records.delete(name);
@@ -87,7 +88,12 @@ function setUp(random = () => 0.5) {
       return { theirs, mine };
     });
     const needs: PrivateChatsNeeds = {
-      ...{ account, clock, kept, publish, isBlocked: () => false, isKnown: (pubkey) => pubkey === CAT },
+      account,
+      clock,
+      kept,
+      publish,
+      isBlocked: () => false,
+      isKnown: (pubkey) => pubkey === CAT,
       lock: (_name, work) => work(),
       ready: Promise.resolve(),
       savedRooms: () => [...saved.values()],
@@ -104,7 +110,11 @@ function setUp(random = () => 0.5) {
     };
     const chats = createPrivateChats(createLife(), needs);
     return {
-      ...{ account, chats, saved, publish, seal },
+      account,
+      chats,
+      saved,
+      publish,
+      seal,
       startsAgain: (more: Partial<PrivateChatsNeeds> = {}) => createPrivateChats(createLife(), { ...needs, ...more }),
       async open(peer: string) {
         const { roomId: room, link, sentAt } = await chats.start(peer);

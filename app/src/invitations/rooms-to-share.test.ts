@@ -18,13 +18,21 @@ test('people are invited to the rooms that are the person’s to share, and not 
     return encodeRoomLink('https://rooms.example/j/', { invitation, policy: null, relays: [], iceUrls: [], ...policy });
   };
   const saved = (byte: string, more: Partial<SavedRoom> = {}): SavedRoom => ({
-    ...{ roomId: byte.repeat(32), link: link(), openedAt: 1, readAt: 0, readIds: [], name: byte },
+    roomId: byte.repeat(32),
+    link: link(),
+    openedAt: 1,
+    readAt: 0,
+    readIds: [],
+    name: byte,
     ...more,
   });
   const rooms = [
-    ...[saved('01'), saved('02'), saved('03')],
+    saved('01'),
+    saved('02'),
+    saved('03'),
     saved('04', { link: link({ policy: privateChatPolicy(ANN, BEN) }) }),
-    ...[saved('05', { invited: true }), saved('06', { endedAt: 1 })],
+    saved('05', { invited: true }),
+    saved('06', { endedAt: 1 }),
   ];
   const invite = { to: BEN, room: '02'.repeat(32), link: '' };
   const said: Readonly<Record<string, object>> = {

@@ -44,7 +44,9 @@ export function roomsToShare(
     const people = [...(seen?.present() ?? []), ...(seen?.chat?.messages() ?? [])];
     const invitedAt = invitations.get(roomId) ?? null;
     return {
-      ...{ room, title: roomTitle(room), invitedAt },
+      room,
+      title: roomTitle(room),
+      invitedAt,
       isThere: people.some(({ participant }) => participant === other),
       isInvited: invitedAt !== null || invitedPeople(records, roomId).includes(other),
     };

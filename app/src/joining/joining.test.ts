@@ -59,7 +59,12 @@ test('a refusal is one event, and of no use once the guest has stopped waiting',
   const { id } = request();
   const prepare = () =>
     prepareAdmissionDecline({
-      ...{ invitation, transport, clock, request: id, responderSk: inviterSk, delegation: [] },
+      invitation,
+      transport,
+      clock,
+      request: id,
+      responderSk: inviterSk,
+      delegation: [],
       requester: publicKeyOf(requesterSk),
       expiresAt: now + 90,
       stillCurrent: () => true,

@@ -53,7 +53,11 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
   const window = new EventTarget();
   const stage = createRoomStage();
   const page = {
-    ...{ window, stage, clock, defaultRelays: [RELAY], linkBase: 'https://rooms.example/j/' },
+    window,
+    stage,
+    clock,
+    defaultRelays: [RELAY],
+    linkBase: 'https://rooms.example/j/',
     relays: Object.assign(relays, { pool: connect }),
     archives: { of: () => archive, forgetEpochs: async () => {} },
     seconds: createSecondHand(clock),
@@ -73,7 +77,11 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
   const ways = createWaysIn(life.person, life.page, askToJoin, nobodyBlocked);
   return {
     ...life,
-    ...{ ways, stage, said, window, records: person.records },
+    ways,
+    stage,
+    said,
+    window,
+    records: person.records,
     /** The room on screen, with all that its parts get. */
     room(): OpenRoom {
       const { shown } = stage;

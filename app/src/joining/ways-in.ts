@@ -52,7 +52,9 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin, b
   const openPool = (room: Pick<RoomAccess, 'roomId' | 'relays'>) => relays.pool(`room:${room.roomId}`, room.relays);
   const notices = createEndNotices({ store, clock, ended, openPool });
   const join = createJoinFlow({
-    ...{ ...identity, archives, blocked },
+    ...identity,
+    archives,
+    blocked,
     signerRestored: person.signerRestored,
     ownName: person.name,
     openPool(room) {
@@ -60,23 +62,37 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin, b
       return openPool(room);
     },
     followKeys: createKeyFollower({
-      ...{ stage, store, clock, approved, archives, showStatus, ended },
+      stage,
+      store,
+      clock,
+      approved,
+      archives,
+      showStatus,
+      ended,
       awaitEnd: notices.follow,
     }),
   });
   const asking = {
-    ...{ store, clock },
+    store,
+    clock,
     openPool: (named: readonly string[]) => relays.pool('lookup', named),
     say: (text: string) => showStatus({ kind: 'progress', text }),
   };
   const known = createKnownAdmissions({ store, clock, approved, participant });
   const loadLink = createLoadLink({
-    ...{ ...asking, askToJoin, known, ended },
+    ...asking,
+    askToJoin,
+    known,
+    ended,
     lookup: createLookupRelays(relays, defaultRelays),
     askOwner: createAskOwner({ approved, askToJoin }),
   });
   const { open, enterNew, retry, comeBack } = createOpenFlow({
-    ...{ stage, store, clock, loadLink, join },
+    stage,
+    store,
+    clock,
+    loadLink,
+    join,
     knownLink: createKnownLinks({ store, known }),
     pairThisDevice: createPairThisDevice({ ...asking, acting: () => person.account.remembered?.pubkey ?? null }),
     wayBackIn: (roomId, joinedAs) => wayBackIn(identity, roomId, joinedAs),

@@ -31,7 +31,9 @@ function sitDown() {
   };
   const chime = { unlock() {}, play: async () => void chimes.push('') };
   const notices = createNotices({
-    ...{ clock, person, settings },
+    clock,
+    person,
+    settings,
     deliver: createDeliver({ desktop, store: settings, chime, isOnCall: () => room.isOnCall }),
     isReading: () => room.isRead,
     isAttended: () => room.isAttended,
@@ -39,7 +41,15 @@ function sitDown() {
   const choose = (setting: NoticeSetting, isOn = true) => switchNoticeSetting(settings, setting, isOn);
   choose('notify');
   return {
-    ...{ clock, settings, records, life, shown, chimes, room, notices, choose },
+    clock,
+    settings,
+    records,
+    life,
+    shown,
+    chimes,
+    room,
+    notices,
+    choose,
     ofRooms: createPersonNotifications({ window: new EventTarget() as Window, clock, person, showStatus() {} }),
     /** What is unread in the choir now, of which some may be for Max. */
     unread(messages: ReturnType<typeof said>[], isForReader = false) {

@@ -5,7 +5,9 @@ import type { RoomNotifications } from './room-notifications.ts';
 
 /** The item that leads to what the person wants to hear of a room. Its id has to be the only one on the page. */
 export const notificationsItem = (id: string, notifications: RoomNotifications): MenuItem => ({
-  ...{ id, label: 'Notifications', icon: 'bell' },
+  id,
+  label: 'Notifications',
+  icon: 'bell',
   sections: () => notificationSections(notifications),
 });
 

@@ -32,8 +32,17 @@ test('what a room draws is gone before the next one draws, and comes back with i
   await stage.settled();
   expect([stage.shown, stage.docked, garden.room.current()]).toEqual([choir.room, null, false]);
   expect(drawn).toEqual([
-    ...['pane: Choir', 'entered Choir', 'Choir', 'no Choir', 'pane: start'],
-    ...['pane: Garden', 'entered Garden', 'Garden', 'no Garden', 'pane: Choir', 'Choir'],
+    'pane: Choir',
+    'entered Choir',
+    'Choir',
+    'no Choir',
+    'pane: start',
+    'pane: Garden',
+    'entered Garden',
+    'Garden',
+    'no Garden',
+    'pane: Choir',
+    'Choir',
   ]);
 });
 

@@ -56,7 +56,9 @@ export function createChatPage(needs: ChatPageNeeds) {
     return newcomersNote(Boolean(access && letsInByHand(here.person.records, access)));
   };
   const parts = pageParts(page, needs, {
-    ...{ invite, joinRule, shareRelays: () => commands?.shareRelays ?? null },
+    invite,
+    joinRule,
+    shareRelays: () => commands?.shareRelays ?? null,
     keepInvitation: async (rumor) => (await here.chats?.keep(rumor)) ?? 'later',
   });
   const { people, composer, showDestination } = parts;
@@ -75,8 +77,16 @@ export function createChatPage(needs: ChatPageNeeds) {
   const { deliver, inbox, offers, pictures, conversation } = parts;
   const partsOf = (person: Person) =>
     personParts(person, page, {
-      ...{ ...needs, deliver, inbox, offers, pictures, composer, conversation },
-      ...{ known: parts.known, showChats, inShownRoom },
+      ...needs,
+      deliver,
+      inbox,
+      offers,
+      pictures,
+      composer,
+      conversation,
+      known: parts.known,
+      showChats,
+      inShownRoom,
     });
   let here = partsOf(people.current);
 
@@ -104,8 +114,12 @@ export function createChatPage(needs: ChatPageNeeds) {
       },
     }),
     drawKept: createKeptRoomScreen({
-      ...{ bar: byId('roomBar'), viewport: byId('chatViewport'), log: byId('chatLog') },
-      ...{ messageBox: byId('chatForm'), note: byId('roomOver'), clock },
+      bar: byId('roomBar'),
+      viewport: byId('chatViewport'),
+      log: byId('chatLog'),
+      messageBox: byId('chatForm'),
+      note: byId('roomOver'),
+      clock,
       leave: () => stage.show(null),
     }),
   });

@@ -54,7 +54,11 @@ export function connectPeople(page: Page, parts: PeopleParts): PeopleOnScreen {
     }
     const { life } = account;
     openInboxRelaySettings({
-      ...{ document, clock, account: current.pubkey, life, directory: inbox.directory },
+      document,
+      clock,
+      account: current.pubkey,
+      life,
+      directory: inbox.directory,
       defaults: inboxRelays.slice(0, MOST_DEFAULTS),
       sign: (list) => current.signer.signEvent(list, life.signal),
       async publish(list, named) {
@@ -77,19 +81,29 @@ export function connectPeople(page: Page, parts: PeopleParts): PeopleOnScreen {
   }
 
   const composer = connectComposer(page, people, {
-    ...{ directory: inbox.directory, isPublicRelay: inbox.isPublicRelay, records: page.largeRecords },
+    directory: inbox.directory,
+    isPublicRelay: inbox.isPublicRelay,
+    records: page.largeRecords,
     isBlocked: known.isBlocked,
     inbox: () => inbox.current,
   });
   const thread = createThreadView(byId('peopleThread'), {
-    ...{ clock, say: page.showStatus },
+    clock,
+    say: page.showStatus,
     inbox: () => inbox.current,
     composer: () => composer.current,
     mend: (code) => mendInbox({ code }),
   });
   composer.onChange(thread.draw);
   const pane = createPeoplePane({
-    ...{ list: byId('peopleList'), bar: byId('peopleBar'), clock, known, inbox, offers, pictures, mendInbox },
+    list: byId('peopleList'),
+    bar: byId('peopleBar'),
+    clock,
+    known,
+    inbox,
+    offers,
+    pictures,
+    mendInbox,
     rules: createMessagingRules({ account, network, known }),
     search: createPeopleSearch(page, { lookups, known, inbox }),
     publicProfiles: {
@@ -113,7 +127,8 @@ export function connectPeople(page: Page, parts: PeopleParts): PeopleOnScreen {
       const { current } = account;
       openContactsSheet(document, {
         contacts: (current && canSeal(current) && known.current?.signerContacts) || null,
-        ...{ account: account.remembered?.pubkey ?? null, message: ({ pubkey }) => pane.choose(pubkey) },
+        account: account.remembered?.pubkey ?? null,
+        message: ({ pubkey }) => pane.choose(pubkey),
         findRelay(signal) {
           const both = relays.configuration('default').flatMap(({ url, read, write }) => (read && write ? [url] : []));
           return findRelay(both, (urls) => relays.pool('signer-contacts', urls), signal);

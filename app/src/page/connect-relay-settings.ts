@@ -32,7 +32,9 @@ export function connectRelaySettings(
   });
 
   const needs = {
-    ...{ relays, clock, room },
+    relays,
+    clock,
+    room,
     canIdentify: () => account.current?.signer.capabilities.canSignEvents === true,
     share: {
       available: (scope: RelayScope) => scope === shownRoom?.scope && shareRelays() !== null,

@@ -56,7 +56,11 @@ export function createPage(needs: PageNeeds & { isVerifiedBox(url: string): bool
   const network = createAccountNetwork({ store, load: (...request) => window.fetch(...request) });
   const stage = createRoomStage();
   const relays = new RelayConnections(store, defaultRelays, {
-    ...{ clock, random, isVisible, network, isVerifiedBox: needs.isVerifiedBox },
+    clock,
+    random,
+    isVisible,
+    network,
+    isVerifiedBox: needs.isVerifiedBox,
     shownRoom: () => stage.shown?.access?.roomId ?? null,
     clockDoubted: (isWrong) => showStatus({ kind: 'problem', text: isWrong ? WRONG_CLOCK : '', lasts: 'clock' }),
     openSocket: (url) => new WebSocket(url),
@@ -75,8 +79,21 @@ export function createPage(needs: PageNeeds & { isVerifiedBox(url: string): bool
   document.addEventListener('visibilitychange', () => isVisible() && void relays.probeAll());
   window.addEventListener('pageshow', ({ persisted }) => persisted && void relays.probeAll());
   return {
-    ...{ window, clock, random, storage, store, network, relays, showStatus },
-    ...{ defaultRelays, profileRelays, inboxRelays, searchRelay, fileServers, stunServers, linkBase },
+    window,
+    clock,
+    random,
+    storage,
+    store,
+    network,
+    relays,
+    showStatus,
+    defaultRelays,
+    profileRelays,
+    inboxRelays,
+    searchRelay,
+    fileServers,
+    stunServers,
+    linkBase,
     largeRecords: createLargeRecordStore(),
     seconds: createSecondHand(clock),
     archives: createRoomArchives(archive, store, clock),

@@ -70,11 +70,19 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
   const known = part('known people', () => followKnownPeople(page, people, lookups, offers));
   const inbox = part('private messages', () => connectInbox(page, people, known, keepInvitation));
   const { openInboxRelays, showPerson } = connectPeople(page, {
-    ...{ people, lookups, pictures, offers, known, inbox, setUnread },
+    people,
+    lookups,
+    pictures,
+    offers,
+    known,
+    inbox,
+    setUnread,
     openAccount: () => void showSettingsPage('account'),
   });
   const extensionMessages = connectExtensionMessages(page, people, {
-    ...{ inbox: () => inbox.current, keepInvitation, isBlocked: known.isBlocked },
+    inbox: () => inbox.current,
+    keepInvitation,
+    isBlocked: known.isBlocked,
     reply(pubkey) {
       showDestination('people');
       showPerson(pubkey);
@@ -87,8 +95,16 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
       page,
       needs,
       {
-        ...{ people, lookups, known, inbox, openInboxRelays, extensionMessages },
-        ...{ chime, diagnose, publicRelays, showDestination },
+        people,
+        lookups,
+        known,
+        inbox,
+        openInboxRelays,
+        extensionMessages,
+        chime,
+        diagnose,
+        publicRelays,
+        showDestination,
       },
       () => openRelays('default'),
     ),
@@ -97,20 +113,39 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
   const picker = createChatArtPicker({ store, clock, say: page.showStatus });
   const composer = part('message box', () => createComposer(byId('chatForm'), picker));
   const conversation = createConversationScreen({
-    ...{ composer, search, picker, store, clock },
+    composer,
+    search,
+    picker,
+    store,
+    clock,
     diagnose: () => diagnose(),
     unsent: byId('outbox'),
     showLog: createLogScreen({
       viewport: byId('chatViewport'),
       log: byId('chatLog'),
       arrivals: byId('chatArrivals'),
-      ...{ clock, ...room },
+      clock,
+      ...room,
     }),
   });
   const files = part('files', () => createPageFiles(page, people.account, () => showSettingsPage('files')));
   return {
-    ...{ deliver, diagnose, showDestination, showSettingsPage, openRelays },
-    ...{ people, known, offers, inbox, pictures, composer, search, conversation, files, windowCall, publicRelays },
+    deliver,
+    diagnose,
+    showDestination,
+    showSettingsPage,
+    openRelays,
+    people,
+    known,
+    offers,
+    inbox,
+    pictures,
+    composer,
+    search,
+    conversation,
+    files,
+    windowCall,
+    publicRelays,
   };
 }
 
@@ -135,7 +170,9 @@ function accountParts(
   const menu = byId('accountHome');
   return createActingPerson({
     ...page,
-    ...{ tab, menu, pictures },
+    tab,
+    menu,
+    pictures,
     roomAtDoor: () => stage.atDoor?.access?.roomId ?? null,
     async leaveRoom() {
       stage.closeWhile(['joining', 'joined']);
@@ -149,7 +186,10 @@ function accountParts(
     openSettings: () => void showSettingsPage('main'),
     followProfile(recordsOf, onChange) {
       const profile = createAccountProfile({
-        ...{ recordsOf, clock, lookups, onChange },
+        recordsOf,
+        clock,
+        lookups,
+        onChange,
         async cachedPhoto(address) {
           const picture = await pictures.kept(address);
           return picture && prepareLogoImage(window.document, picture);

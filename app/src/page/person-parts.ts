@@ -73,7 +73,10 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
   const fetch: typeof window.fetch = (...request) => page.window.fetch(...request);
   person.onClose(keepDeletingFiles({ store: person.records, lock: page.lock, clock, fetch }));
   const askToJoin = createAskToJoin({
-    ...{ document: page.window.document, clock, name: person.name, rename: person.rename },
+    document: page.window.document,
+    clock,
+    name: person.name,
+    rename: person.rename,
     whoAsks: () => whoAsks({ account: person.account, store: person.records, clock }, person.reconnect),
     openPool: (named) => relays.pool('lookup', named),
     leave: () => stage.show(null),
@@ -84,7 +87,10 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
   const viewport = byId('chatViewport');
   const notifications = createPersonNotifications({ ...page, person });
   const notices = createNotices({
-    ...{ clock, person, deliver, settings: page.store },
+    clock,
+    person,
+    deliver,
+    settings: page.store,
     isReading: (roomId, channel) =>
       conversation.shown === conversationKey(roomId, channel ?? MAIN_CONVERSATION) &&
       isReadingLatest(viewport, attendance),
@@ -103,8 +109,10 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
   notifications.onChange(countUnread);
   const list = part('list of rooms', () =>
     createRoomList(person, page, {
-      ...{ element: byId('rooms'), viewport },
-      ...{ notifications, blocked: known.inRooms },
+      element: byId('rooms'),
+      viewport,
+      notifications,
+      blocked: known.inRooms,
       willDestruct: notices.willDestruct,
       forgetUnsent(roomId) {
         composer.forgetRoom(roomId);
@@ -129,13 +137,20 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
   const account = whileSignedIn(person, (signedIn) => {
     offerContactCards(signedIn, page, { known, offers });
     const chats = connectPrivateChats(signedIn, page, {
-      ...{ inbox, listedRooms: () => list.rooms },
+      inbox,
+      listedRooms: () => list.rooms,
       ready: known.current?.opened ?? Promise.resolve(),
-      ...{ isBlocked: known.isBlocked, nameOf: known.nameOf },
+      isBlocked: known.isBlocked,
+      nameOf: known.nameOf,
       isKnown: (pubkey) => inbox.current?.isKnown(pubkey) ?? false,
     });
     offerPrivateChats(signedIn, page, {
-      ...{ chats, ways, list, offers, showChats, inShownRoom },
+      chats,
+      ways,
+      list,
+      offers,
+      showChats,
+      inShownRoom,
       looksOf(pubkey) {
         const address = known.isContact(pubkey) && known.current?.profiles.of(pubkey)?.picture;
         return { name: known.nameOf(pubkey), picture: address ? pictures.at(address) : null };
@@ -145,7 +160,14 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
     return { chats };
   });
   return {
-    ...{ person, ways, list, holds, notices, notifications, photos, recording },
+    person,
+    ways,
+    list,
+    holds,
+    notices,
+    notifications,
+    photos,
+    recording,
     get chats() {
       return account.current?.chats ?? null;
     },

@@ -114,7 +114,12 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const files = needs.files(room, storage, needs.holds);
   const control = followRoomControl(room);
   const conversations = followConversations(room, {
-    ...{ files, composer, photos, keeper: control.keeper, hosts: control.hosts, news: roomNews(room) },
+    files,
+    composer,
+    photos,
+    keeper: control.keeper,
+    hosts: control.hosts,
+    news: roomNews(room),
     showPerson: (writer) => showPerson(writer),
     show: (open, shown) => needs.conversation.show(open, shown, ending?.destruct ? ending.endsAt : undefined),
     noteReading: (shown, onRead) => needs.list.reads(room, shown, onRead),
@@ -127,7 +132,10 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   followLink(room);
   reseedRoomArchive(room);
   answerGuests(room, {
-    ...{ element: byId('knocks'), approved, retired: links.retired, blocked: known.inRooms },
+    element: byId('knocks'),
+    approved,
+    retired: links.retired,
+    blocked: known.inRooms,
     knocked: (name) => needs.notices.knocked({ roomId: session.roomId, title: room.title }, name),
   });
 
@@ -140,8 +148,11 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const chats = person.pubkey === session.participant ? needs.chats : null;
   takeInvitationsInRoom(room, { chats, list: needs.list, note });
   const messagePrivately = privateMessages(room, {
-    ...{ chats, offers, directory: needs.inbox.directory },
-    ...{ invite: conversations.invite, isBlocked: known.isBlocked },
+    chats,
+    offers,
+    directory: needs.inbox.directory,
+    invite: conversations.invite,
+    isBlocked: known.isBlocked,
   });
   const inviting = { list: needs.list, conversations, isBlocked: known.isBlocked };
   const inviteToRoom = (writer: Writer) =>
@@ -152,11 +163,24 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     openParticipantCard(room, { photos, volumesFor, checks, cardOf, messagePrivately, inviteToRoom }, person);
   const callViews = createRef<HTMLDivElement>();
   openCallScreen(room, call, {
-    ...{ pane: byId('callPane'), dock: byId('callDock'), views: callViews },
-    ...{ speaking: call.speaking, photos, checks, composer, meeting, notices, recording },
+    pane: byId('callPane'),
+    dock: byId('callDock'),
+    views: callViews,
+    speaking: call.speaking,
+    photos,
+    checks,
+    composer,
+    meeting,
+    notices,
+    recording,
   });
   showCallLines(room, {
-    ...{ element: byId('callLines'), meeting, notices, recording, kept: needs.recording, composer },
+    element: byId('callLines'),
+    meeting,
+    notices,
+    recording,
+    kept: needs.recording,
+    composer,
     shown: () => conversations.shown,
   });
   const questions = control.read({ readers: { ...readers, ...rules.readers }, note, silence });
@@ -167,11 +191,20 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   const leave = () => void leaveRoom(room, () => needs.list.tidyUp(session.roomId, endRoom?.endNow));
   const details = createRoomDetails(room, {
     leave,
-    ...{ replaceKey: needs.replaceKey, openAccount: needs.openAccount, invite: needs.invite },
-    ...{ files, photos, checks, showPerson },
+    replaceKey: needs.replaceKey,
+    openAccount: needs.openAccount,
+    invite: needs.invite,
+    files,
+    photos,
+    checks,
+    showPerson,
     shareProfile: () => void openShareProfile(room, needs.people),
     ending: endRoom,
-    ...{ appearance, call, control, conversations, openRelays: () => needs.openRelays() },
+    appearance,
+    call,
+    control,
+    conversations,
+    openRelays: () => needs.openRelays(),
     notifications: needs.notifications,
     asks: () => room.access !== null && letsInByHand(records, room.access),
     keep: () => keepChoice(room),
@@ -203,9 +236,13 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     shown.onClose(() => needs.offer(null));
   });
   roomBar(room, byId('roomBar'), {
-    ...{ ending, conversations, leave: () => stage.show(null) },
+    ending,
+    conversations,
+    leave: () => stage.show(null),
     inRoom: {
-      ...{ ...commands, call, callViews },
+      ...commands,
+      call,
+      callViews,
       invite: room.access?.policy?.members ? null : commands.invite,
       isPinned: () => commands.isPinned,
       endRoom: endRoom && (() => void endRoom.endRoom(() => {})),

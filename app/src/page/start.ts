@@ -112,7 +112,9 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
 
   if (desktop) {
     const ofRoom = () => ({
-      ...{ room: room !== null, search: room !== null, invite: room !== null },
+      room: room !== null,
+      search: room !== null,
+      invite: room !== null,
       ...(room && { call: room.callLabel }),
       ...(room && { notify: room.notifications.level, muted: room.notifications.mute !== null }),
       pinned: room?.isPinned === true,

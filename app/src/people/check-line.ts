@@ -53,7 +53,8 @@ export function contactVerificationLabel({ contacts, contact, pubkey, here }: Ch
     return { status: 'key-changed', label: 'code changed', title };
   }
   return {
-    ...{ status: 'unknown', label: 'not checked' },
+    status: 'unknown',
+    label: 'not checked',
     title: 'No check is available for this key. Open to compare words.',
   };
 }

@@ -64,7 +64,10 @@ export function createContactBook(kept: KeptMap<Contact>, clock: Clock): Contact
     },
     async storeContactCard(text) {
       const refuse = (step: CardStep, reason: string, words = CARD_WORDS[step]): CardStored => ({
-        ...{ ok: false, step, reason, words },
+        ok: false,
+        step,
+        reason,
+        words,
       });
       const now = nowSeconds(clock);
       const answer = readContactCard(text.trim(), now);

@@ -42,7 +42,9 @@ function directoryOf(who: Who) {
     },
     chats: new Map(Object.entries(chats).map(([pubkey, title]) => [pubkey, { title }])),
     threads: Object.entries(messages).map(([peer, text]) => ({
-      ...{ peer, unread: 1, sent: 0 },
+      peer,
+      unread: 1,
+      sent: 0,
       messages: [{ id: text, author: peer, sentAt: 1, text, members: [ME, peer], peer }],
     })),
     isKnown: (pubkey: string) => who.strangers?.includes(pubkey) !== true,

@@ -20,7 +20,9 @@ test('the last list counts until there is a newer one, also while relays are sil
   let relay = { give: (_event: NostrEvent) => {}, end: () => {}, isAnswering: true };
   const start = () =>
     createFollowList({
-      ...{ account, clock, records },
+      account,
+      clock,
+      records,
       mayAsk: () => mayAsk,
       openPool() {
         isOpen = true;

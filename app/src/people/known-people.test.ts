@@ -23,7 +23,11 @@ function openWindow(largeRecords = createLargeRecordStore(`known-${devices++}`))
   };
   const network = { nostr: false, fetch, listen: () => () => {} };
   const page = {
-    ...{ clock, largeRecords, network, profileRelays: [], window: new EventTarget() },
+    clock,
+    largeRecords,
+    network,
+    profileRelays: [],
+    window: new EventTarget(),
     lock: (_name: string, work: () => Promise<unknown>) => work(),
   } as unknown as Page;
   const settings = { profiles: true, addresses: false, listen: () => () => {} } as unknown as LookupSettings;

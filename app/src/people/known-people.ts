@@ -76,7 +76,10 @@ export function followKnownPeople(
   function open(pubkey: string): Here {
     const life = createLife();
     const people = openAccountPeople(life, page, {
-      ...{ account, settings, pubkey, onChange: changed.tell },
+      account,
+      settings,
+      pubkey,
+      onChange: changed.tell,
       isBlocked: isBlockedForSure,
     });
     const opened: Here = { people, life, isOpen: false };
@@ -168,13 +171,19 @@ function openAccountPeople(
   ];
   const book = createContactBook(cards, clock);
   const boxes = createBoxChecker(life, {
-    ...{ book, clock, isBlocked, kept: keptMap('boxes', readBoxCheck) },
+    book,
+    clock,
+    isBlocked,
+    kept: keptMap('boxes', readBoxCheck),
     mayAsk: () => network.nostr,
     openPool: () => relays.pool('boxes'),
   });
   life.onClose(network.listen(boxes.restart));
   const signerContacts = createSignerContacts(life, {
-    ...{ account: pubkey, clock, lock, records: largeRecords.of(pubkey, 'signer-contacts') },
+    account: pubkey,
+    clock,
+    lock,
+    records: largeRecords.of(pubkey, 'signer-contacts'),
     async decrypt(author, payload) {
       const { current } = account;
       const openSocket = (url: string) => new WebSocket(url);
@@ -188,7 +197,10 @@ function openAccountPeople(
     openPool: (urls) => relays.pool('signer-contacts', urls),
   });
   const follows = createFollowList({
-    ...{ account: pubkey, clock, records: largeRecords.of(pubkey, 'follows'), onChange },
+    account: pubkey,
+    clock,
+    records: largeRecords.of(pubkey, 'follows'),
+    onChange,
     mayAsk: () => network.nostr && settings.profiles,
     openPool: () => relays.pool('follows', profileRelays),
   });
@@ -208,10 +220,14 @@ function openAccountPeople(
   );
   for (const each of [blocks, verified, cards, signerContacts]) life.onClose(each.onChange(onChange));
   return {
-    ...{ account: pubkey, signerContacts, follows, profiles },
+    account: pubkey,
+    signerContacts,
+    follows,
+    profiles,
     blocks: createBlockedPeople(pubkey, blocks, clock),
     verified: createVerifiedPeople(verified, clock),
-    ...{ cards: book, boxes },
+    cards: book,
+    boxes,
     opened: Promise.all([blocks.opened, verified.opened, cards.opened, signerContacts.opened, follows.ready]).then(
       () => {},
     ),

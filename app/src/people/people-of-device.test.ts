@@ -29,7 +29,8 @@ function setUp() {
     const own = () => hear();
     windows.add(own);
     const kept = createKeptMap({
-      ...{ records: store.of(ANN, kind), read },
+      records: store.of(ANN, kind),
+      read,
       channel: {
         postMessage() {
           for (const each of windows) if (each !== own) each();

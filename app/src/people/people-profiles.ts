@@ -28,7 +28,9 @@ export function openPeopleProfiles(
   const changes = createListeners('profiles of people');
   const cache = createProfileCache(largeRecords.of(account, 'profiles'), clock);
   const lookups = new ProfileLookups({
-    ...{ clock, cache, onChange: changes.tell },
+    clock,
+    cache,
+    onChange: changes.tell,
     openPool: () => relays.pool('people-profiles', profileRelays),
     checkAddress: createAddressCheck(network.fetch, clock),
   });

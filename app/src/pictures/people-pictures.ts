@@ -60,7 +60,10 @@ export function createPeoplePictures({ kept, clock, load, mayAsk, Ring }: Pictur
     const found = await findKept(address).catch(() => null);
     if (found) return found;
     const response = await load(address, {
-      ...{ credentials: 'omit', referrerPolicy: 'no-referrer', redirect: 'error', cache: 'no-store' },
+      credentials: 'omit',
+      referrerPolicy: 'no-referrer',
+      redirect: 'error',
+      cache: 'no-store',
       headers: { Accept: 'image/*' },
       signal: AbortSignal.any([signal, AbortSignal.timeout(LONGEST_WAIT_MS)]),
     });

@@ -17,7 +17,8 @@ test('whoever missed a key has to be let in again, and still reads what they cou
   const { roomId } = deriveRoom(secret);
   const { invitation } = createRoomInvitation();
   const link = encodeRoomLink('https://rooms.example/j/', {
-    ...{ relays: [], iceUrls: [] },
+    relays: [],
+    iceUrls: [],
     invitation: { ...invitation, ownerApprovedRoom: roomId },
   });
   const rotatedAt = nowSeconds(clock);

@@ -72,7 +72,11 @@ export function createApprovedRooms({ store, clock, lock }: ApprovedRoomsNeeds) 
             ? [{ epoch: before.epoch, secret: before.epochSecret, leftAt: nowSeconds(clock) }]
             : [];
         keep(roomId, participant, {
-          ...{ link, roomSecret: secret, epoch: epoch.epoch, epochSecret: epoch.secret, rotatedAt: epoch.rotatedAt },
+          link,
+          roomSecret: secret,
+          epoch: epoch.epoch,
+          epochSecret: epoch.secret,
+          rotatedAt: epoch.rotatedAt,
           past: [...left, ...(before?.past ?? [])],
         });
       });

@@ -68,7 +68,11 @@ export function createHistory(seed: number) {
   }
 
   return {
-    ...{ random, pick, storage, shared, visitor },
+    random,
+    pick,
+    storage,
+    shared,
+    visitor,
     facts: () => facts,
     put,
     /** Somebody is in the room for a while. */

@@ -28,7 +28,12 @@ beforeEach(() => {
 });
 
 const keptEpoch = (epoch: number, more: Partial<KeptEpoch> = {}): KeptEpoch => ({
-  ...{ epoch, secret: key(epoch), past: [], removed: [], members: [ann], ...more },
+  epoch,
+  secret: key(epoch),
+  past: [],
+  removed: [],
+  members: [ann],
+  ...more,
 });
 
 test('the newest epoch is kept, with those that were left within the last 30 days', () => {
@@ -72,7 +77,11 @@ test('access to a room that only its owner opens is kept for each person, and no
     });
   const owner = createRoomInvitation();
   const access: RotatedRoomAccess = {
-    ...{ link: linkOf(owner), roomSecret: key(1), epoch: 3, epochSecret: key(3), rotatedAt: T },
+    link: linkOf(owner),
+    roomSecret: key(1),
+    epoch: 3,
+    epochSecret: key(3),
+    rotatedAt: T,
     past: [{ epoch: 2, secret: key(2), leftAt: T + 5 }],
   };
   const keep = (more: Partial<RotatedRoomAccess>, participant = ann) =>

@@ -162,7 +162,11 @@ test('whatever a persona does here, another one finds nothing of it', async () =
 function forgettingIn(storage: KeyValueStore, close = async (_roomId: string) => {}) {
   const rest = { archive: vi.fn(async () => {}), relays: vi.fn() };
   const forgetting = createRoomForgetting({
-    ...{ storage, records: createSharedStore(storage), account: () => ANN, clock, close },
+    storage,
+    records: createSharedStore(storage),
+    account: () => ANN,
+    clock,
+    close,
     archives: { forgetRoom: rest.archive },
     relays: { forgetRoom: rest.relays, meetingRelays: () => [] },
   });

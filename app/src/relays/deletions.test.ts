@@ -25,7 +25,8 @@ function setUp(events: readonly NostrEvent[], cap = 20) {
   const relay = { isSilent: false, extra: [] as NostrEvent[], answers: 0 };
   const { signal } = createLife();
   const reader = createBoundedReader({
-    ...{ clock, signal },
+    clock,
+    signal,
     pool: {
       async query(_url, filters) {
         relay.answers++;
@@ -91,7 +92,8 @@ test('requests to delete wait for a relay that asked for a pause, and for each o
   ];
   const failures: RelayFailure[] = [];
   const writer = createDeletionWriter({
-    ...{ clock, signal: createLife().signal },
+    clock,
+    signal: createLife().signal,
     pool: {
       async publishQuietly(url, { content }) {
         if (url === OTHER) throw new RelayFailure('connect-failed');

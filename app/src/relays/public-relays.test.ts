@@ -61,10 +61,17 @@ test('a watched room tells what came under many earlier keys, and what is new', 
   }
   const watch = createRoomWatch({
     room: { secret, authority: localIdentity(authoritySk).pubkey },
-    ...{ clock, random: half, archive: NO_ARCHIVE, device, participant: ben.pubkey, selfName: 'Ben', since },
+    clock,
+    random: half,
+    archive: NO_ARCHIVE,
+    device,
+    participant: ben.pubkey,
+    selfName: 'Ben',
+    since,
     transport: openWindow().connections.pool(`room:${roomId}`),
     kept: { keepName() {}, keepLogo() {} },
-    ...{ onChange() {}, on: {} },
+    onChange() {},
+    on: {},
   });
   const texts = () => watch.chat?.messages().map(({ text }) => text);
   await clock.pass(5_000);

@@ -24,7 +24,8 @@ export function createNetwork(random: () => number, { limits = PUBLIC_RELAY, rel
     let isOpen = true;
     let shown: string | null = null;
     const connections = new RelayConnections(createStorage().settings, [...relayAt.keys()], {
-      ...{ clock, random },
+      clock,
+      random,
       shownRoom: () => shown,
       openSocket(url) {
         const relay = relayAt.get(url);

@@ -134,7 +134,12 @@ export function makeRoom(
   let endedAt: number | null = null;
   const link = encodeRoomLink('https://quendle.example/j/', { relays: [...RELAYS], iceUrls: [], invitation });
   return {
-    ...{ roomId, secret, invitation, inviterSk, link, endsAt },
+    roomId,
+    secret,
+    invitation,
+    inviterSk,
+    link,
+    endsAt,
     /** Everybody has to delete it. */
     get isGone() {
       return endedAt !== null || (destruct && endsAt !== null && endsAt <= now());
@@ -209,7 +214,12 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
       };
     }
     const page = {
-      ...{ clock, stage, store, archives, storage: kept, destructs: createListeners() },
+      clock,
+      stage,
+      store,
+      archives,
+      storage: kept,
+      destructs: createListeners(),
       // whoever plays weeks looks less often
       seconds: { now: 0, listen: (run: () => void) => every(clock, LOOK_MS, run) },
       relays: { choices, pool, settled: async () => {} },
@@ -225,7 +235,11 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
     const person = { ...createLife(), account, records, pubkey } as unknown as Person;
     const forgetting = (own: PersonStore, of: string | null) =>
       createRoomForgetting({
-        ...{ storage: kept, records: own, archives, clock, relays: choices },
+        storage: kept,
+        records: own,
+        archives,
+        clock,
+        relays: choices,
         account: () => of,
         close: async () => {},
       });
@@ -241,7 +255,13 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
     };
     void account.replace({ pubkey, method: 'nsec', signer } as unknown as Account);
     return {
-      ...{ records, rooms, said, person, isOn, pubkey, page },
+      records,
+      rooms,
+      said,
+      person,
+      isOn,
+      pubkey,
+      page,
       tidyUpPlan: destructs.tidyUpPlan,
       endsAfter,
       ended: createRoomEnded({ ...page, records }),
@@ -254,7 +274,10 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
   };
 
   return {
-    ...{ disk, storage, archive, here },
+    disk,
+    storage,
+    archive,
+    here,
     get isOn() {
       return program?.isOn() === true;
     },

@@ -105,7 +105,13 @@ export function followSelfDestructs(
 
   function planNeeds(records: PersonStore, pubkey: string | null): TidyUpPlanNeeds {
     return {
-      ...{ records, clock, lock, signal, tabs, leave, openPool },
+      records,
+      clock,
+      lock,
+      signal,
+      tabs,
+      leave,
+      openPool,
       fetch: (...request) => window.fetch(...request),
       settled: (roomId) => relays.settled(`room:${roomId}`),
       relaysOf: (roomId, hints) => relays.choices.meetingRelays(roomId, hints),
@@ -125,7 +131,13 @@ export function followSelfDestructs(
 
   const acting = () => account.remembered?.pubkey ?? null;
   const sweep = createSweep({
-    ...{ storage, store, clock, seconds, tabs, leave, lockIfFree },
+    storage,
+    store,
+    clock,
+    seconds,
+    tabs,
+    leave,
+    lockIfFree,
     planNeeds: (holder) => planNeeds(personStore(storage, holder), holder ?? acting()),
     progress(roomId, at) {
       changed();

@@ -67,7 +67,14 @@ document.body.innerHTML = `
 const find = (selector: string) => document.querySelector<HTMLElement>(selector) as HTMLElement;
 const { showDestination } = createDestinations(find('#shell'), find('#railPlaces'));
 const showSettingsPage = createSettings({
-  ...{ window, store, network, textSize, showStatus, showDestination, people, known },
+  window,
+  store,
+  network,
+  textSize,
+  showStatus,
+  showDestination,
+  people,
+  known,
   element: find('#settings'),
   lookups: createLookupSettings(store),
   inbox: { isOn: true },

@@ -35,7 +35,7 @@ export function createDestinations(shell: HTMLElement, rail: HTMLElement): Desti
   let current: ShellDestination = 'chats';
   let unread = 0;
 
-  const draw = () => render(<Rail {...{ current, unread }} show={showDestination} />, rail);
+  const draw = () => render(<Rail current={current} unread={unread} show={showDestination} />, rail);
 
   function showDestination(destination: ShellDestination): void {
     current = destination;

@@ -21,7 +21,8 @@ export type ContactsSheetNeeds = {
 /** Links the account with the contacts of its signer application, and shows them. */
 export function openContactsSheet(document: Document, needs: ContactsSheetNeeds): void {
   openSheet(document, {
-    ...{ id: 'signerContacts', label: 'signerContactsTitle' },
+    id: 'signerContacts',
+    label: 'signerContactsTitle',
     view(sheet) {
       const { contacts } = needs;
       if (contacts) sheet.onClose(contacts.onChange(sheet.redraw));

@@ -89,7 +89,11 @@ export function readPairing(value: unknown): ContactsPairing | null {
   const { least, most, usual } = STALENESS_SECONDS;
   const asked = typeof maxStalenessSeconds === 'number' ? maxStalenessSeconds : 0;
   return {
-    ...{ grantId, railPubkey, relay, scopes, pairedAt },
+    grantId,
+    railPubkey,
+    relay,
+    scopes,
+    pairedAt,
     maxStalenessSeconds: asked >= least && asked <= most ? asked : usual,
   };
 }

@@ -96,7 +96,12 @@ export function readProjection(value: unknown): Projection | null {
     if (!contacts.has(contact.contactId)) contacts.set(contact.contactId, contact);
   }
   return {
-    ...{ grantId, scopes, issuedAt, expiresAt, publishedAt, maxClock },
+    grantId,
+    scopes,
+    issuedAt,
+    expiresAt,
+    publishedAt,
+    maxClock,
     isRevoked: value.revoked === true,
     isTruncated: value.truncated === true,
     contacts: [...contacts.values()],

@@ -18,7 +18,9 @@ const [annSk, benSk, catSk] = [1, 2, 3].map((byte) => new Uint8Array(32).fill(by
 const [ANN, BEN, CAT] = [annSk, benSk, catSk].map(publicKeyOf) as [string, string, string];
 const RELAY = 'wss://relay.example/';
 const person = (digit: string, pubkey: string, more = {}) => ({
-  ...{ contactId: digit.repeat(32), identities: [{ pubkey }], ...more },
+  contactId: digit.repeat(32),
+  identities: [{ pubkey }],
+  ...more,
 });
 
 test('codes and places are those of the application', () => {
@@ -42,7 +44,11 @@ function setUp() {
   const store = createLargeRecordStore(`contacts-${profiles++}`);
   const open = () =>
     createSignerContacts(life, {
-      ...{ account: ANN, records: store.of(ANN, 'contacts'), clock, decrypt, lock: (_name, work) => work() },
+      account: ANN,
+      records: store.of(ANN, 'contacts'),
+      clock,
+      decrypt,
+      lock: (_name, work) => work(),
       openPool: () => relay.connect() as never,
     });
   const publish = (event: Parameters<ReturnType<typeof relay.connect>['publish']>[0]) => relay.connect().publish(event);

@@ -144,7 +144,9 @@ export function createSignerContacts(life: Life, needs: SignerContactsNeeds): Si
     if (!pairing || !life.current()) return;
     const pool = openPool([pairing.relay]);
     const filter = {
-      ...{ kinds: [KINDS.STORED], authors: [pairing.railPubkey], limit: 1 },
+      kinds: [KINDS.STORED],
+      authors: [pairing.railPubkey],
+      limit: 1,
       '#d': [projectionTag(pairing.grantId)],
     };
     pool.subscribe([filter], (event) => {

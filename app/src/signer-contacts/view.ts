@@ -46,7 +46,11 @@ export type ContactsState = {
 const LAPSED_SECONDS = 30 * 24 * 60 * 60;
 
 const nothing = (status: ContactsStatus, blocked: readonly string[] = []): SignerContactsView => ({
-  ...{ status, contacts: [], blocked: new Set(blocked), isTruncated: false, issuedAt: null },
+  status,
+  contacts: [],
+  blocked: new Set(blocked),
+  isTruncated: false,
+  issuedAt: null,
 });
 
 export const NO_CONTACTS = nothing('disconnected');
@@ -103,7 +107,10 @@ export function contactsView({ pairing, projection, blocked }: ContactsState, no
     }
   }
   return {
-    ...{ contacts: [...contacts.values()], blocked: new Set(blocked), isTruncated, issuedAt },
+    contacts: [...contacts.values()],
+    blocked: new Set(blocked),
+    isTruncated,
+    issuedAt,
     status: isFresh ? 'ready' : 'stale',
   };
 }

@@ -15,7 +15,9 @@ function open(endRoom?: () => Promise<void>) {
   const steps = { creator: true, account: false, files: false };
   openTidyUp({ document, plan: { steps, run }, endRoom, say: ({ text }) => void said.push(text) });
   return {
-    ...{ run, said, ended },
+    run,
+    said,
+    ended,
     reports: (id: StepId) =>
       run.mock.calls[0]?.[0]?.progress?.({ ...stepOf(id), found: 0, answers: [], unfinished: [] }),
     isOpen: () => document.querySelector('dialog') !== null,

@@ -41,7 +41,10 @@ export function openTidyUp({ document, plan, endRoom, say }: TidyUpDialogNeeds):
       };
       return () => (
         <TidyUp
-          {...{ reports, isRunning, summary, chooseEnd }}
+          reports={reports}
+          isRunning={isRunning}
+          summary={summary}
+          chooseEnd={chooseEnd}
           steps={tidyUpSteps({ ...plan.steps, end: ends })}
           ends={endRoom ? ends : null}
           start={() => void sheet.stayOpenFor(run())}
@@ -101,7 +104,7 @@ function TidyUp({ steps, reports, isRunning, summary, ends, chooseEnd, start, cl
       id="tidyUpTitle"
       title="Leave and tidy up"
       {...(mayClose && { close })}
-      buttons={<Buttons {...{ isRunning, summary, start, close }} />}
+      buttons={<Buttons isRunning={isRunning} summary={summary} start={start} close={close} />}
     >
       <p class="hint">
         Leave this room, ask its relays to delete what you left there, and ask the file server to delete the files this

@@ -120,7 +120,11 @@ function planOf(needs: TidyUpPlanNeeds, material: DeletionMaterial, leaving: Lea
         }
         return await tidyUpRoom({
           ...leaving,
-          ...{ inviter, account, now, roomRelays: relays, streams: epochs },
+          inviter,
+          account,
+          now,
+          roomRelays: relays,
+          streams: epochs,
           deviceKeys: visits.map(({ deviceSk }) => deviceSk),
           settled: () => needs.settled(roomId),
           reader,

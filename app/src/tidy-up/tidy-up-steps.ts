@@ -41,9 +41,12 @@ export type StepOptions = {
 
 export function tidyUpSteps({ creator, account, end, files }: StepOptions): readonly TidyUpStep[] {
   const isLeftOut: Readonly<Partial<Record<StepId, boolean>>> = {
-    ...{ end: !end, files: !files },
-    ...{ invitations: !creator, retirement: !creator },
-    ...{ bookmark: !account, account: !account },
+    end: !end,
+    files: !files,
+    invitations: !creator,
+    retirement: !creator,
+    bookmark: !account,
+    account: !account,
   };
   return (Object.keys(LABELS) as StepId[]).filter((id) => !isLeftOut[id]).map(stepOf);
 }

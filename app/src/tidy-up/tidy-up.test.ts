@@ -178,7 +178,11 @@ test('what was still on its way to a slow relay is deleted there, too', async ()
 test('files that are still there keep the keys here', async () => {
   const { done, tidyUp } = setUp();
   const files = (change: Partial<FileDeletionReport>) => async () => ({
-    ...{ found: 2, deleted: 2, refused: 0, pending: 0, details: [] },
+    found: 2,
+    deleted: 2,
+    refused: 0,
+    pending: 0,
+    details: [],
     ...change,
   });
   const fails = async () => {

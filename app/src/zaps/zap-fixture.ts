@@ -25,7 +25,8 @@ export function zap(by: Uint8Array, amount: string, { to = maker, request = {}, 
 
 /** A relay that has these receipts, and the server of the address. */
 export const zapServices = (receipts: readonly NostrEvent[]) => ({
-  ...{ address: 'maker@example.org', recipient: maker },
+  address: 'maker@example.org',
+  recipient: maker,
   load: async () => Response.json({ allowsNostr: true, nostrPubkey: server.toUpperCase() }),
   openPool: (): ReturnType<ZapTallyNeeds['openPool']> => ({
     subscribe(_filters, onEvent) {

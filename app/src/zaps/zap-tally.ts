@@ -73,7 +73,9 @@ async function fetchProvider(address: string, load: typeof fetch): Promise<strin
   const endpoint = payEndpointOf(address);
   if (!endpoint) return null;
   const response = await load(endpoint, {
-    ...{ credentials: 'omit', referrerPolicy: 'no-referrer', signal: AbortSignal.timeout(LONGEST_WAIT_MS) },
+    credentials: 'omit',
+    referrerPolicy: 'no-referrer',
+    signal: AbortSignal.timeout(LONGEST_WAIT_MS),
   });
   const answer: unknown = response.ok ? await response.json() : null;
   return isRecord(answer) && answer.allowsNostr === true ? readHexKey(answer.nostrPubkey) : null;

@@ -25,7 +25,9 @@ test('Windows opens an address, and links with this program, without a shell in 
   await system.sayFailure(SENTENCE);
   expect(started.map(([command]) => command.split('\\').at(-1))).toEqual([
     'rundll32.exe',
-    ...['reg.exe', 'reg.exe', 'reg.exe'],
+    'reg.exe',
+    'reg.exe',
+    'reg.exe',
     'powershell.exe',
   ]);
   expect(started[0]?.[1]).toEqual(['url.dll,FileProtocolHandler', LINK]);

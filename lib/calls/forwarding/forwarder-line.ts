@@ -39,7 +39,10 @@ export function createForwarderLine(needs: ForwarderLineNeeds): ForwarderLine {
   let isUp = false;
   const peer = createNegotiatingPeer({
     ...needs,
-    ...{ remoteDevice: forwarder, tier: 'forwarder', hasDetour: () => false, onRelays() {} },
+    remoteDevice: forwarder,
+    tier: 'forwarder',
+    hasDetour: () => false,
+    onRelays() {},
     seal(place) {
       if (sealed.has(place)) return true;
       place.setCodecPreferences(sealableCodecs(place.receiver.track.kind));

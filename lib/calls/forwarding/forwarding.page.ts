@@ -46,9 +46,19 @@ async function setUp({ answers = true } = {}) {
   let passing: CallPeer | null = null;
   const openPassing = () =>
     createNegotiatingPeer({
-      ...{ localDevice: forwarder.pubkey, remoteDevice: ann.device, tracks: camera, generation: 0, tier: 'turn' },
-      ...{ clock, random: Math.random, allowRelays() {}, hasDetour: () => false },
-      ...{ onTrack() {}, onConnected() {}, onRelays() {}, onFailed() {} },
+      localDevice: forwarder.pubkey,
+      remoteDevice: ann.device,
+      tracks: camera,
+      generation: 0,
+      tier: 'turn',
+      clock,
+      random: Math.random,
+      allowRelays() {},
+      hasDetour: () => false,
+      onTrack() {},
+      onConnected() {},
+      onRelays() {},
+      onFailed() {},
       openConnection() {
         connections.push(new RTCPeerConnection({ bundlePolicy: 'max-bundle' }));
         return connections.at(-1) as RTCPeerConnection;
@@ -77,7 +87,10 @@ async function setUp({ answers = true } = {}) {
     },
   };
   const connecting = {
-    ...{ clock, random: Math.random, allowRelays() {}, onChange() {} },
+    clock,
+    random: Math.random,
+    allowRelays() {},
+    onChange() {},
     openConnection: () => new RTCPeerConnection({ bundlePolicy: 'max-bundle' }),
   };
   const mesh = createCallMesh({ ...ann, session, ...connecting });

@@ -72,7 +72,14 @@ export function createForwarding(needs: ForwardingNeeds): Forwarding {
 
   function open(forwarder: string): void {
     line = createForwarderLine({
-      ...{ forwarder, localDevice: own, generation: lastOffer, tracks, clock, random, openConnection, allowRelays },
+      forwarder,
+      localDevice: own,
+      generation: lastOffer,
+      tracks,
+      clock,
+      random,
+      openConnection,
+      allowRelays,
       followKey: session.calls.followKey,
       openWorker: () => new Worker(new URL('./frame-worker-start.ts', import.meta.url), { type: 'module' }),
       transmit: (signal) => needs.transmit(forwarder, signal),

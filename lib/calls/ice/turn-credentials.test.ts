@@ -10,7 +10,9 @@ const ask = (answer: () => Response | Promise<Response>, clock = createFakeClock
 test('a login holds for as long as its server says, from when it was asked for', async () => {
   const clock = createFakeClock();
   expect(await ask(() => Response.json(LOGIN), clock)).toEqual({
-    ...{ urls: ['turns:a.example'], username: 'u', credential: 'p' },
+    urls: ['turns:a.example'],
+    username: 'u',
+    credential: 'p',
     endsAt: clock.steadyMs() + 3_600_000,
   });
 });

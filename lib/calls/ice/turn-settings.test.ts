@@ -18,7 +18,8 @@ const read = (addresses: string, username = 'ann', password = 'secret') =>
 test('the fields of a relay are taken as people type them', () => {
   expect(read(' TURN:a.example , ,turns:[2001:db8::1]:443?transport=tcp', ' ann ')).toEqual({
     urls: ['turn:a.example', 'turns:[2001:db8::1]:443?transport=tcp'],
-    ...{ username: ' ann ', credential: 'secret' },
+    username: ' ann ',
+    credential: 'secret',
   });
   expect(parseTurnSettings(' , ', '', '')).toBeNull();
 });
@@ -79,7 +80,9 @@ test('a relay file holds a relay and nothing else', () => {
 
 test('the person’s STUN servers are checked when they are typed and when they are read', () => {
   expect(parseStunAddresses('stun:A.example, stun:a.example,,stun:[::1]:3478')).toEqual([
-    ...['stun:a.example', 'stun:a.example', 'stun:[::1]:3478'],
+    'stun:a.example',
+    'stun:a.example',
+    'stun:[::1]:3478',
   ]);
   for (const wrong of ['stun:host:0', 'stun:host:65536', 'stun:-bad.example', 'turn:host:3478', 'host:3478']) {
     expect(() => parseStunAddresses(wrong)).toThrow('Use stun:host:3478');

@@ -6,7 +6,11 @@ import { TrackProgress } from './track-progress.ts';
 const track = (kind: string, readyState = 'live') => ({ kind, readyState }) as MediaStreamTrack;
 const [x, y, z] = [track('video'), track('video'), track('video')];
 const from = (received: MediaStreamTrack, more: Partial<ReceiverRecord> = {}): ReceiverRecord => ({
-  ...{ track: received, trackId: null, role: null, receives: true, progressing: false },
+  track: received,
+  trackId: null,
+  role: null,
+  receives: true,
+  progressing: false,
   ...more,
 });
 const says = (...adverts: [TrackRole, string][]): RosterTrack[] =>

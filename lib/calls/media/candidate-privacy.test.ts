@@ -19,6 +19,9 @@ test('the address in the person’s own network stays behind the one that others
 
   const sdp = ['c=IN IP4 10.0.0.5', `a=${REFLEXIVE}`, 'a=rtcp:9 IN IP4 203.0.113.7', 'a=candidate:bad', ''];
   expect(sanitiseSdpCandidates(sdp.join('\r\n')).split('\r\n')).toEqual([
-    ...['c=IN IP4 0.0.0.0', `a=${hidden}`, 'a=rtcp:9 IN IP4 203.0.113.7', ''],
+    'c=IN IP4 0.0.0.0',
+    `a=${hidden}`,
+    'a=rtcp:9 IN IP4 203.0.113.7',
+    '',
   ]);
 });

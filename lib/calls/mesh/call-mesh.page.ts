@@ -30,7 +30,12 @@ test('a call connects those who are on it, and nobody else', async () => {
     await session.join();
     let connections = 0;
     const mesh = createCallMesh({
-      ...{ session, device, deviceSk, transport: relay.connect(), clock: systemClock, random: Math.random },
+      session,
+      device,
+      deviceSk,
+      transport: relay.connect(),
+      clock: systemClock,
+      random: Math.random,
       openConnection() {
         connections += 1;
         return new RTCPeerConnection({ bundlePolicy: 'max-bundle' });
@@ -93,7 +98,9 @@ test('a call connects those who are on it, and nobody else', async () => {
 });
 
 const connections = {
-  ...{ clock: systemClock, random: Math.random, allowRelays() {} },
+  clock: systemClock,
+  random: Math.random,
+  allowRelays() {},
   openConnection: () => new RTCPeerConnection({ bundlePolicy: 'max-bundle' }),
 };
 
@@ -111,12 +118,21 @@ test('with an older version of the program, a call connects in its way, whatever
   const mesh = createCallMesh({ ...ann, ...connections, onChange() {} });
   const { roomId } = ann.session;
   const peer = createNegotiatingPeer({
-    ...{ ...connections, localDevice: old.device, remoteDevice: ann.device, tracks, generation: 0, tier: 'direct' },
+    ...connections,
+    localDevice: old.device,
+    remoteDevice: ann.device,
+    tracks,
+    generation: 0,
+    tier: 'direct',
     transmit(signal) {
       const sealing = { roomId, deviceSk: old.deviceSk, recipient: ann.device, now: nowSeconds(systemClock) };
       void old.transport.publish(sealCallSignal(signal, sealing));
     },
-    ...{ hasDetour: () => false, onTrack() {}, onConnected() {}, onRelays() {}, onFailed() {} },
+    hasDetour: () => false,
+    onTrack() {},
+    onConnected() {},
+    onRelays() {},
+    onFailed() {},
   });
   old.transport.subscribe([{ kinds: [ROOM_EVENT_KINDS.SIGNAL_WRAP], '#p': [old.device] }], (event) => {
     const said = openCallSignal(event, { roomId, deviceSk: old.deviceSk, now: nowSeconds(systemClock) });

@@ -111,8 +111,14 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
   const early = createEarlySignals(clock);
   const progress = new TrackProgress();
   const forwarding = createForwarding({
-    ...{ session, device: own, clock, random, transmit, isOnCall: (device) => ways.has(device) },
-    ...{ openConnection: needs.openConnection, allowRelays: needs.allowRelays },
+    session,
+    device: own,
+    clock,
+    random,
+    transmit,
+    isOnCall: (device) => ways.has(device),
+    openConnection: needs.openConnection,
+    allowRelays: needs.allowRelays,
   });
   let tracks: readonly LocalTrack[] = [];
   /** The call on which this device was when it last looked. */
@@ -158,12 +164,20 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     const mayOpen = openings.get(participant) ?? limitOpenings(clock, MOST_OPENINGS);
     openings.set(participant, mayOpen);
     const route = createCallRoute({
-      ...{ clock, random, onChange },
+      clock,
+      random,
+      onChange,
       connect() {
         disconnect(device, way);
         const common: CallPeerNeeds = {
-          ...{ localDevice: own, remoteDevice: device, tracks, clock, random },
-          ...{ openConnection, allowRelays: needs.allowRelays, tier: way.tier },
+          localDevice: own,
+          remoteDevice: device,
+          tracks,
+          clock,
+          random,
+          openConnection,
+          allowRelays: needs.allowRelays,
+          tier: way.tier,
           generation: generations.get(device) ?? 0,
           transmit: (signal) => transmit(device, signal),
           onTrack(next) {
@@ -209,8 +223,15 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     }
 
     const way: Way = {
-      ...{ participant, route, received, profile: callProfile, isOutdated: false, movedAt: null },
-      ...{ assigned: new Map(), peer: null, tier: 'direct' },
+      participant,
+      route,
+      received,
+      profile: callProfile,
+      isOutdated: false,
+      movedAt: null,
+      assigned: new Map(),
+      peer: null,
+      tier: 'direct',
     };
     ways.set(device, way);
     // two that begin at once say everything twice
@@ -229,7 +250,9 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     const receivers = arrived.map((each): ReceiverRecord => {
       const { track, transceiver } = each;
       return {
-        ...{ track, role: 'role' in each ? each.role : null, trackId: 'trackId' in each ? each.trackId : null },
+        track,
+        role: 'role' in each ? each.role : null,
+        trackId: 'trackId' in each ? each.trackId : null,
         receives: transceiver.currentDirection !== 'inactive' && transceiver.currentDirection !== 'sendonly',
         progressing: progress.look(track, lastPacketAt(transceiver), clock.steadyMs()),
       };

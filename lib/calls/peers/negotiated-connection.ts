@@ -207,7 +207,10 @@ export function createNegotiatedConnection(needs: NegotiatedConnectionNeeds): Ne
   }
 
   const line = watchLine({
-    ...{ connection, clock, openingMs: OPENING_MS[tier], onFailed: needs.onFailed },
+    connection,
+    clock,
+    openingMs: OPENING_MS[tier],
+    onFailed: needs.onFailed,
     findNewWay() {
       needs.allowRelays(connection);
       connection.restartIce(); // then the engine asks for an offer

@@ -31,7 +31,13 @@ function createPair(clock: Clock, tracks: readonly LocalTrack[], random = Math.r
     const carry = (signal: CallSignal) =>
       clock.later(() => ends[far]?.peer.handleSignal(signal), random() * line.delays);
     return createNegotiatingPeer({
-      ...{ localDevice: name, remoteDevice: far, generation, tracks, clock, random, tier: 'turn' },
+      localDevice: name,
+      remoteDevice: far,
+      generation,
+      tracks,
+      clock,
+      random,
+      tier: 'turn',
       openConnection() {
         const connection = new RTCPeerConnection({ bundlePolicy: 'max-bundle' });
         ends[name]?.connections.push(connection);

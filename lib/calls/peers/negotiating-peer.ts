@@ -29,7 +29,17 @@ export function createNegotiatingPeer(needs: NegotiatingPeerNeeds): CallPeer {
       return;
     }
     current = createNegotiatedConnection({
-      ...{ connection, polite, tier, tracks, rung, clock, random, allowRelays, transmit, seal, onTrack },
+      connection,
+      polite,
+      tier,
+      tracks,
+      rung,
+      clock,
+      random,
+      allowRelays,
+      transmit,
+      seal,
+      onTrack,
       nextOffer() {
         lastOffer += 1;
         return lastOffer;

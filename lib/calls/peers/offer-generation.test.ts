@@ -4,7 +4,11 @@ import { decideOfferGeneration } from './offer-generation.ts';
 
 const [OWN, FAR, OTHER] = ['a'.repeat(16), 'b'.repeat(16), 'c'.repeat(16)];
 const opening = (gen: number, conn = OTHER): CallSignal => ({
-  ...{ type: 'offer', sdp: 'v=0', gen, conn, seq: 1 },
+  type: 'offer',
+  sdp: 'v=0',
+  gen,
+  conn,
+  seq: 1,
   slots: new Map(),
 });
 const ice = (gen: number, conn: string, peerConn?: string): CallSignal => ({ type: 'ice', gen, conn, peerConn });

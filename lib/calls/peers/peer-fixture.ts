@@ -5,7 +5,8 @@ import type { LocalTrack } from './media-slots.ts';
 export function fastClock(times: number): Clock {
   const steadyMs = () => performance.now() * times;
   return {
-    ...{ nowMs: steadyMs, steadyMs },
+    nowMs: steadyMs,
+    steadyMs,
     later(run, milliseconds) {
       const timer = setTimeout(run, milliseconds / times);
       return () => clearTimeout(timer);

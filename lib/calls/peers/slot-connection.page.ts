@@ -36,7 +36,12 @@ function createPair(clock: Clock, random = Math.random, tier: RouteTier = 'turn'
   const line = { loses: 0, doubles: 0, delays: 1 };
   const create = (name: string): End => ({
     peer: open(name),
-    ...{ connections: [], sent: [], seen: new Map(), announced: new Set(), failed() {}, silent() {} },
+    connections: [],
+    sent: [],
+    seen: new Map(),
+    announced: new Set(),
+    failed() {},
+    silent() {},
   });
   const ends: Record<string, End> = {};
 
@@ -45,7 +50,13 @@ function createPair(clock: Clock, random = Math.random, tier: RouteTier = 'turn'
     const carry = (signal: CallSignal) =>
       clock.later(() => ends[far]?.peer.handleSignal(signal), random() * line.delays);
     return createSlotConnection({
-      ...{ localDevice: name, remoteDevice: far, generation, tracks: media, clock, random, tier },
+      localDevice: name,
+      remoteDevice: far,
+      generation,
+      tracks: media,
+      clock,
+      random,
+      tier,
       allowRelays() {},
       hasDetour: () => false,
       onRelays() {},

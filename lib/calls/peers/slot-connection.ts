@@ -47,7 +47,15 @@ export function createSlotConnection(needs: SlotConnectionNeeds): CallPeer {
       return;
     }
     current = createGeneration({
-      ...{ gen, polite, offer, connection, tier, tracks, rung, clock, random: needs.random },
+      gen,
+      polite,
+      offer,
+      connection,
+      tier,
+      tracks,
+      rung,
+      clock,
+      random: needs.random,
       allowRelays: needs.allowRelays,
       transmit: needs.transmit,
       onTrack(track) {

@@ -67,7 +67,11 @@ export function createGeneration(needs: GenerationNeeds): Generation {
   let work = Promise.resolve();
 
   const channel = createSignalChannel({
-    ...{ gen, conn, opener: opening ?? undefined, clock, random: needs.random },
+    gen,
+    conn,
+    opener: opening ?? undefined,
+    clock,
+    random: needs.random,
     transmit: (signal) =>
       needs.transmit(signal.sdp === undefined ? signal : { ...signal, sdp: sanitiseSdpCandidates(signal.sdp) }),
     deliver: (signal) => enqueue(() => take(signal), `The far side’s ${signal.type}`),
@@ -151,7 +155,10 @@ export function createGeneration(needs: GenerationNeeds): Generation {
   }
 
   const line = watchLine({
-    ...{ connection, clock, openingMs: OPENING_MS[tier], onFailed: needs.onFailed },
+    connection,
+    clock,
+    openingMs: OPENING_MS[tier],
+    onFailed: needs.onFailed,
     findNewWay: () =>
       enqueue(async () => {
         needs.allowRelays(connection);

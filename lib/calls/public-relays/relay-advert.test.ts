@@ -34,7 +34,9 @@ test('an advert names a relay, where it hands out logins, and what its operator 
     ['privacy', 'https://www.example.org/privacy'],
   ];
   expect(checkPublicRelayAdvert(advert({ tag }), NOW)).toMatchObject({
-    ...{ region: 'NL', privacy: 'https://www.example.org/privacy', expiresAt: NOW + 3600 },
+    region: 'NL',
+    privacy: 'https://www.example.org/privacy',
+    expiresAt: NOW + 3600,
     offer: { ...OFFER, host: 'relay.example.org' },
   });
 });
@@ -81,7 +83,7 @@ test('nobody brings back an older advert, also after a restart', () => {
     [first, advert({ created_at: NOW + 1, offer: {}, tag: [['g', 'NL']] }), second].map((event) =>
       again.accept(event, NOW),
     ),
-  ).toEqual([...[false, false, true]]);
+  ).toEqual([false, false, true]);
   expect(again.open(NOW)).toHaveLength(1);
 
   const withdrawn = advert({ created_at: NOW + 2, content: '{}', tag: [['status', 'withdrawn']] });
@@ -91,7 +93,9 @@ test('nobody brings back an older advert, also after a restart', () => {
 
 test('strangers cannot fill the memory, and those who are known stay', () => {
   const full = Array.from({ length: 1024 }, (_, index) => ({
-    ...{ key: index.toString(16).padStart(64, '0'), id: 'a'.repeat(64), createdAt: NOW },
+    key: index.toString(16).padStart(64, '0'),
+    id: 'a'.repeat(64),
+    createdAt: NOW,
   }));
   expect(createAdvertWatermarks(full).accept(advert(), NOW)).toBe(false);
   const { pubkey: key, id } = advert({ created_at: NOW - 1 });

@@ -69,7 +69,7 @@ export function checkPublicRelayAdvert(
   const offer = status === 'open' ? readOffer(event.content) : null;
   const isWithdrawn = status === 'withdrawn' && isEmptyObject(event.content);
   if (!isTimely || !(offer || isWithdrawn)) return null;
-  return { ...{ publicKey, id, createdAt, expiresAt, offer }, ...(region && { region }), ...(privacy && { privacy }) };
+  return { publicKey, id, createdAt, expiresAt, offer, ...(region && { region }), ...(privacy && { privacy }) };
 }
 
 const isWithinBounds = (event: NostrEvent): boolean =>

@@ -75,7 +75,9 @@ test('nobody speaks for another device, nor passes on what was said to another o
   const wrap = (inner: unknown, tags: string[][] = []) =>
     signEvent(
       {
-        ...{ kind: 21059, created_at: now, tags },
+        kind: 21059,
+        created_at: now,
+        tags,
         content: encryptNip44(JSON.stringify(inner), conversationKey(eve.secretKey, ben.pubkey)),
       },
       eve.secretKey,

@@ -74,7 +74,11 @@ function createPair(seed: number) {
     const heard: CallSignal[] = [];
     const carry = (signal: CallSignal) => clock.later(() => far().receive(signal), isCalm ? 10 : random() * 3000);
     const channel = createSignalChannel({
-      ...{ gen: 1, conn, opener, clock, random },
+      gen: 1,
+      conn,
+      opener,
+      clock,
+      random,
       transmit(signal) {
         if (signal.candidates) expect(signal.candidates.length).toBeLessThanOrEqual(64);
         if (isCalm || random() >= 0.3) carry(signal);

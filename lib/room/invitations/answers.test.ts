@@ -46,7 +46,11 @@ function createRoom(ownerApproved = false) {
   const guestSk = newSecretKey();
   const grant = (parts: Partial<GrantParts> = {}) =>
     encodeInvitationGrant({
-      ...{ invitation, responderSk: inviterSk, roomSecret, now, request },
+      invitation,
+      responderSk: inviterSk,
+      roomSecret,
+      now,
+      request,
       requester: publicKeyOf(guestSk),
       ...parts,
     });

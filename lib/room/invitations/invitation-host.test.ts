@@ -24,12 +24,18 @@ function createRoom(ownerApproved = false) {
   const heard = { onGrantPublished: vi.fn(), onGrantFailed: vi.fn(), onRetired: vi.fn() };
   const host = (options: Partial<InvitationHostOptions> = {}) =>
     hostRoomInvitation({
-      ...{ transport: relay.connect(), clock, invitation, responderSk: inviterSk, roomSecret },
+      transport: relay.connect(),
+      clock,
+      invitation,
+      responderSk: inviterSk,
+      roomSecret,
       ...heard,
       ...options,
     });
   const asking = (options: Partial<AdmissionOptions> = {}): AdmissionOptions => ({
-    ...{ transport: relay.connect(), clock, invitation },
+    transport: relay.connect(),
+    clock,
+    invitation,
     ...options,
   });
   const grants = () => relay.events.filter(({ kind }) => kind === KINDS.INVITATION_GRANT);

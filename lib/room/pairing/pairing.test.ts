@@ -35,13 +35,26 @@ function createRoom() {
   const onFailed = vi.fn();
   const host = (options: Partial<PairingHostOptions> = {}) =>
     hostDevicePairing({
-      ...{ ...room, transport: relay.connect(), clock, code, approve, onPaired, onFailed },
-      ...{ deviceSk: newSecretKey(), identity: localIdentity(annSk), ...options },
+      ...room,
+      transport: relay.connect(),
+      clock,
+      code,
+      approve,
+      onPaired,
+      onFailed,
+      deviceSk: newSecretKey(),
+      identity: localIdentity(annSk),
+      ...options,
     });
   const pair = (options: { readonly code?: Uint8Array } = {}) =>
     requestDevicePairing({
-      ...{ ...room, transport: relay.connect(), clock, code },
-      ...{ deviceSk: newSecretKey(), person: publicKeyOf(annSk), ...options },
+      ...room,
+      transport: relay.connect(),
+      clock,
+      code,
+      deviceSk: newSecretKey(),
+      person: publicKeyOf(annSk),
+      ...options,
     });
   return { relay, clock, room, code, annSk, approve, onPaired, onFailed, host, pair };
 }

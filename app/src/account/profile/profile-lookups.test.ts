@@ -47,7 +47,9 @@ function setUp(needs: Partial<ProfileLookupNeeds> = {}) {
     ...needs,
   };
   return {
-    ...{ clock, asked, all },
+    clock,
+    asked,
+    all,
     lookups: new ProfileLookups(all),
     answer: (...events: NostrEvent[]) => answer(events),
     stayAway: () => answer([], false),

@@ -159,7 +159,10 @@ function moveInBar(event: KeyboardEvent): void {
   );
   const index = buttons.indexOf(event.target as HTMLButtonElement);
   const targets: Readonly<Record<string, number>> = {
-    ...{ ArrowRight: (index + 1) % buttons.length, ArrowLeft: index - 1, Home: 0, End: -1 },
+    ArrowRight: (index + 1) % buttons.length,
+    ArrowLeft: index - 1,
+    Home: 0,
+    End: -1,
   };
   const target = targets[event.key];
   if (index < 0 || target === undefined) return;

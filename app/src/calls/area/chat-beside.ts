@@ -51,7 +51,8 @@ export function openChatBeside({ root, store, session, onChange }: ChatBesideNee
       return { isOpen, unread: isOpen ? { people: 0, agents: 0 } : unread.count(chat.messages(), isAgent) };
     },
     divider: (room) => ({
-      ...{ room, fraction },
+      room,
+      fraction,
       resize(next) {
         fraction = next;
         show();

@@ -26,7 +26,10 @@ export function ChatDivider({ room, fraction, resize, keep }: ChatDividerProps) 
   function byKey(event: KeyboardEvent): void {
     const step = (event.shiftKey ? LARGE_STEP : STEP) * room;
     const widths: Readonly<Record<string, number>> = {
-      ...{ ArrowLeft: width + step, ArrowRight: width - step, Home: 0, End: room },
+      ArrowLeft: width + step,
+      ArrowRight: width - step,
+      Home: 0,
+      End: room,
     };
     const next = widths[event.key];
     if (next === undefined && event.key !== 'Enter') return;

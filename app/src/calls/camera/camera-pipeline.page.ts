@@ -8,7 +8,12 @@ import { startCameraPipeline } from './camera-pipeline.ts';
 const openWorker = () => new Worker(new URL('./worker/camera-worker.ts', import.meta.url), { type: 'module' });
 
 const SEEN: CameraChoices = {
-  ...{ mode: 'off', strength: 0.6, background: 'slate', fish: false, framing: false, facePrivacy: 'off' },
+  mode: 'off',
+  strength: 0.6,
+  background: 'slate',
+  fish: false,
+  framing: false,
+  facePrivacy: 'off',
 };
 
 let end = new AbortController();
@@ -30,7 +35,10 @@ function start(choices: CameraChoices, needs: Partial<Parameters<typeof startCam
   const use = { signal: end.signal, lost: vi.fn(), failed: vi.fn() };
   const reports: CameraReport[] = [];
   const pipeline = startCameraPipeline(camera, choices, use, {
-    ...{ clock: systemClock, document, openWorker, onReport: (report) => reports.push(report) },
+    clock: systemClock,
+    document,
+    openWorker,
+    onReport: (report) => reports.push(report),
     ...needs,
   });
   return { camera, use, reports, pipeline };

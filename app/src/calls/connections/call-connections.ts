@@ -65,7 +65,11 @@ export async function prepareConnections(life: Life, needs: CallConnectionsNeeds
   async function borrowPublic(): Promise<void> {
     const relays = await needs.publicRelays();
     await borrowPublicRelay(life, {
-      ...{ relays, clock, random, notice, hidesAddress: chosen.hidesAddress },
+      relays,
+      clock,
+      random,
+      notice,
+      hidesAddress: chosen.hidesAddress,
       apply(next) {
         publicLogin = next;
         apply();

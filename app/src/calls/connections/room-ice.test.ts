@@ -2,7 +2,12 @@ import { expect, test } from 'vitest';
 import { type IceSources, iceConfiguration } from './room-ice.ts';
 
 const NOTHING: IceSources = {
-  ...{ link: [], defaults: ['stun:own.example:3478'], own: null, lent: null, stun: [], hidesAddress: false },
+  link: [],
+  defaults: ['stun:own.example:3478'],
+  own: null,
+  lent: null,
+  stun: [],
+  hidesAddress: false,
 };
 const login = { username: 'ann', credential: 'secret' };
 const relay = { urls: ['turn:relay.example:3478?transport=udp', 'turns:relay.example:443'], ...login };

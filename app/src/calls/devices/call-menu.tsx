@@ -60,19 +60,25 @@ const sectionsFor = ({
   }),
   [
     {
-      ...{ id: 'recordToggle', label: recording.isOn ? 'Stop recording' : 'Record call…', icon: 'record' },
+      id: 'recordToggle',
+      label: recording.isOn ? 'Stop recording' : 'Record call…',
+      icon: 'record',
       run: recording.toggle,
     },
     ...(openMeeting ? [{ label: 'Run as a meeting…', icon: 'people', run: openMeeting } as const] : []),
   ],
   [
     {
-      ...{ label: 'Use beside another device', icon: 'devices', toggle: true },
+      label: 'Use beside another device',
+      icon: 'devices',
+      toggle: true,
       checked: own.isQuiet,
       run: () => own.beQuiet(!own.isQuiet),
     },
     {
-      ...{ label: 'Mirror my view', icon: 'video', toggle: true },
+      label: 'Mirror my view',
+      icon: 'video',
+      toggle: true,
       checked: ownView.isMirrored,
       run: () => ownView.mirror(!ownView.isMirrored),
     },
@@ -81,8 +87,12 @@ const sectionsFor = ({
   drawings
     ? [
         {
-          ...{ id: 'toggleFloatingMarks', label: 'Show drawings in a floating window', icon: 'popOut', toggle: true },
-          ...{ checked: drawings.isOpen, run: drawings.toggle },
+          id: 'toggleFloatingMarks',
+          label: 'Show drawings in a floating window',
+          icon: 'popOut',
+          toggle: true,
+          checked: drawings.isOpen,
+          run: drawings.toggle,
         },
       ]
     : [],

@@ -13,8 +13,13 @@ const DEFAULTS = {
   facePrivacy: 'off',
 } as const;
 const report = (changes: Partial<CameraReport>, mode: CameraReport['choices']['mode'] = 'blur'): CameraReport => ({
-  ...{ number: 1, choices: { ...DEFAULTS, mode }, status: 'degraded', error: null, path: 'blur-all' },
-  ...{ blurPath: 'filter', untrustworthy: true },
+  number: 1,
+  choices: { ...DEFAULTS, mode },
+  status: 'degraded',
+  error: null,
+  path: 'blur-all',
+  blurPath: 'filter',
+  untrustworthy: true,
   stats: { frames: { passthrough: 0, composite: 0, cover: 0, 'blur-all': 1 }, fps: 30, frameCostMs: 5 },
   ...changes,
 });
@@ -32,7 +37,9 @@ test('whoever is not seen as they believe reads what others see', () => {
     'Others see a full blur, not you. Background cut-outs are unavailable.',
     'Others see only your backdrop, not you. Background cut-outs are unavailable.',
     'Others see a plain cover, not you. This browser cannot blur the camera picture.',
-    ...[null, null, null],
+    null,
+    null,
+    null,
   ]);
 });
 

@@ -23,7 +23,10 @@ export function openEffects(
 ): void {
   const life = { signal: AbortSignal.any([shown.signal, camera.signal]) };
   openSheet(document, {
-    ...{ id: 'effects', label: 'effectsHeading', atSide: true, life },
+    id: 'effects',
+    label: 'effectsHeading',
+    atSide: true,
+    life,
     view(sheet) {
       sheet.dialog.classList.add('in-call');
       sheet.onClose(camera.onChange(sheet.redraw));

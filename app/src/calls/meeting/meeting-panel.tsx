@@ -15,7 +15,7 @@ export function openMeetingPanel(room: OpenRoom, meeting: RoomMeeting): void {
     view(sheet) {
       sheet.onClose(meeting.onChange(sheet.redraw));
       sheet.onClose(session.onChange(sheet.redraw));
-      return () => <MeetingPanel {...{ session, meeting }} close={sheet.close} />;
+      return () => <MeetingPanel session={session} meeting={meeting} close={sheet.close} />;
     },
   });
 }

@@ -63,7 +63,8 @@ test('the call gets the changed voice, and nothing once the mask has stopped', a
 
 test('without its worklet there is no voice', async () => {
   const masked = maskVoice(microphone(), VOICE_PRESETS.deep, {
-    ...{ clock: systemClock, use: use() },
+    clock: systemClock,
+    use: use(),
     worklet: '/missing.js',
   });
   await expect(masked).rejects.toMatchObject({ name: 'VoiceMaskError' });

@@ -53,7 +53,9 @@ export async function maskVoice(
     await within('the audio worklet did not load', () => context.audioWorklet.addModule(worklet));
 
     const mask = new AudioWorkletNode(context, 'quendle-voice-mask', {
-      ...{ channelCount: 1, channelCountMode: 'explicit', outputChannelCount: [1] },
+      channelCount: 1,
+      channelCountMode: 'explicit',
+      outputChannelCount: [1],
       processorOptions: change,
     });
     const destination = new MediaStreamAudioDestinationNode(context, { channelCount: 1 });

@@ -181,7 +181,10 @@ function rowOf(
 ): ListedRelay | null {
   if (!offer) return null;
   return {
-    ...{ key, host: offer.host, region, privacy },
+    key,
+    host: offer.host,
+    region,
+    privacy,
     shortKey: `${key.slice(0, 8)}…${key.slice(-4)}`,
     note: offer.note?.replace(INVISIBLE, '').trim() || undefined,
     isLastGood: good?.key === key,

@@ -29,8 +29,10 @@ export async function searchRelayAdverts(
   const pool = relays.pool('public-call-relays', asked);
   try {
     const filter = {
-      ...{ kinds: [RELAY_ADVERT_KIND], '#d': [RELAY_ADVERT_NAME] },
-      ...{ limit: MOST_ADVERTS, since: now - ADVERT_SECONDS },
+      kinds: [RELAY_ADVERT_KIND],
+      '#d': [RELAY_ADVERT_NAME],
+      limit: MOST_ADVERTS,
+      since: now - ADVERT_SECONDS,
     };
     const answers = await Promise.allSettled(
       asked.map(({ url }) => pool.query(url, [filter], ANSWER_MS, MOST_ADVERTS)),

@@ -23,7 +23,12 @@ afterEach(() => pictures.close());
 
 function follow(track: MediaStreamTrack | null, isAdvertised = true): void {
   const sent: Omit<SentPicture, 'track'> = {
-    ...{ participant: 'ben', device: 'ben-phone', role: 'camera', isOwn: false, isAdvertised, packetAt: () => 0 },
+    participant: 'ben',
+    device: 'ben-phone',
+    role: 'camera',
+    isOwn: false,
+    isAdvertised,
+    packetAt: () => 0,
   };
   pictures.follow(track ? [{ ...sent, track }] : []);
 }

@@ -106,7 +106,9 @@ export function createCallPictures({ document, clock, onChange }: CallPicturesNe
       return;
     }
     const { action, state } = nextVideoAction(each.state, {
-      ...{ arriving, moving: hasFrame(video) && now.frames > seen.frames, advertised: sent.isAdvertised },
+      arriving,
+      moving: hasFrame(video) && now.frames > seen.frames,
+      advertised: sent.isAdvertised,
       visible: document.visibilityState === 'visible',
       at: clock.steadyMs(),
     });

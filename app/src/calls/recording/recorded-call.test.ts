@@ -14,7 +14,10 @@ function person(participant: string, name: string, recordingProfile?: 4): Partic
 
 /** Ben is no speaker in a meeting; Cid has an older version. */
 const now: CallNow = {
-  ...{ callId: 'call', title: 'Choir', roomId: '0123456789', device: ann },
+  callId: 'call',
+  title: 'Choir',
+  roomId: '0123456789',
+  device: ann,
   participants: [person(ann, 'Ann', 4), person(dan, 'Dan', 4), person(ben, 'Ben', 4), person(cid, 'Cid')],
   sent: [{ role: 'camera', track: track('ann') }],
   received: [ben, cid, dan].flatMap((device) =>

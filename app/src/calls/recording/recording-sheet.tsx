@@ -67,7 +67,9 @@ export function askWhatToRecord(room: OpenRoom, needs: RecordingSheetNeeds): Pro
         };
         return () => (
           <RecordingChoices
-            {...{ canRecord, choose, close: sheet.close }}
+            canRecord={canRecord}
+            choose={choose}
+            close={sheet.close}
             title={needs.title}
             text={`${TOLD}${needs.destructs ? DESTRUCTS : ''}${needs.replaces ? REPLACES : ''}`}
             screens={needs.screens()}

@@ -33,7 +33,12 @@ function camera(colour: string): MediaStreamTrack {
 }
 
 const person = (id: string, more: Partial<RecordedPerson> = {}): RecordedPerson => ({
-  ...{ id, label: id, camera: null, fallback: 'Camera off', isSpeaking: false, isMuted: false },
+  id,
+  label: id,
+  camera: null,
+  fallback: 'Camera off',
+  isSpeaking: false,
+  isMuted: false,
   ...more,
 });
 

@@ -61,7 +61,10 @@ export async function startRecording(room: OpenRoom, needs: StartRecordingNeeds)
   });
 
   const choice = await askWhatToRecord(room, {
-    ...{ clock, title: room.title, destructs: access?.destruct === true, replaces: needs.replaces },
+    clock,
+    title: room.title,
+    destructs: access?.destruct === true,
+    replaces: needs.replaces,
     screens: () => recordableScreens(now()),
     leftOut: () => leftOutOfVideo(now()),
   });

@@ -14,6 +14,13 @@ test('each call rings once, and none right after another one', () => {
     [null, false, 67_000],
   ] as const;
   expect(updates.map(([call, busy, now]) => decider.update(call, busy, now))).toEqual([
-    ...['ring', null, 'stop', null, 'quiet', 'ring', 'stop', null],
+    'ring',
+    null,
+    'stop',
+    null,
+    'quiet',
+    'ring',
+    'stop',
+    null,
   ]);
 });

@@ -5,7 +5,11 @@ import { wouldMirrorItself } from './self-mirror.ts';
 function capture() {
   const track = (kind: string) =>
     Object.assign(new EventTarget(), {
-      ...{ id: kind, kind, readyState: 'live', contentHint: '', stop: vi.fn() },
+      id: kind,
+      kind,
+      readyState: 'live',
+      contentHint: '',
+      stop: vi.fn(),
       getSettings: () => ({ displaySurface: 'monitor' }),
     });
   const [picture, sound] = [track('video'), track('audio')];

@@ -7,9 +7,18 @@ const CALL = 'c'.repeat(32);
 const stream = {} as MediaStream;
 
 const screen = (change: Partial<SharedScreen> = {}): SharedScreen => ({
-  ...{ id: 'phone|screen', name: 'Ben', isOwn: false, isMirror: false, shareId: 'first', aspect: 1 },
+  id: 'phone|screen',
+  name: 'Ben',
+  isOwn: false,
+  isMirror: false,
+  shareId: 'first',
+  aspect: 1,
   picture: {
-    ...{ id: 'phone|screen', participant: 'ben', device: 'phone', role: 'screen', isOwn: false },
+    id: 'phone|screen',
+    participant: 'ben',
+    device: 'phone',
+    role: 'screen',
+    isOwn: false,
     video: { srcObject: stream } as HTMLVideoElement,
   },
   ...change,
@@ -32,7 +41,9 @@ test.each<[string, readonly Participant[], readonly SharedScreen[]]>([
 ])('whoever looks at a shared screen alone learns that it is %s', (status, participants, screens) => {
   const view = shareViewNow(screen(), { callId: CALL, participants, screens, tiles: [], roomTitle: 'Choir' });
   expect([view.status, view.picture, view.title]).toEqual([
-    ...[status, status === 'live' ? stream : null, 'Ben’s screen · Choir'],
+    status,
+    status === 'live' ? stream : null,
+    'Ben’s screen · Choir',
   ]);
   // what is drawn goes to the screen that is shared now
   if (status === 'live') expect(view.shareId).toBe('next');

@@ -30,7 +30,9 @@ export function shareViewNow(opened: SharedScreen, surroundings: ShareSurroundin
   const { name, isOwn, shareId } = screen ?? opened;
   const status = statusOf(opened, screen, surroundings);
   return {
-    ...{ shareId, status, title: `${isOwn ? 'Your screen' : `${name}’s screen`} · ${roomTitle}` },
+    shareId,
+    status,
+    title: `${isOwn ? 'Your screen' : `${name}’s screen`} · ${roomTitle}`,
     picture: status === 'live' && screen ? screen.picture.video.srcObject : null,
     owner: { name, camera: camera?.video.srcObject ?? null, isSpeaking: owner?.isSpeaking ?? false },
   };

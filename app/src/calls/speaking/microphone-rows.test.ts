@@ -5,7 +5,10 @@ import { microphoneRows } from './microphone-rows.ts';
 const CALL = { id: 'call', since: 0, devices: [] };
 const person = (participant: string, mic: 'on' | 'muted' | null, call: Participant['call'] = CALL) =>
   ({
-    ...{ participant, name: participant, call, mic: null },
+    participant,
+    name: participant,
+    call,
+    mic: null,
     tracks: mic ? [{ role: 'mic', trackId: '1', device: participant, ...(mic === 'muted' && { muted: true }) }] : [],
   }) as unknown as Participant;
 

@@ -10,8 +10,16 @@ import {
 
 const person = (id: string, portrait: number | null = null): StagedPerson => ({ id, isSelf: id === 'me', portrait });
 const content = (more: Partial<StageContent>): StageContent => ({
-  ...{ mode: 'speaker', width: 1280, height: 640, people: [], shares: [], featured: null },
-  ...{ selfCorner: 'bottom-right', stripFirst: [], stripSide: null, scroll: { x: 0, y: 0 } },
+  mode: 'speaker',
+  width: 1280,
+  height: 640,
+  people: [],
+  shares: [],
+  featured: null,
+  selfCorner: 'bottom-right',
+  stripFirst: [],
+  stripSide: null,
+  scroll: { x: 0, y: 0 },
   ...more,
 });
 const rect = (x: number, y: number, width: number, height: number) => ({ x, y, width, height });
@@ -50,7 +58,10 @@ test('with one other person, one’s own picture floats in a corner of theirs', 
   const solo = (more: Partial<StageContent>) => layoutCall(content({ mode: 'solo', ...more }));
   const { people, floating, featured } = solo({ people: [person('a'), person('me')], width: 1020, height: 596 });
   expect([floating, featured, people.get('a'), people.get('me')]).toEqual([
-    ...['me', 'a', rect(10, 10, 1000, 563 + 13), rect(774, 446, 220, 124)],
+    'me',
+    'a',
+    rect(10, 10, 1000, 563 + 13),
+    rect(774, 446, 220, 124),
   ]);
   // telephones: theirs decides the shape, and one's own is no higher than fits in
   const tall = solo({
@@ -66,15 +77,11 @@ test('with one other person, one’s own picture floats in a corner of theirs', 
 test('tiles are as large as they can be, and a short last row stands in the middle', () => {
   const five = layoutGrid(rect(0, 0, 620, 300), 5);
   expect(five.map(({ x, y }) => [x, y])).toEqual([
-    ...[
-      [0, 33],
-      [210, 33],
-      [420, 33],
-    ],
-    ...[
-      [105, 155],
-      [315, 155],
-    ],
+    [0, 33],
+    [210, 33],
+    [420, 33],
+    [105, 155],
+    [315, 155],
   ]);
   expect(layoutGrid(rect(0, 0, 400, 900), 2).map(({ x }) => x)).toEqual([0, 0]);
   expect(layoutGrid(rect(0, 0, 400, 900), 0)).toEqual([]);

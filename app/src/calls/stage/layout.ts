@@ -127,7 +127,9 @@ export function layoutCall(content: StageContent): StageLayout {
   return {
     people: new Map(people.map((person, index) => [person.id, fitPerson(cells[index] as Rect, person)])),
     shares: new Map(shares.map(({ id }, index) => [id, cells[people.length + index] as Rect])),
-    ...{ floating: null, featured: null, stripSide: null },
+    floating: null,
+    featured: null,
+    stripSide: null,
   };
 }
 
@@ -151,14 +153,18 @@ function layoutSolo(inner: Rect, { people, selfCorner }: StageContent): StageLay
   const small = {
     x: horizontal === 'left' ? large.x + FLOATING_INSET : large.x + large.width - width - FLOATING_INSET,
     y: vertical === 'top' ? large.y + FLOATING_INSET : large.y + large.height - height - FLOATING_INSET,
-    ...{ width, height },
+    width,
+    height,
   };
   return {
     people: new Map([
       [other.id, large],
       [self.id, small],
     ]),
-    ...{ shares: new Map(), floating: self.id, featured: other.id, stripSide: null },
+    shares: new Map(),
+    floating: self.id,
+    featured: other.id,
+    stripSide: null,
   };
 }
 
@@ -185,7 +191,9 @@ function layoutWithStrip(inner: Rect, content: StageContent): StageLayout {
   return {
     people: new Map(people.map((person) => [person.id, placeOf(person)])),
     shares: new Map(shares.map(({ id }, index) => [id, (mode === 'share' ? grid[index] : places.get(id)) as Rect])),
-    ...{ floating: null, featured: featured?.id ?? null, stripSide: side },
+    floating: null,
+    featured: featured?.id ?? null,
+    stripSide: side,
   };
 }
 

@@ -14,15 +14,13 @@ test('the large picture stays for a moment while people talk over each other', (
   ] as const;
   const answers = heard.map(([now, speaking]) => chooser.update(new Set(speaking), ['a', 'b', 'c'], now));
   expect(answers.map(({ current, recheckIn }) => [current, recheckIn])).toEqual([
-    ...[
-      ['a', null],
-      ['a', 1100],
-      ['a', 600],
-      ['c', null],
-      ['c', 1400],
-      ['b', null],
-      ['b', null],
-    ],
+    ['a', null],
+    ['a', 1100],
+    ['a', 600],
+    ['c', null],
+    ['c', 1400],
+    ['b', null],
+    ['b', null],
   ]);
   // whoever has gone is not waited for
   expect(chooser.update(new Set('c'), ['a', 'c'], 3200).current).toBe('c');
@@ -40,13 +38,11 @@ test('whoever speaks for longer than a word comes to the front of the small pict
   ] as const;
   const answers = heard.map(([now, speaking]) => order.update(new Set(speaking), null, now));
   expect(answers.map(({ first, recheckIn }) => [first.join(''), recheckIn])).toEqual([
-    ...[
-      ['', 1500],
-      ['', 500],
-      ['a', 1000],
-      ['ba', null],
-      ['ba', null],
-    ],
+    ['', 1500],
+    ['', 500],
+    ['a', 1000],
+    ['ba', null],
+    ['ba', null],
   ]);
   expect(order.update(new Set(), 'c', 2700).first.join('')).toBe('cba');
 });

@@ -16,10 +16,16 @@ type Call = {
 /** `me` comes last. Whoever has a name in capitals has no camera. */
 function call({ people = ['a', 'b', 'c', 'me'], speaking = '', shares = '', now = 0 }: Call = {}): StageNow {
   return {
-    ...{ width: 1280, height: 640, scroll: { x: 0, y: 0 }, now },
+    width: 1280,
+    height: 640,
+    scroll: { x: 0, y: 0 },
+    now,
     people: people.map((id) => ({
-      ...{ id, isSelf: id === 'me', portrait: null },
-      ...{ isSpeaking: speaking.includes(id), hasCamera: id === id.toLowerCase() },
+      id,
+      isSelf: id === 'me',
+      portrait: null,
+      isSpeaking: speaking.includes(id),
+      hasCamera: id === id.toLowerCase(),
     })),
     shares: [...shares].map((id) => ({ id, aspect: 16 / 9, isOwn: id === 'o' })),
   };

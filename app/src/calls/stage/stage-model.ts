@@ -63,7 +63,10 @@ export function createStageModel(settings: ViewSettings): StageModel {
   let seenShares: readonly string[] = [];
   let stripSide: StripSide | null = null;
   let arranged: Arrangement & { readonly by: string; readonly at: number } = {
-    ...{ featured: null, first: [], by: '', at: 0 },
+    featured: null,
+    first: [],
+    by: '',
+    at: 0,
   };
 
   function followShares(shares: StageNow['shares']): void {

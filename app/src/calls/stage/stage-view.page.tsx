@@ -26,18 +26,18 @@ function picture(id: string, role: CallPicture['role'] = 'camera'): CallPicture 
 }
 
 const tile = (id: string): CallTile => ({
-  ...{
-    id,
-    name: id,
-    isSelf: id === 'me',
-    isSpeaking: false,
-    isMuted: false,
-    isUnreached: false,
-    note: null,
-    photo: null,
-    check: null,
-  },
-  ...{ cameras: [picture(id)], hasCamera: true, portrait: null },
+  id,
+  name: id,
+  isSelf: id === 'me',
+  isSpeaking: false,
+  isMuted: false,
+  isUnreached: false,
+  note: null,
+  photo: null,
+  check: null,
+  cameras: [picture(id)],
+  hasCamera: true,
+  portrait: null,
 });
 
 /** Somebody's stage, on which everything can be pressed. */
@@ -55,8 +55,16 @@ function open(people: readonly string[], screens: readonly SharedScreen[] = []) 
     const now = { ...SIZE, scroll: { x: 0, y: 0 }, people: tiles, shares: screens, now: 0 };
     render(
       <Stage
-        {...{ tiles, screens, staged: model.place(now), measure() {}, scrolled() {}, expand() {}, marks: NO_MARKS }}
-        {...{ turnTo: act(model.turnTo), pin: act(model.pin), moveSelf: act(model.moveSelf) }}
+        tiles={tiles}
+        screens={screens}
+        staged={model.place(now)}
+        measure={() => {}}
+        scrolled={() => {}}
+        expand={() => {}}
+        marks={NO_MARKS}
+        turnTo={act(model.turnTo)}
+        pin={act(model.pin)}
+        moveSelf={act(model.moveSelf)}
       />,
       root,
     );

@@ -47,7 +47,9 @@ export function Stage({ tiles, screens, staged, ...actions }: StageView & StageA
             place && (
               <Tile
                 key={tile.id}
-                {...{ tile, place, isFloating }}
+                tile={tile}
+                place={place}
+                isFloating={isFloating}
                 isFeatured={staged.featured === tile.id}
                 {...(drag && { onPointerDown: drag })}
               >
@@ -62,7 +64,7 @@ export function Stage({ tiles, screens, staged, ...actions }: StageView & StageA
           const place = staged.shares.get(screen.id);
           return (
             place && (
-              <ScreenTile key={screen.id} {...{ screen, place }} expand={() => actions.expand(screen)}>
+              <ScreenTile key={screen.id} screen={screen} place={place} expand={() => actions.expand(screen)}>
                 <MarksCanvas marks={actions.marks} shareId={screen.shareId} aspect={screen.aspect} />
               </ScreenTile>
             )
@@ -88,8 +90,12 @@ type PagerProps = Pick<Staged, 'page' | 'pages'> & Pick<StageActions, 'turnTo'>;
 
 function Pager({ page, pages, turnTo }: PagerProps) {
   const targets: Readonly<Record<string, number>> = {
-    ...{ ArrowLeft: page - 1, PageUp: page - 1, ArrowRight: page + 1, PageDown: page + 1 },
-    ...{ Home: 0, End: pages - 1 },
+    ArrowLeft: page - 1,
+    PageUp: page - 1,
+    ArrowRight: page + 1,
+    PageDown: page + 1,
+    Home: 0,
+    End: pages - 1,
   };
   return (
     <fieldset

@@ -205,7 +205,7 @@ export class PickerPanel extends Component<PanelProps, PanelState> {
           }}
         >
           {isEmoji ? (
-            <EmojiGrid {...{ choices, shown }} choose={this.#chooseEmoji} showMore={this.#showMore} />
+            <EmojiGrid choices={choices} shown={shown} choose={this.#chooseEmoji} showMore={this.#showMore} />
           ) : (
             <MediaGrid
               items={art}

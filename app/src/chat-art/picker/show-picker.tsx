@@ -29,7 +29,7 @@ export function showPicker({ store, clock, request, close }: ShowPickerNeeds): (
     // a message that has left the log stands nowhere
     if (place && (!anchor.isConnected || areSame(next, place))) return;
     place = next;
-    render(<PickerPanel {...{ store, clock, request, place, close }} />, root);
+    render(<PickerPanel store={store} clock={clock} request={request} place={place} close={close} />, root);
   }
 
   draw();

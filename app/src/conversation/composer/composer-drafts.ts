@@ -118,7 +118,9 @@ function textOf(draft: Draft): DraftText {
 }
 
 const subjectOf = ({ author, ...message }: NonNullable<DraftText['reply']>): DraftSubject => ({
-  ...{ kind: 'reply', message, author },
+  kind: 'reply',
+  message,
+  author,
   shown: { text: RESTORED_SUBJECT },
 });
 

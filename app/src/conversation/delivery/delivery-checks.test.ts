@@ -5,7 +5,12 @@ import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createDeliveryChecks, judge } from './delivery-checks.ts';
 
 const relay = (more: Partial<RelayEvidence>): RelayEvidence => ({
-  ...{ url: 'wss://relay.example/', readable: true, acked: true, at: 1, keeps: false, lost: false },
+  url: 'wss://relay.example/',
+  readable: true,
+  acked: true,
+  at: 1,
+  keeps: false,
+  lost: false,
   ...more,
 });
 const GONE = relay({ found: false });
@@ -61,7 +66,8 @@ test('a message that no relay kept is asked for once more before anybody says so
 test('a relay that never says whether it has a message is believed after a while', async () => {
   const clock = createFakeClock();
   const checks = createDeliveryChecks({
-    ...{ clock, publish: async () => {} },
+    clock,
+    publish: async () => {},
     relays: { publishEvidence: () => null, askBack() {} },
   });
   checks.note('m1', { id: 'e1' } as NostrEvent);

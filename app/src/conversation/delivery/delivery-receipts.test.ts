@@ -16,7 +16,10 @@ const said = (participant: string, id: string, sentAt: number) =>
   ({ participant, id, sentAt, text: id }) as ChatMessage;
 
 const checks = {
-  ...{ note() {}, stateOf: () => null, retry: async () => {}, close() {} },
+  note() {},
+  stateOf: () => null,
+  retry: async () => {},
+  close() {},
   onChange: () => () => {},
 };
 
@@ -37,16 +40,16 @@ test('a writer learns who has a message, also after a restart, and quiet people 
       });
       conversation.life.onClose(kept.close);
       const delivery = followDelivery({
-        ...{
-          conversation,
-          roomId,
-          checks,
-          receipts: kept,
-          settings: deviceInMemory(settings),
-          records,
-          clock: world.clock,
-        },
-        ...{ policy: null, random: () => 0, isUnsent: () => false },
+        conversation,
+        roomId,
+        checks,
+        receipts: kept,
+        settings: deviceInMemory(settings),
+        records,
+        clock: world.clock,
+        policy: null,
+        random: () => 0,
+        isUnsent: () => false,
       });
       return { ...delivery, close: conversation.life.close };
     }
@@ -108,7 +111,12 @@ function openSender(more: Partial<ReceiptSenderNeeds> = {}) {
   const clock = createFakeClock();
   const sent: { ids: readonly string[]; at: number; index: number }[] = [];
   const needs: ReceiptSenderNeeds = {
-    ...{ store: personInMemory(), roomId, participant: ADA, clock, random: () => 0.5, isOn: () => true },
+    store: personInMemory(),
+    roomId,
+    participant: ADA,
+    clock,
+    random: () => 0.5,
+    isOn: () => true,
     confirm: async (ids, at, index) => void sent.push({ ids, at, index }),
     ...more,
   };

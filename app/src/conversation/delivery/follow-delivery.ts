@@ -44,7 +44,12 @@ export function followDelivery(needs: FollowDeliveryNeeds): ConversationDelivery
   const isQuiet = policy?.quiet ?? false;
   const changes = createListeners();
   const sender = createReceiptSender({
-    ...{ store: needs.records, roomId, participant: me, clock, random, confirm: log.receipts.confirm },
+    store: needs.records,
+    roomId,
+    participant: me,
+    clock,
+    random,
+    confirm: log.receipts.confirm,
     isOn: () => !isQuiet && !log.readOnly && areReceiptsOn(settings),
   });
 

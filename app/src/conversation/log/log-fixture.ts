@@ -63,7 +63,8 @@ export function createSpokenConversation(messages: readonly ChatMessage[] = []) 
     },
   };
   const delivery: LogSubject['delivery'] = {
-    ...{ members: null, isQuiet: false },
+    members: null,
+    isQuiet: false,
     stateOf: () => 'sent',
     delivered: () => [],
     onChange: () => () => {},

@@ -129,7 +129,7 @@ export class Message extends Component<MessageProps, MessageState> {
           )}
           <MessageArtwork artwork={artwork} />
           {row.attachments.map((attachment) => (
-            <AttachmentBlock key={attachment.sha256} {...{ attachment, sender: name }} receive={actions.receive} />
+            <AttachmentBlock key={attachment.sha256} attachment={attachment} sender={name} receive={actions.receive} />
           ))}
           {look.hasMeta && (
             <p class="meta">
@@ -141,7 +141,7 @@ export class Message extends Component<MessageProps, MessageState> {
             <div class="message-controls">
               {row.lane && <LaneChip lane={row.lane} />}
               {!look.hasMeta && meta}
-              {message && <Controls {...{ name, hasFocus, open }} isOpen={panel !== null} />}
+              {message && <Controls name={name} hasFocus={hasFocus} open={open} isOpen={panel !== null} />}
             </div>
           )}
         </div>
@@ -152,7 +152,8 @@ export class Message extends Component<MessageProps, MessageState> {
         {look.hint && <p class="delivery-line">{look.hint}</p>}
         {message && panel && (
           <MessagePanel
-            {...{ row, copy }}
+            row={row}
+            copy={copy}
             request={panel}
             actions={message}
             reactions={actions.reactions}
@@ -241,8 +242,11 @@ export function classOf(
   { continues, goesOn, isTarget }: Pick<RowLook, 'continues' | 'goesOn' | 'isTarget'>,
 ): string {
   const names = {
-    ...{ retracted, continuation: continues, 'goes-on': goesOn },
-    ...{ target: isTarget, 'mentions-me': ownNames !== null },
+    retracted,
+    continuation: continues,
+    'goes-on': goesOn,
+    target: isTarget,
+    'mentions-me': ownNames !== null,
   };
   const classes = Object.entries(names).flatMap(([name, holds]) => (holds ? [name] : []));
   return ['msg', mine ? 'mine' : 'theirs', ...classes].join(' ');

@@ -79,7 +79,8 @@ export function createNewMessages({ viewport, log, news, clock }: NewMessagesNee
       const element = lineElement();
       const row = first ? rowOf(first) : undefined;
       const next = moveUnreadLine(line, {
-        ...{ first, isOpening },
+        first,
+        isOpening,
         // what came late may stand far above the end
         isSeen: isLookedAt(viewport) && row !== undefined && isInSight(viewport, row),
         isLineInSight: element !== null && isInSight(viewport, element),

@@ -81,7 +81,9 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRu
 
     const elementOf = (key: string) => [...log.children].find((row) => row.getAttribute('data-key') === key);
     const position = createReadingPosition({
-      ...{ viewport, log, held: fresh.heldElement },
+      viewport,
+      log,
+      held: fresh.heldElement,
       onMove() {
         fresh.checkPassed();
         keeper.moved();

@@ -61,7 +61,10 @@ function openRoom(startedHere: boolean) {
   const onArrival = (text: string) => void arrivals.push(text);
   const notes = createRoomNotes({ session, transport, clock, startedHere, onArrival });
   return {
-    ...{ clock, arrivals, person, lock },
+    clock,
+    arrivals,
+    person,
+    lock,
     told: () => notes.all().map(({ text }) => text),
     come(...now: readonly string[]) {
       names = now;

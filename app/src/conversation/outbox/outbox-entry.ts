@@ -34,9 +34,23 @@ type EntryStart = Omit<PendingMessage, 'publish' | 'isKept'> & Pick<Entry, 'publ
 export function createEntry(message: EntryStart, state: PendingState, holdUntil = 0, isRestored = false): Entry {
   const entry: Entry = {
     ...message,
-    ...{ state, holdUntil, retryAt: null, reason: null, acknowledged: false, renewing: false, uploading: false },
-    ...{ savedAs: null, mayBeOut: state === 'unknown', isOver: false, isRestored, isShown: false, hasGivenUp: false },
-    ...{ failures: 0, waits: 0, stopTimer() {}, stopUpload() {} },
+    state,
+    holdUntil,
+    retryAt: null,
+    reason: null,
+    acknowledged: false,
+    renewing: false,
+    uploading: false,
+    savedAs: null,
+    mayBeOut: state === 'unknown',
+    isOver: false,
+    isRestored,
+    isShown: false,
+    hasGivenUp: false,
+    failures: 0,
+    waits: 0,
+    stopTimer() {},
+    stopUpload() {},
   };
   entry.savedAs = entry;
   return entry;
@@ -68,7 +82,12 @@ export function toSaved({ id, channel, text, files, event, state, editable, stor
   const saved = state === 'holding' ? 'waiting' : state === 'sending' ? 'unknown' : state;
   const isTimed = holdUntil > 0 && (state === 'holding' || saved === 'unknown');
   return {
-    ...{ id, channel, text, files, event, state: saved },
+    id,
+    channel,
+    text,
+    files,
+    event,
+    state: saved,
     ...(editable && { editable }),
     ...(storage && { storage }),
     ...(isTimed && { holdUntil }),

@@ -28,7 +28,9 @@ test('a message that went out unconfirmed while the key changed is read once, an
 
   const { store, lock } = createStorage();
   const outbox = createOutbox({
-    ...{ clock, saved: createSavedMessages(store, lock, roomId), connected: () => true },
+    clock,
+    saved: createSavedMessages(store, lock, roomId),
+    connected: () => true,
     onAcknowledged() {},
     onStorageHold() {},
   });

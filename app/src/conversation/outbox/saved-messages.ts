@@ -108,7 +108,12 @@ function readSavedMessage(value: unknown): SavedMessage | null {
   if (typeof id !== 'string' || typeof channel !== 'string' || typeof text !== 'string' || !event) return null;
   if (!Array.isArray(files) || !files.every((name) => typeof name === 'string') || !isSavedState(state)) return null;
   return {
-    ...{ id, channel, text, files, event, state },
+    id,
+    channel,
+    text,
+    files,
+    event,
+    state,
     ...(editable === true && { editable }),
     ...(storage === true && { storage }),
     ...(typeof holdUntil === 'number' && { holdUntil }),

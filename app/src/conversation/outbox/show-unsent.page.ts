@@ -11,10 +11,20 @@ const clock = createFakeClock();
 const seconds = clock.nowMs() / 1000;
 
 const record = (id: string, change: Partial<PendingRecord>): PendingRecord => ({
-  ...{ id, channel: 'Chat', text: `text of ${id}`, files: [], durable: true, editable: true },
+  id,
+  channel: 'Chat',
+  text: `text of ${id}`,
+  files: [],
+  durable: true,
+  editable: true,
   event: { id, pubkey: '', created_at: seconds, kind: 1460, tags: [], content: '', sig: '' },
-  ...{ state: 'waiting', holdUntil: 0, retryAt: null, reason: null, acknowledged: false },
-  ...{ renewing: false, uploading: false },
+  state: 'waiting',
+  holdUntil: 0,
+  retryAt: null,
+  reason: null,
+  acknowledged: false,
+  renewing: false,
+  uploading: false,
   ...change,
 });
 

@@ -30,7 +30,14 @@ export const createMessageQueue =
     const storage = attachments.some(({ sha256 }) => waiting.reason(sha256));
     const way = { publish: () => publish(), isKept, renew, held: storage ? heldFilesOf(message, waiting) : undefined };
     const queued = {
-      ...{ id, channel, text, files, event, ...way, durable: true, storage },
+      id,
+      channel,
+      text,
+      files,
+      event,
+      ...way,
+      durable: true,
+      storage,
       // nobody else has its files: whoever takes it back must get them
       editable: editable || (storage && !message.replaces),
     };

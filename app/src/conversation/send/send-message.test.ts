@@ -93,7 +93,16 @@ async function start(world: ReturnType<typeof createWorld>) {
   await restoreOutbox({ outbox, say, waiting, conversation: () => ({ conversation, renew }) });
 
   return {
-    ...{ session, outbox, network, draft, files, submit, edit, actions, confirm, statuses },
+    session,
+    outbox,
+    network,
+    draft,
+    files,
+    submit,
+    edit,
+    actions,
+    confirm,
+    statuses,
     texts: () => session.chat.messages().map(({ text }) => text),
     async write(text: string) {
       draft.write(text);

@@ -15,7 +15,11 @@ const text = (name: string, content = 'words') => new File([content], name, { ty
 /** Its size alone counts here. */
 const sized = (name: string, size: number) => Object.defineProperty(text(name), 'size', { value: size });
 const refTo = (name: string): AttachmentRef => ({
-  ...{ url: `https://files.example/${name}`, sha256: name, key: 'k', name, size: 65_608 },
+  url: `https://files.example/${name}`,
+  sha256: name,
+  key: 'k',
+  name,
+  size: 65_608,
 });
 
 /** A message box and a server that answers when the test says so. */
@@ -44,7 +48,10 @@ function writeMessage({ destination = SERVER }: { destination?: FileDestination 
   const world = { destination, online: true, lost: new Set<string>() };
   const dropped: string[] = [];
   const flow = createAttachFlow({
-    ...{ draft, upload, clock: createFakeClock(), signal: room.signal },
+    draft,
+    upload,
+    clock: createFakeClock(),
+    signal: room.signal,
     waiting: { isLost: (sha256) => world.lost.has(sha256), drop: (hashes) => void dropped.push(...hashes) },
     destination: () => world.destination,
     chooseDefault(origin) {
@@ -58,7 +65,12 @@ function writeMessage({ destination = SERVER }: { destination?: FileDestination 
     },
   });
   return {
-    ...{ draft, room, uploads, world, flow, dropped },
+    draft,
+    room,
+    uploads,
+    world,
+    flow,
+    dropped,
     states: () => draft.files.files.map(({ name, state }) => `${name} ${state}`),
     problem: () => draft.files.problem,
   };

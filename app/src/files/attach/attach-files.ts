@@ -155,7 +155,10 @@ export function createAttachFlow(needs: AttachNeeds): AttachFlow {
   function failureOf(error: unknown, { name, size }: TrayFile, place: FilePlace): UploadFailure {
     const host = 'origin' in place ? serverHost(place.origin) : 'The group’s storage';
     const known = uploadFailureText(error, {
-      ...{ online: isOnline(), name, host, sizeText: formatFileSize(size ?? 0) },
+      online: isOnline(),
+      name,
+      host,
+      sizeText: formatFileSize(size ?? 0),
       own: place.kind === 'server' && place.via !== 'default',
     });
     if (known) return known;

@@ -47,7 +47,9 @@ export type AttachToRoom = {
 export function createAttachToRoom({ store, clock, defaultServer, window, ...needs }: AttachToRoomNeeds): AttachToRoom {
   const destination = (storage: RoomStorage | null): FileDestination =>
     fileStoragePlan({
-      ...{ store, roomUsesYarnel: false, deployerDefault: defaultServer },
+      store,
+      roomUsesYarnel: false,
+      deployerDefault: defaultServer,
       roomStorage: storage?.nodes ? { nodes: storage.nodes } : null,
     });
 
@@ -96,7 +98,10 @@ export function createAttachToRoom({ store, clock, defaultServer, window, ...nee
       // what is written there says where its files go
       if (storage) room.onClose(storage.onChange(() => draft.keepFiles(draft.files)));
       return createAttachFlow({
-        ...{ draft, waiting, clock, signal: room.signal },
+        draft,
+        waiting,
+        clock,
+        signal: room.signal,
         destination: () => destination(storage),
         upload: createUploads(room, group),
         lostServer: needs.lostServer,

@@ -22,7 +22,10 @@ function prepare({ allows = true, answers = true } = {}) {
     return Response.json({ sha256, url: `${origin}/${sha256}`, size: (body as Blob).size });
   };
   const upload = createUpload({
-    ...{ clock: createFakeClock(), endsAt: ENDS_AT, remember, publish },
+    clock: createFakeClock(),
+    endsAt: ENDS_AT,
+    remember,
+    publish,
     clean: async () => new File(['clean'], 'letter.txt', { type: 'text/plain' }),
     createSpool: async () => createMemorySpool(),
     fetchWithProgress: () => server,

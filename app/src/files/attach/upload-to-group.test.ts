@@ -16,7 +16,10 @@ function prepare(answer: GroupUpload, nodes = [`https://${'a'.repeat(56)}.onion`
   const remember = vi.fn();
   const storage = { nodes, group: { upload: async () => answer } } as unknown as RoomStorage;
   const upload = createGroupUpload({
-    ...{ roomId, storage, holds, remember },
+    roomId,
+    storage,
+    holds,
+    remember,
     clean: async () => new File(['clean'], 'letter.txt'),
     createSpool: async () => createMemorySpool(),
     fetchWithProgress: () => fetch,

@@ -139,7 +139,7 @@ test('an OpenDocument file says first what it is, and nothing about who wrote it
 
 test('a photo in a document is not turned: its place there was made for it as it lies', async () => {
   const photo = await bytesOf(await sample('photo.jpg'));
-  const archive = zipSync({ ...{ '[Content_Types].xml': strToU8('<Types/>') }, 'word/media/photo.jpg': photo });
+  const archive = zipSync({ '[Content_Types].xml': strToU8('<Types/>'), 'word/media/photo.jpg': photo });
   const clean = unzipSync(await bytesOf(await cleanOfficeDocument('a.docx', archive, async (picture) => picture)));
   const picture = await createImageBitmap(new Blob([new Uint8Array(clean['word/media/photo.jpg'] ?? [])]));
   expect([picture.width, picture.height]).toEqual([60, 40]);

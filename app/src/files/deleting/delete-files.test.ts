@@ -36,7 +36,11 @@ function setUp() {
     return new Response(null, { status: blobs.delete(address) ? 204 : 404 });
   };
   return {
-    ...{ clock, store, blobs, away, asked },
+    clock,
+    store,
+    blobs,
+    away,
+    asked,
     needs: {
       store,
       clock,

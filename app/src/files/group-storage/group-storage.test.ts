@@ -35,9 +35,15 @@ function createRoom(faults: { readonly [base: string]: Fault } = {}, granted = [
   const grant = (base: string, changes: Partial<GrantTerms> = {}) =>
     createNodeGrant(
       {
-        ...{ roomId, device: identity.device, server: new URL(base).hostname, bytes: 1_000_000n },
-        ...{ scopes: ['get', 'upload', 'delete'], grantId: 'cd'.repeat(16), createdAt: nowSeconds(clock) - 60 },
-        ...{ expiration: nowSeconds(clock) + 864_000, ...changes },
+        roomId,
+        device: identity.device,
+        server: new URL(base).hostname,
+        bytes: 1_000_000n,
+        scopes: ['get', 'upload', 'delete'],
+        grantId: 'cd'.repeat(16),
+        createdAt: nowSeconds(clock) - 60,
+        expiration: nowSeconds(clock) + 864_000,
+        ...changes,
       },
       authoritySk,
     );
@@ -54,7 +60,10 @@ function createRoom(faults: { readonly [base: string]: Fault } = {}, granted = [
   const troubles: string[] = [];
   const closing = new AbortController();
   const storage = createGroupStorage({
-    ...{ grants, deviceSk, clock: wrongClock, signal: closing.signal },
+    grants,
+    deviceSk,
+    clock: wrongClock,
+    signal: closing.signal,
     nodes: () => [one, two],
     fetch: fetch as typeof globalThis.fetch,
     uptimeMs: () => clock.nowMs(),
@@ -90,7 +99,7 @@ describe('a file', () => {
     expect(await storage.upload(envelope, hash)).toEqual(stored);
     expect(await (await storage.get(hash)).text()).toBe('an envelope');
     expect(asked).toEqual([
-      [...[`HEAD /${hash} 401`, 'POST /groups/v1/events 201', 'PUT /upload 201'], `GET /${hash} 200`],
+      [`HEAD /${hash} 401`, 'POST /groups/v1/events 201', 'PUT /upload 201', `GET /${hash} 200`],
       [],
     ]);
   });

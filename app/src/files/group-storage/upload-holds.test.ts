@@ -4,7 +4,9 @@ import { createUploadHolds } from './upload-holds.ts';
 const roomId = 'ab'.repeat(32);
 
 const createHold = (inRoom = roomId) => ({
-  ...{ roomId: inRoom, envelope: new Blob(['an envelope']), reason: 'unreachable' as const },
+  roomId: inRoom,
+  envelope: new Blob(['an envelope']),
+  reason: 'unreachable' as const,
   dispose: vi.fn(async () => {}),
 });
 

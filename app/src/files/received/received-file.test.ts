@@ -24,13 +24,11 @@ function receive(file: Given, answer?: () => Response, host = 'files.example') {
   const body = new Uint8Array(envelope);
   const received = createReceivedFile(
     {
-      ...{
-        confirm,
-        save,
-        copy() {},
-        ownServer: () => ({ origin: 'https://own.example', host: 'own.example', keep }),
-        viewer: createDesktopViewer(bridge),
-      },
+      confirm,
+      save,
+      copy() {},
+      ownServer: () => ({ origin: 'https://own.example', host: 'own.example', keep }),
+      viewer: createDesktopViewer(bridge),
       fetchFromGroup: () => null,
       fetch: async () => answer?.() ?? new Response(body),
     },

@@ -18,8 +18,13 @@ async function press(ownerApprovedRoom?: string) {
   const signer = Promise.withResolvers<WhoAsks>();
   const openPool = vi.fn(() => ({ subscribe: () => () => {}, async publishGuarded() {}, close() {} }));
   const askToJoin = createAskToJoin({
-    ...{ document, clock: createFakeClock(), openPool },
-    ...{ whoAsks: () => signer.promise, name: () => 'Ann', rename() {}, leave() {} },
+    document,
+    clock: createFakeClock(),
+    openPool,
+    whoAsks: () => signer.promise,
+    name: () => 'Ann',
+    rename() {},
+    leave() {},
   });
   const invitation = { ...createRoomInvitation().invitation, ...(ownerApprovedRoom && { ownerApprovedRoom }) };
   const request = vi.fn(async () => 'let in');

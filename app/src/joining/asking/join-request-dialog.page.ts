@@ -11,7 +11,10 @@ function open(name: string | null = null) {
   const attempt = new AbortController();
   const cancel = () => attempt.abort();
   return openJoinRequest(document, {
-    ...{ title: 'Choir', lead: 'A member decides.', name, cancel },
+    title: 'Choir',
+    lead: 'A member decides.',
+    name,
+    cancel,
     signal: attempt.signal,
   });
 }

@@ -34,7 +34,9 @@ function setUp() {
       say: () => {},
       ended: () => {},
       known: createKnownAdmissions({
-        ...{ store, clock, participant: () => '' },
+        store,
+        clock,
+        participant: () => '',
         approved: createApprovedRooms({ store, clock, lock: async (_name, work) => work() }),
       }),
       askToJoin: nobodyAsked,
@@ -72,7 +74,9 @@ test('a room with an end tells it to everybody whom its link lets in', async () 
   const { access, link } = await maker.create({ name: 'Choir', asks: false, lifetime: 3600 });
   const endsAt = clock.nowMs() / 1000 + 3600;
   expect([access.endsAt, (await guest.load(link))?.endsAt, (await maker.load(link))?.endsAt]).toEqual([
-    ...[endsAt, endsAt, endsAt],
+    endsAt,
+    endsAt,
+    endsAt,
   ]);
   const [saved] = listRoomRecords(maker.store);
   expect(saved).toMatchObject({ startsAt: endsAt - 3600, endsAt });

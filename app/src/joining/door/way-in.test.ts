@@ -2,8 +2,12 @@ import { expect, test } from 'vitest';
 import { type Visitor, type WayIn, wayIn } from './way-in.ts';
 
 const nobody: Visitor = {
-  ...{ signedIn: false, remembered: false, hasPass: false, pairingRanOut: false },
-  ...{ extension: false, byNameAlone: false },
+  signedIn: false,
+  remembered: false,
+  hasPass: false,
+  pairingRanOut: false,
+  extension: false,
+  byNameAlone: false,
 };
 
 test.each<[string, Partial<Visitor>, WayIn]>([

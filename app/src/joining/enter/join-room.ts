@@ -81,14 +81,21 @@ export function createJoinFlow(needs: JoinNeeds) {
     const name = needs.ownName() ?? undefined;
     const session = createRoomSession({
       room: {
-        ...{ secret, authority, epoch, keysByHand },
+        secret,
+        authority,
+        epoch,
+        keysByHand,
         authoritySk: authoritySk ?? undefined,
         policy: policy ?? undefined,
         endsAt: endsAt ?? undefined,
         expectedEpoch: access.reached,
       },
       device: {
-        ...{ deviceSk, transport, clock, random: Math.random, archive: needs.archives.of(roomId, store) },
+        deviceSk,
+        transport,
+        clock,
+        random: Math.random,
+        archive: needs.archives.of(roomId, store),
         readImage: parseLogoRecord,
       },
       person: { ...(who.credential ? who : { ...who, ...renewal(roomId, now) }), name, blocked: needs.blocked },

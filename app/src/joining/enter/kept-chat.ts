@@ -34,7 +34,10 @@ export function openKeptChat(
     { roomId, clock, signal: room.signal },
     {
       room: { secret, policy: policy ?? undefined, epoch: epoch ?? undefined },
-      ...{ participant, device: null, transport: offlineTransport, archive: archives.of(roomId, store) },
+      participant,
+      device: null,
+      transport: offlineTransport,
+      archive: archives.of(roomId, store),
       presence: { onChange() {} },
       on: {},
       onMoved() {},

@@ -32,7 +32,11 @@ async function comeBack() {
   await account.replace(null);
   await clock.sleep(13 * HOUR);
   return {
-    ...{ clock, account, ann, records, stage },
+    clock,
+    account,
+    ann,
+    records,
+    stage,
     async opens() {
       ways.openSaved(roomId);
       await clock.pass(3000);

@@ -32,8 +32,13 @@ async function setUp() {
     async pairs() {
       const code = newPairingCode();
       const host = hostDevicePairing({
-        ...{ ...deriveRoom(access.secret), transport: relay.connect(), clock, code, deviceSk: newSecretKey() },
-        ...{ identity: localIdentity(annSk), approve: async () => true },
+        ...deriveRoom(access.secret),
+        transport: relay.connect(),
+        clock,
+        code,
+        deviceSk: newSecretKey(),
+        identity: localIdentity(annSk),
+        approve: async () => true,
       });
       onTestFinished(host.close);
       const pairing = { pairingCode: code, pairingPerson: publicKeyOf(annSk) };

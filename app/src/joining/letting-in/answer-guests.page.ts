@@ -41,7 +41,10 @@ test('somebody whom nobody has let in gets the room’s newer keys once a member
   const answered = vi.fn();
   const knocked = vi.fn(() => answered);
   answerGuests(Object.assign(room, joined) as unknown as OpenRoom, {
-    ...{ element, approved: { epochToGrant: vi.fn() }, retired() {}, knocked },
+    element,
+    approved: { epochToGrant: vi.fn() },
+    retired() {},
+    knocked,
     blocked: { has: (participant) => participant === DOT },
   });
   const { tell: asks } = room.unknownGuests;
@@ -74,14 +77,21 @@ test('nobody asks a second time about whoever was let in and did not come, or wa
   const people = createListeners<[readonly { participant: string }[]]>();
   const removed = new Set<string>();
   const session = {
-    ...{ roomId: 'a'.repeat(64), epoch: 0, letIn() {}, participants: () => [], onChange: people.add },
+    roomId: 'a'.repeat(64),
+    epoch: 0,
+    letIn() {},
+    participants: () => [],
+    onChange: people.add,
     isRemoved: (participant: string) => removed.has(participant),
   };
   const records = personInMemory();
   const tools = { person: { records }, page: { clock: systemClock, stage }, say() {} };
   const joined = { session, transport: relay.connect(), ...tools };
   answerGuests(Object.assign(room, joined) as unknown as OpenRoom, {
-    ...{ element, approved: { epochToGrant: vi.fn() }, retired() {}, knocked: () => () => {} },
+    element,
+    approved: { epochToGrant: vi.fn() },
+    retired() {},
+    knocked: () => () => {},
     blocked: { has: () => false },
   });
 

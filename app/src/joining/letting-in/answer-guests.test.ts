@@ -38,7 +38,10 @@ test.each([
   const page = { clock, stage: createRoomStage() };
   const open = Object.assign(room, joined, { page, person: { records: personInMemory() }, say() {} });
   answerGuests(open as unknown as OpenRoom, {
-    ...{ element: {} as HTMLElement, approved: { epochToGrant: vi.fn() }, retired() {}, knocked: () => () => {} },
+    element: {} as HTMLElement,
+    approved: { epochToGrant: vi.fn() },
+    retired() {},
+    knocked: () => () => {},
     blocked: { has: () => false },
   });
   expect(subscribe).toHaveBeenCalledTimes(listening);

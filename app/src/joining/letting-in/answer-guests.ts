@@ -66,7 +66,12 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
       const id = deriveInvitationId(invitation);
       if (answered.has(id)) continue;
       const end = answerLink(room, access, {
-        ...{ invitation, responder, approved, blocked, knocks, ask },
+        invitation,
+        responder,
+        approved,
+        blocked,
+        knocks,
+        ask,
         retired: (retirement) => retired(invitation, retirement),
       });
       answered.set(id, end);
@@ -80,7 +85,9 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
     const { invitation } = access;
     const responder = responderOf(access, nowSeconds(clock));
     const own = ownInvitationsTo(person.records, access).map((each) => ({
-      ...{ invitation: each.invitation, responderSk: each.inviterSk, delegation: [] },
+      invitation: each.invitation,
+      responderSk: each.inviterSk,
+      delegation: [],
     }));
     // a group link lets people in by itself
     return [...(responder ? [{ invitation, ...responder }] : []), ...own].filter((each) => !each.invitation.persistent);

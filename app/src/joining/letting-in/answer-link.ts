@@ -53,7 +53,12 @@ export function answerLink(room: OpenRoom, access: RoomAccess, needs: AnswerLink
   let host: { close(): void } | null = null;
 
   host = hostRoomInvitation({
-    ...{ transport, clock, invitation, policy, ...responder, ...keys },
+    transport,
+    clock,
+    invitation,
+    policy,
+    ...responder,
+    ...keys,
     roomSecret: secret,
     async admit(request) {
       if (request.participant && blocked.has(request.participant)) return false;
@@ -91,7 +96,12 @@ export function answerLink(room: OpenRoom, access: RoomAccess, needs: AnswerLink
     let prepared: PreparedDecline | null = null;
     return async () => {
       prepared ??= prepareAdmissionDecline({
-        ...{ invitation, ...responder, requester, request, clock, transport },
+        invitation,
+        ...responder,
+        requester,
+        request,
+        clock,
+        transport,
         expiresAt: Math.min(latest, endsAt ?? latest),
         stillCurrent: () => isOpen && room.current(),
       });

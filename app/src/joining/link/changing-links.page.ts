@@ -41,12 +41,16 @@ function setUp() {
       const changes = createLinkChanges(room);
       followLink(room);
       answerGuests(room, {
-        ...{ element: cards, approved: { epochToGrant: vi.fn() }, retired: changes.retired },
-        ...{ blocked: nobodyBlocked, knocked: () => () => {} },
+        element: cards,
+        approved: { epochToGrant: vi.fn() },
+        retired: changes.retired,
+        blocked: nobodyBlocked,
+        knocked: () => () => {},
       });
       const model = () => inviteModel(room, room.access as NonNullable<typeof room.access>);
       return {
-        ...{ room, model },
+        room,
+        model,
         async makes(change: LinkChange) {
           const made = changes.make(change).catch((error: Error) => error.message);
           await clock.pass(16_000);
@@ -56,7 +60,10 @@ function setUp() {
     }
 
     return {
-      ...{ ...window, device, cards, enters },
+      ...window,
+      device,
+      cards,
+      enters,
       async makesRoom(asks: boolean) {
         await window.ways.start({ name: 'Choir', asks, lifetime: null }, new AbortController().signal);
         await clock.pass(1000);

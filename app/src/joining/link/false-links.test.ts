@@ -46,7 +46,10 @@ function setUp() {
   const ann = openWindow({ clock, relay }, { askToJoin: askToJoin as unknown as AskToJoin });
 
   return {
-    ...{ clock, relay, ann, askToJoin },
+    clock,
+    relay,
+    ann,
+    askToJoin,
     /** Whoever made the invitation lets people into a room by it, and says this of it. */
     async leads({ invitation, inviterSk }: Way, secret: Uint8Array, { epoch = 0, ...terms }: Terms = {}) {
       const now = nowSeconds(clock);

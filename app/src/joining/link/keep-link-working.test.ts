@@ -32,7 +32,8 @@ function setUp(participant = ANN) {
   const { invitation, inviterSk } = createRoomInvitation(true);
   const list = (listed: RoomInvitation) =>
     rememberRoom(records, {
-      ...{ roomId, openedAt: 1 },
+      roomId,
+      openedAt: 1,
       link: encodeRoomLink('https://example.org/j/', { invitation: listed, relays: [], iceUrls: [] }),
     });
   list(invitation);
@@ -45,7 +46,12 @@ function setUp(participant = ANN) {
   const tools = { transport, session: { roomId, participant }, person: { records }, page: { clock } };
   keepLinkWorking(Object.assign(room, tools) as unknown as OpenRoom, retired);
   return {
-    ...{ clock, relay, room, invitation, list, retired },
+    clock,
+    relay,
+    room,
+    invitation,
+    list,
+    retired,
     kept: (events: readonly NostrEvent[]) => keepRetiredLinks(records, roomId, events),
     link: () => loadSavedRoom(records, roomId)?.link,
     /** As when the page is loaded anew. */

@@ -40,7 +40,11 @@ async function setUp() {
   relays.choices.save('default', defaults);
   relays.circle.mark(url.box, true);
   const loadLink = createLoadLink({
-    ...{ store: personInMemory(), clock, known: () => null, say() {}, ended() {} },
+    store: personInMemory(),
+    clock,
+    known: () => null,
+    say() {},
+    ended() {},
     lookup: createLookupRelays(relays, [url.builtIn]),
     openPool: (named) => relays.pool('lookup', named),
     askToJoin: () => Promise.reject(new Error('This test has no such links.')),

@@ -49,7 +49,9 @@ function base32(bytes: Uint8Array): string {
 const claim = (now: number, status = 'active') =>
   signEvent(
     {
-      ...{ kind: 30_640, created_at: now, content: '' },
+      kind: 30_640,
+      created_at: now,
+      content: '',
       tags: [
         ['d', BOX],
         ['role', 'box'],
@@ -69,8 +71,12 @@ async function setUp() {
   const now = () => nowSeconds(clock);
   const endorsed = claim(now());
   const box: ContactBox = {
-    ...{ p: BOX, claim: endorsed.id, card: nodeCard(now(), 1), nodeId: toHex(nodeKey) },
-    ...{ highestSerial: 1, cardExpiresAt: now() + 86_400 },
+    p: BOX,
+    claim: endorsed.id,
+    card: nodeCard(now(), 1),
+    nodeId: toHex(nodeKey),
+    highestSerial: 1,
+    cardExpiresAt: now() + 86_400,
   };
   const contact = {
     rz: BEN,
@@ -88,14 +94,20 @@ async function setUp() {
   } as unknown as ContactBook;
   const records = new Map<string, BoxCheck>();
   const kept: KeptMap<BoxCheck> = {
-    ...{ opened: Promise.resolve(), all: records, onChange: () => () => {} },
+    opened: Promise.resolve(),
+    all: records,
+    onChange: () => () => {},
     async set(key, record) {
       if (record) records.set(key, record);
       else records.delete(key);
     },
   };
   const checker = createBoxChecker(createLife(), {
-    ...{ kept, book, clock, isBlocked: () => false, mayAsk: () => true },
+    kept,
+    book,
+    clock,
+    isBlocked: () => false,
+    mayAsk: () => true,
     openPool: () => relay.connect() as never,
   });
   const say = async (event: NostrEvent) => {
@@ -105,25 +117,21 @@ async function setUp() {
   const status = (more: readonly string[][] = [], secretKey = boxSk) =>
     signEvent(
       {
-        ...{ kind: 10_640, created_at: now(), content: '' },
+        kind: 10_640,
+        created_at: now(),
+        content: '',
         tags: [
-          ...[
-            ['claim', endorsed.id],
-            ['node', base32(nodeKey)],
-            ['card', nodeCard(now(), 2)],
-          ],
-          ...[
-            ['card-exp', String(now() + 86_400)],
-            ['free', '0'],
-            ['pool', String(1024 ** 3)],
-            ['max-blob', '1'],
-          ],
-          ...[
-            ['classes', 'circle'],
-            ['charge-control', 'mains'],
-            ['policy', 'open'],
-            ['sheltered', '0', '0'],
-          ],
+          ['claim', endorsed.id],
+          ['node', base32(nodeKey)],
+          ['card', nodeCard(now(), 2)],
+          ['card-exp', String(now() + 86_400)],
+          ['free', '0'],
+          ['pool', String(1024 ** 3)],
+          ['max-blob', '1'],
+          ['classes', 'circle'],
+          ['charge-control', 'mains'],
+          ['policy', 'open'],
+          ['sheltered', '0', '0'],
           ...more,
         ],
       },

@@ -93,8 +93,15 @@ export function createBoxChecker(life: Life, needs: BoxCheckerNeeds): BoxChecker
   function begin(box: ContactBox): Check {
     const pool = openPool();
     const check: Check = {
-      ...{ box, stop: () => pool.close(), endorsed: null, latest: null, status: null },
-      ...{ hasConflict: false, hasAnswer: false, proof: null, text: CHECKING },
+      box,
+      stop: () => pool.close(),
+      endorsed: null,
+      latest: null,
+      status: null,
+      hasConflict: false,
+      hasAnswer: false,
+      proof: null,
+      text: CHECKING,
     };
     const hear = (take: (event: NostrEvent) => void) => (event: NostrEvent) => {
       try {

@@ -48,7 +48,11 @@ export function readBoxClaim(value: unknown, now: number): BoxClaim {
   const isWhole = isRetired ? stashes.length + withRole('persona').length === 0 : stashes.length === 1;
   if (!isWhole) throw new Error('claim stash or retirement');
   return {
-    ...{ id: event.id, node, master: event.pubkey, createdAt: event.created_at, isRetired },
+    id: event.id,
+    node,
+    master: event.pubkey,
+    createdAt: event.created_at,
+    isRetired,
     stash: stashes[0] ?? null,
   };
 }

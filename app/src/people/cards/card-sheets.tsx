@@ -29,7 +29,11 @@ export type PasteCardNeeds = ContactCardsNeeds & {
 /** Takes the card that somebody has handed to this person, and shows those that are here. */
 export function openPasteCard(document: Document, { life, ...needs }: PasteCardNeeds): void {
   openSheet(document, {
-    ...{ id: 'peopleCardDialog', label: 'peopleCardTitle', focus: '#contactCard', closedBy: 'closerequest', life },
+    id: 'peopleCardDialog',
+    label: 'peopleCardTitle',
+    focus: '#contactCard',
+    closedBy: 'closerequest',
+    life,
     view(sheet) {
       for (const { onChange } of [needs.book, needs.boxes]) sheet.onClose(onChange(sheet.redraw));
       return () => <PasteCard {...needs} close={sheet.close} />;
@@ -96,7 +100,8 @@ function PasteCard({ close, ...cards }: PasteCardProps) {
 /** Shows this person's own card. `write` rejects with the sentence to show. */
 export function openMyCard(document: Document, write: () => Promise<string>): void {
   openSheet(document, {
-    ...{ id: 'peopleMyCard', label: 'peopleMyCardTitle' },
+    id: 'peopleMyCard',
+    label: 'peopleMyCardTitle',
     view: ({ close }) => <MyCard write={write} close={close} />,
   });
 }

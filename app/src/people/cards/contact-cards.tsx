@@ -63,7 +63,7 @@ function Card({ card, ...needs }: CardProps) {
         </button>
       </div>
       {boxes.map((box) => (
-        <Box key={box.p} {...{ ...needs, box, isOver }} contact={pubkey} />
+        <Box key={box.p} {...needs} box={box} isOver={isOver} contact={pubkey} />
       ))}
     </li>
   );

@@ -19,7 +19,12 @@ export function offerContactCards(person: SignedInPerson, page: Page, { known, o
   async function writeCard(): Promise<string> {
     if (!person.account.current) await person.reconnect();
     return writeMyCard({
-      ...{ account, records, clock, linkBase, name: person.name(), sign },
+      account,
+      records,
+      clock,
+      linkBase,
+      name: person.name(),
+      sign,
       relays: relays.configuration('default').flatMap(({ url, read, write }) => (read && write ? [url] : [])),
     });
   }
@@ -30,7 +35,10 @@ export function offerContactCards(person: SignedInPerson, page: Page, { known, o
       const people = known.current;
       if (!people) return;
       openPasteCard(document, {
-        ...{ book: people.cards, boxes: people.boxes, isBlocked: known.isBlocked, life: person },
+        book: people.cards,
+        boxes: people.boxes,
+        isBlocked: known.isBlocked,
+        life: person,
         confirm: (question) => page.dialogs.confirmInRoom(person, question),
         now: () => nowSeconds(clock),
       });

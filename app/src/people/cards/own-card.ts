@@ -31,8 +31,13 @@ export async function writeMyCard({ account, records, clock, linkBase, ...card }
   try {
     const text = await signContactCard(
       {
-        ...{ p: account, rz: publicKeyOf(rendezvous), ephemeralSecret, name },
-        ...{ relays: card.relays.slice(0, MOST_RELAYS), lifeSeconds: LIFE_SECONDS, now: nowSeconds(clock) },
+        p: account,
+        rz: publicKeyOf(rendezvous),
+        ephemeralSecret,
+        name,
+        relays: card.relays.slice(0, MOST_RELAYS),
+        lifeSeconds: LIFE_SECONDS,
+        now: nowSeconds(clock),
       },
       card.sign,
     );

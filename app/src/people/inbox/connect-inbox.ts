@@ -85,8 +85,14 @@ export function connectInbox(
 
   function open(pubkey: string): Here {
     const inbox = createPeopleInbox({
-      ...{ account: pubkey, clock, lock: page.lock, records: largeRecords.of(pubkey, 'inbox') },
-      ...{ directory, isPublicRelay, openPool, signer: currentSigner },
+      account: pubkey,
+      clock,
+      lock: page.lock,
+      records: largeRecords.of(pubkey, 'inbox'),
+      directory,
+      isPublicRelay,
+      openPool,
+      signer: currentSigner,
       conditions: () => ({
         mayUseRelays: network.nostr,
         isOn: isOn(),
@@ -94,7 +100,9 @@ export function connectInbox(
         isVisible: document.visibilityState === 'visible',
       }),
       ready: known.current?.opened ?? Promise.resolve(),
-      ...{ isContact: known.isContact, isBlocked: known.isBlocked, keepInvitation },
+      isContact: known.isContact,
+      isBlocked: known.isBlocked,
+      keepInvitation,
     });
     inbox.onChange(changed.tell);
     return { pubkey, inbox };
@@ -130,7 +138,8 @@ export function connectInbox(
     get current() {
       return here?.inbox ?? null;
     },
-    ...{ directory, isPublicRelay },
+    directory,
+    isPublicRelay,
     get isOn() {
       return isOn();
     },

@@ -33,7 +33,11 @@ function open() {
   });
   const publish = vi.fn(async (_list: NostrEvent, _relays: readonly string[]) => {});
   openInboxRelaySettings({
-    ...{ document, clock, account, directory, publish },
+    document,
+    clock,
+    account,
+    directory,
+    publish,
     life: { signal: new AbortController().signal },
     defaults: ['wss://default.example/'],
     sign: async (list) => signEvent(list, annSk),

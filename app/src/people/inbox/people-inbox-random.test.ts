@@ -59,7 +59,10 @@ async function play(seed: number): Promise<void> {
   const window = { isVisible: true };
   const open = () =>
     openInbox(relays, {
-      ...{ account: ann.pubkey, clock, records, signer: () => phone.signer },
+      account: ann.pubkey,
+      clock,
+      records,
+      signer: () => phone.signer,
       conditions: () => ({ mayUseRelays: true, isOn: true, isOnline: true, isVisible: window.isVisible }),
       isContact: (pubkey) => followed.has(pubkey),
     });

@@ -24,7 +24,7 @@ function setUp() {
   const phone = createPhone(clock, ann.secretKey);
   const records = createMemoryRecords();
   const open = (needs: Partial<PeopleInboxNeeds> = {}) =>
-    openInbox([relay], { ...{ account: ann.pubkey, clock, records, signer: () => phone.signer }, ...needs });
+    openInbox([relay], { account: ann.pubkey, clock, records, signer: () => phone.signer, ...needs });
   return { clock, ann, ben, cem, relay, phone, records, open };
 }
 

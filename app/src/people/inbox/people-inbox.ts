@@ -120,7 +120,11 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
   let stopTimer = () => {};
 
   const kept = createKeptCopies({
-    ...{ account, records: needs.records, now, isContact, isBlocked },
+    account,
+    records: needs.records,
+    now,
+    isContact,
+    isBlocked,
     onSaved(isOnDisk) {
       if (isOnDisk === isSaved) return;
       isSaved = isOnDisk;
@@ -146,7 +150,13 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
   });
 
   const reading = createInboxReading({
-    ...{ account, clock, lock, directory, isPublicRelay, openPool, spanOf: kept.spanOf },
+    account,
+    clock,
+    lock,
+    directory,
+    isPublicRelay,
+    openPool,
+    spanOf: kept.spanOf,
     isNew: (copy) => !kept.has(copy) && !opener.has(copy.id) && readGiftWrap(copy, account, now()) !== null,
     take: opener.add,
     async prepare(signal) {
@@ -240,7 +250,9 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
       const isSilent = signer === 'away' && opener.untried > 0;
       return peopleInboxStatus({
         ...needs.conditions(),
-        ...{ isElsewhere: reading.isElsewhere, published: reading.published, isSaved },
+        isElsewhere: reading.isElsewhere,
+        published: reading.published,
+        isSaved,
         relays: reading.relays.map(({ state }) => state),
         signer: signer === 'cannot' ? 'cannot' : isSilent ? 'silent' : opener.signer,
       });

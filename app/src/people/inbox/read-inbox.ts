@@ -77,7 +77,12 @@ export function createInboxReading(needs: InboxReadingNeeds): InboxReading {
 
   const readerOf = (url: string) =>
     createRelayReader({
-      ...{ account, clock, url, pool: openPool(url), isNew, take },
+      account,
+      clock,
+      url,
+      pool: openPool(url),
+      isNew,
+      take,
       spanBefore: () => spanOf(url),
       onChange(hasTaken) {
         // others may hold the same, for which they had no place

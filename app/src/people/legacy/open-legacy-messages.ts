@@ -31,19 +31,29 @@ export function openLegacyMessages(needs: ExtensionMessagesNeeds): void {
   }
 
   openMessagesSheet<Content>({
-    ...{ document: needs.document, clock, life: needs.life, id: 'legacyMessages', title: 'Legacy messages' },
+    document: needs.document,
+    clock,
+    life: needs.life,
+    id: 'legacyMessages',
+    title: 'Legacy messages',
     lead: 'Choose Load legacy messages to read your configured account relays. Nothing is opened automatically.',
     note: WARNING,
     loadLabel: 'Load legacy messages',
     find: (life, onChange) =>
       createSealedMessages<Content>(life, {
-        ...{ clock, openPool, onChange, filter: { kinds: [LEGACY_MESSAGE_KIND], '#p': [account] }, kept: [] },
+        clock,
+        openPool,
+        onChange,
+        filter: { kinds: [LEGACY_MESSAGE_KIND], '#p': [account] },
+        kept: [],
         isReadable: (event) => !isBlocked(event.pubkey) && isLegacyMessage(event, account),
         open: (event) => open(event, life.current),
       }),
     statusOf,
     wordsOf: ({ pubkey, createdAt, state, content }) => ({
-      ...{ from: shortNpub(pubkey), sentAt: createdAt, line: LINES[state] },
+      from: shortNpub(pubkey),
+      sentAt: createdAt,
+      line: LINES[state],
       ...(content && { text: content.text }),
     }),
   });

@@ -36,25 +36,33 @@ export function connectExtensionMessages(
     if (current?.method !== 'nip07') return [];
     const { nip04, nip44 } = current.signer;
     const needs: ExtensionMessagesNeeds = {
-      ...{ document: window.document, clock, account: current.pubkey, life, isBlocked },
+      document: window.document,
+      clock,
+      account: current.pubkey,
+      life,
+      isBlocked,
       openPool: () => relays.pool('default'),
       capture() {
         const signer = captureAccountSigner(current, {
-          ...{ current: () => account.current, nowMs: clock.nowMs, encrypts: nip44 !== undefined },
+          current: () => account.current,
+          nowMs: clock.nowMs,
+          encrypts: nip44 !== undefined,
         });
         if (!signer) throw new Error('The account’s signer has gone.');
         return signer;
       },
     };
     const nostr: ExtensionMessages = {
-      ...{ id: 'nostrAccountInboxEntry', label: 'Nostr messages…' },
+      id: 'nostrAccountInboxEntry',
+      label: 'Nostr messages…',
       async open() {
         const [{ openNostrMessages }, own] = [await import('./open-nostr-messages.ts'), inbox()];
         if (own) openNostrMessages({ ...needs, inbox: own, keepInvitation, reply, reviewInvitations });
       },
     };
     const legacy: ExtensionMessages = {
-      ...{ id: 'legacyMessagesEntry', label: 'Legacy messages…' },
+      id: 'legacyMessagesEntry',
+      label: 'Legacy messages…',
       open: async () => (await import('../legacy/open-legacy-messages.ts')).openLegacyMessages(needs),
     };
     return [...(nip44 ? [nostr] : []), ...(nip04 ? [legacy] : [])];

@@ -64,15 +64,14 @@ async function setUp(method = 'nip07') {
     { window, clock, relays: { pool: () => pool } } as unknown as Page,
     { account } as unknown as ActingPerson,
     {
-      ...{ inbox: () => inbox, isBlocked: (pubkey) => pubkey === CEM },
-      ...{
-        keepInvitation: async () => world.invitation,
-        reply: world.reply,
-        reviewInvitations: world.reviewInvitations,
-      },
+      inbox: () => inbox,
+      isBlocked: (pubkey) => pubkey === CEM,
+      keepInvitation: async () => world.invitation,
+      reply: world.reply,
+      reviewInvitations: world.reviewInvitations,
     },
   );
-  return { ...{ clock, ann, ben, stored, asked, life, inbox, offered, world } };
+  return { clock, ann, ben, stored, asked, life, inbox, offered, world };
 }
 
 const press = (name: string) => page.getByRole('button', { name }).first().click();

@@ -75,21 +75,31 @@ export function openNostrMessages(needs: NostrMessagesNeeds): void {
     }
     const { author, sentAt, text, members, peer } = content;
     return {
-      ...{ from: author === account ? 'You' : shortNpub(author), sentAt, text },
+      from: author === account ? 'You' : shortNpub(author),
+      sentAt,
+      text,
       line: members.length > 2 ? `${LINES.opened} ${GROUP}` : LINES.opened,
       ...(peer && { next: { label: 'Reply on Nostr', run: () => reply(peer) } }),
     };
   }
 
   openMessagesSheet<Content>({
-    ...{ document: needs.document, clock, life: needs.life, id: 'nostrInbox', title: 'Nostr messages' },
+    document: needs.document,
+    clock,
+    life: needs.life,
+    id: 'nostrInbox',
+    title: 'Nostr messages',
     lead:
       'Account relay check. Choose Load account messages to read your configured account relays for older messages ' +
       'and invitations. This does not use or replace your published Nostr inbox list.',
-    ...{ loadLabel: 'Load account messages', reloadLabel: 'Refresh account messages' },
+    loadLabel: 'Load account messages',
+    reloadLabel: 'Refresh account messages',
     find: (life, onChange) =>
       createSealedMessages<Content>(life, {
-        ...{ clock, openPool, onChange, filter: { kinds: [GIFT_WRAP_KIND], '#p': [account] } },
+        clock,
+        openPool,
+        onChange,
+        filter: { kinds: [GIFT_WRAP_KIND], '#p': [account] },
         kept: Array.from(inbox.copies, ([id, content]) => {
           const { author: pubkey, sentAt: createdAt } = content;
           return { id, pubkey, createdAt, state: 'opened', content };

@@ -39,7 +39,10 @@ export type MessageWords = {
 /** Shows what relays hold for the account. Nothing is asked of them or of the signer without a press. */
 export function openMessagesSheet<Content>(needs: MessagesSheetNeeds<Content>): void {
   openSheet(needs.document, {
-    ...{ id: `${needs.id}Dialog`, label: `${needs.id}Title`, life: needs.life, closedBy: 'closerequest' },
+    id: `${needs.id}Dialog`,
+    label: `${needs.id}Title`,
+    life: needs.life,
+    closedBy: 'closerequest',
     focus: `#${needs.id}Load`,
     view: (sheet) => messagesIn(sheet, needs),
   });

@@ -64,12 +64,17 @@ export function createChosenPerson(needs: ChosenPersonNeeds): ChosenPersonView {
     const { pubkey, name, picture, isRequest, actions } = shown;
     render(<PersonBar {...shown} isInfoOpen={info !== null} />, bar);
     show({
-      ...{ pubkey, name, picture, isRequest, address: chosen.entry.address },
+      pubkey,
+      name,
+      picture,
+      isRequest,
+      address: chosen.entry.address,
       ...(actions.openChat && { openChat: actions.openChat }),
       ...(actions.invite && {
         invite: () => bar.querySelector<HTMLElement>('[popovertarget="peopleInviteMenu"]')?.click(),
       }),
-      ...{ showInfo: actions.showInfo, block: actions.block },
+      showInfo: actions.showInfo,
+      block: actions.block,
     });
     info?.redraw();
   }
@@ -78,7 +83,11 @@ export function createChosenPerson(needs: ChosenPersonNeeds): ChosenPersonView {
   function about(entry: PeopleEntry) {
     const { pubkey, isRequest, hasChat } = entry;
     return {
-      ...{ pubkey, isRequest, isBusy, name: titleOf(entry), actions: actionsFor(entry) },
+      pubkey,
+      isRequest,
+      isBusy,
+      name: titleOf(entry),
+      actions: actionsFor(entry),
       picture: entry.picture === null ? null : pictures.at(entry.picture),
       obstacle: hasChat ? null : rules.whyCannotMessage(pubkey),
     };
@@ -146,7 +155,10 @@ export function createChosenPerson(needs: ChosenPersonNeeds): ChosenPersonView {
   function openInfo(): void {
     if (!chosen) return;
     info = openSheet(page, {
-      ...{ id: 'peopleInfo', label: 'peopleInfoTitle', atSide: true, life: chosen.life },
+      id: 'peopleInfo',
+      label: 'peopleInfoTitle',
+      atSide: true,
+      life: chosen.life,
       focus: '#peopleInfoTitle',
       view(sheet) {
         sheet.onClose(() => {
@@ -174,7 +186,10 @@ export function createChosenPerson(needs: ChosenPersonNeeds): ChosenPersonView {
     return (
       <PersonInfo
         {...about(entry)}
-        {...{ isChecked, note, invitations, close }}
+        isChecked={isChecked}
+        note={note}
+        invitations={invitations}
+        close={close}
         subtitle={thread ? '' : personSubtitle(entry)}
         chat={offers.chats.get(pubkey) ?? null}
         rooms={sharedRooms?.(pubkey) ?? []}

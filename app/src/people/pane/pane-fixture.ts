@@ -20,11 +20,18 @@ export type PaneWorld = {
 };
 
 const NOBODY: PaneWorld = {
-  ...{ account: ME, follows: new Map(), followStatus: 'known', threads: [], strangers: [], status: null },
+  account: ME,
+  follows: new Map(),
+  followStatus: 'known',
+  threads: [],
+  strangers: [],
+  status: null,
 };
 
 export const threadWith = (peer: string, text: string, unread = 1, author = peer): InboxThread => ({
-  ...{ peer, unread, sent: 0 },
+  peer,
+  unread,
+  sent: 0,
   messages: [{ id: text, author, sentAt: 1, text, members: [ME, peer], peer }],
 });
 
@@ -71,7 +78,8 @@ export function openPane(first: Partial<PaneWorld>, needs: Partial<PeoplePaneNee
       return world.account === null ? null : people;
     },
     isBlocked: (pubkey: string) => blocked.has(pubkey),
-    ...{ onChange: changed.add, onProfile: () => () => {} },
+    onChange: changed.add,
+    onProfile: () => () => {},
   } as unknown as KnownPeople;
   const current = {
     get threads() {
@@ -84,7 +92,12 @@ export function openPane(first: Partial<PaneWorld>, needs: Partial<PeoplePaneNee
   } as PeopleInbox;
   const offers = createPeopleOffers();
   const pane = createPeoplePane({
-    ...{ list, bar, known, offers, clock: systemClock, pictures: { at: () => null } },
+    list,
+    bar,
+    known,
+    offers,
+    clock: systemClock,
+    pictures: { at: () => null },
     inbox: { current, onChange: changed.add },
     rules: {
       whyCannotMessage: () => null,
@@ -96,8 +109,12 @@ export function openPane(first: Partial<PaneWorld>, needs: Partial<PeoplePaneNee
     publicProfiles: { mayUse: true, turnOn() {} },
     search: { server: null, find: async () => [] },
     timeText: () => '14:20',
-    ...{ signIn() {}, mendInbox() {}, write() {}, show() {}, say() {} },
+    signIn() {},
+    mendInbox() {},
+    write() {},
+    show() {},
+    say() {},
     ...needs,
   });
-  return { ...{ list, bar, pane, offers, change }, close: () => [list, bar].map((each) => each.remove()) };
+  return { list, bar, pane, offers, change, close: () => [list, bar].map((each) => each.remove()) };
 }

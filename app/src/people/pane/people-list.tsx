@@ -162,7 +162,8 @@ function Rows({ sections, search, following, chosen, actions, rowOf, most }: Peo
           {people.slice(0, Math.max(0, most - before(index))).map((entry) => (
             <Row
               key={entry.pubkey}
-              {...{ actions, row: rowOf(entry) }}
+              actions={actions}
+              row={rowOf(entry)}
               isChosen={entry.pubkey === chosen}
               isTabStop={entry === tabStop}
             />

@@ -82,8 +82,11 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
     if (!people) return null;
     const { current } = inbox;
     const found = peopleDirectory({
-      ...{ people, isBlocked: known.isBlocked, chats: offers.chats },
-      ...{ threads: current?.threads ?? [], isKnown: (pubkey) => current?.isKnown(pubkey) === true },
+      people,
+      isBlocked: known.isBlocked,
+      chats: offers.chats,
+      threads: current?.threads ?? [],
+      isKnown: (pubkey) => current?.isKnown(pubkey) === true,
     });
     people.profiles.want(found.people.flatMap(({ pubkey, isRequest }) => (isRequest ? [] : [pubkey])));
     return found;
@@ -95,7 +98,9 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
     const byKey = new Map([...typed, ...search.found].map(({ pubkey, name }) => [pubkey, name]));
     const strangers = Array.from(byKey, ([pubkey, name]) => strangerEntry(pubkey, name, all));
     return {
-      ...{ text: query, key, places: holds.size > 0 ? places : null },
+      text: query,
+      key,
+      places: holds.size > 0 ? places : null,
       strangers: strangers.filter(({ pubkey }) => !known.isBlocked(pubkey)),
     };
   }
@@ -131,7 +136,11 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
     const nobody = isNobody ? (looksLikeKey(query) ? NO_KEY : NOBODY_FOUND) : '';
     render(
       <PeopleList
-        {...{ sections, actions, most, chosen, ways: ways() }}
+        sections={sections}
+        actions={actions}
+        most={most}
+        chosen={chosen}
+        ways={ways()}
         rowOf={(entry) => rowOf(entry, timeText)}
         inboxStatus={inbox.current?.status ?? null}
         note={note || search.note || nobody || directory.note || ''}

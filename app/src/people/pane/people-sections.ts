@@ -119,7 +119,11 @@ export function rowOf(entry: PeopleEntry, timeText: (seconds: number) => string)
   const text = thread?.last.text.replace(/\s+/gu, ' ').trim();
   const said = thread?.last.isMine ? `You: ${text}` : text;
   return {
-    ...{ pubkey, isChecked, isRequest, picture, title: titleOf(entry) },
+    pubkey,
+    isChecked,
+    isRequest,
+    picture,
+    title: titleOf(entry),
     line: isRequest ? 'Message request' : (said ?? personSubtitle(entry)),
     time: thread ? timeText(thread.last.at) : '',
     unread: thread?.unread ?? 0,

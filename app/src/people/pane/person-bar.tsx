@@ -104,7 +104,9 @@ const InviteMenu = ({ name, invite: { options, toPrivateChat, toRoom } }: Invite
         run: () => void,
         { enabled, reason }: InviteOptions['room'],
       ): MenuItem => ({
-        ...{ label, run, disabled: !enabled },
+        label,
+        run,
+        disabled: !enabled,
         detail: enabled ? line : (reason ?? line),
       });
       return [
@@ -135,7 +137,10 @@ function moreMenu({
     : [];
   const check: MenuItem | null = checkWords
     ? {
-        ...{ label: 'Check words together', icon: 'shield', run: checkWords, disabled: isBusy || obstacle !== null },
+        label: 'Check words together',
+        icon: 'shield',
+        run: checkWords,
+        disabled: isBusy || obstacle !== null,
         ...(obstacle && { detail: obstacle }),
       }
     : null;

@@ -34,7 +34,8 @@ export function createPeopleSearch(page: Page, { lookups, known, inbox }: Search
       const found = await searchNostrProfiles(text, {
         relays: urls.filter((url) => url !== undefined && inbox.isPublicRelay(url)) as string[],
         openPool: (named) => relays.pool('people-search', named),
-        ...{ now: nowSeconds(clock), signal },
+        now: nowSeconds(clock),
+        signal,
       });
       if (known.current !== current || !mayAsk()) return [];
       // of strangers nothing is kept

@@ -7,12 +7,24 @@ const [ANN, BEN] = ['a'.repeat(64), 'b'.repeat(64)];
 const NOON = new Date(2026, 2, 10, 12).getTime();
 
 const said = (author: string, text: string, secondsAgo: number, sendStatus?: SendStatus): ThreadMessage => ({
-  ...{ id: text, author, text, sentAt: NOON / 1000 - secondsAgo, members: [ANN, BEN], peer: BEN },
+  id: text,
+  author,
+  text,
+  sentAt: NOON / 1000 - secondsAgo,
+  members: [ANN, BEN],
+  peer: BEN,
   ...(sendStatus && { sendStatus }),
 });
 
 const wrote = (text: string, phase: WrittenMessage['phase'], more: Partial<WrittenMessage> = {}): WrittenMessage => ({
-  ...{ id: text, text, sentAt: NOON / 1000, phase, status: '', isUnreachable: false, relays: null, unconfirmed: [] },
+  id: text,
+  text,
+  sentAt: NOON / 1000,
+  phase,
+  status: '',
+  isUnreachable: false,
+  relays: null,
+  unconfirmed: [],
   ...more,
 });
 
@@ -34,8 +46,13 @@ test('stands under its day, beside what belongs to it, and each message once', (
   ];
   const written = [wrote('I am', 'syncing'), wrote('Now', 'preparing')];
   expect(linesOf(messages, written)).toEqual([
-    ...['— Yesterday', 'Good morning', '  Are you there?'],
-    ...['— Today', 'Hello?', 'I am [Sent to their inbox relay · Syncing your copy…]', '  Now [Sending…]'],
+    '— Yesterday',
+    'Good morning',
+    '  Are you there?',
+    '— Today',
+    'Hello?',
+    'I am [Sent to their inbox relay · Syncing your copy…]',
+    '  Now [Sending…]',
   ]);
 });
 
@@ -44,7 +61,9 @@ test('says of earlier messages only what went wrong', () => {
   const lines = (written: readonly WrittenMessage[]) => linesOf(messages, written).slice(1);
   expect(lines([])).toEqual(['One', '  Two', '  Three [Sent to their inbox relay]']);
   expect(lines([wrote('One', 'sent'), wrote('Two', 'unconfirmed')])).toEqual([
-    ...['One', '  Two [Not confirmed by their inbox relay, retry]', '  Three [Sent to their inbox relay]'],
+    'One',
+    '  Two [Not confirmed by their inbox relay, retry]',
+    '  Three [Sent to their inbox relay]',
   ]);
   const unsent = wrote('Four', 'not-sent', { status: 'Choose another recipient.', isUnreachable: true });
   expect(lines([unsent]).at(-1)).toBe('  Four [Not sent. Choose another recipient., retry, edit, invite]');

@@ -35,7 +35,10 @@ export function threadLines(
   const own = new Map(written.map((message) => [message.id, message]));
   const said = [
     ...thread.messages.map(({ id, author, text, sentAt, sendStatus }) => ({
-      ...{ id, text, sentAt, sendStatus },
+      id,
+      text,
+      sentAt,
+      sendStatus,
       isMine: author !== thread.peer,
     })),
     ...written

@@ -9,14 +9,22 @@ import { createThreadView } from './thread-view.tsx';
 
 const CEM = 'ce'.repeat(32);
 const personOf = (pubkey: string, name: string): ThreadSubject => ({
-  ...{ pubkey, name, picture: null, address: null, isRequest: false },
+  pubkey,
+  name,
+  picture: null,
+  address: null,
+  isRequest: false,
 });
 
 beforeEach(() => document.body.replaceChildren());
 
 const said = (author: string, text: string, secondsAgo: number): ThreadMessage => ({
-  ...{ id: text, author, text, sentAt: nowSeconds(clock) - secondsAgo },
-  ...{ members: [ann, ben].sort(), peer: ben },
+  id: text,
+  author,
+  text,
+  sentAt: nowSeconds(clock) - secondsAgo,
+  members: [ann, ben].sort(),
+  peer: ben,
 });
 
 /** Ann's thread with Ben is on screen. */
@@ -35,13 +43,19 @@ function openThread(...messages: readonly ThreadMessage[]) {
   element.style.height = '600px';
   document.body.append(element);
   const view = createThreadView(element, {
-    ...{ clock, mend() {}, say() {} },
-    ...{ inbox: () => inbox, composer: () => composer },
+    clock,
+    mend() {},
+    say() {},
+    inbox: () => inbox,
+    composer: () => composer,
   });
   composer.onChange(view.draw);
   view.show(personOf(ben, 'Ben'));
   return {
-    ...{ world, composer, view, read },
+    world,
+    composer,
+    view,
+    read,
     arrive(message: ThreadMessage) {
       thread.messages = [...thread.messages, message];
       view.draw();

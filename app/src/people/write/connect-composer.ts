@@ -38,13 +38,17 @@ export function connectComposer(
     const life = createLife();
     const composer = createMessageComposer(life, {
       ...needs,
-      ...{ clock, random },
+      clock,
+      random,
       signer: sealingSigner(pubkey, { clock, account, reconnect: () => people.current.reconnect() }),
       drafts: createKeptDrafts(records.of(pubkey, 'drafts')),
       unconfirmed: createUnconfirmedMessages(records.of(pubkey, 'unconfirmed'), pubkey),
       publish: (event, urls, { isCurrent, onAccepted }) =>
         publishToPublicRelays({
-          ...{ event, relays: urls, isCurrent, onAccepted },
+          event,
+          relays: urls,
+          isCurrent,
+          onAccepted,
           openPool: (url) => relays.pool('nostr-message', [{ url, read: false, write: true }]),
         }),
       inbox: {

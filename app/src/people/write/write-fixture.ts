@@ -57,7 +57,8 @@ export function createWritingAnn(clock: Clock) {
     hearOf: (pubkey: string) => {
       for (const listener of listeners) listener(pubkey);
     },
-    ...{ draftRecords, unconfirmedRecords },
+    draftRecords,
+    unconfirmedRecords,
     /** What Ben reads, each message once. */
     async benReads() {
       const copies = new Map(world.arrived.map(([, event]) => [event.id, event]));
@@ -74,7 +75,9 @@ export function createWritingAnn(clock: Clock) {
     start() {
       const life = createLife();
       const needs: ComposerNeeds = {
-        ...{ clock, random: Math.random, isPublicRelay: () => true },
+        clock,
+        random: Math.random,
+        isPublicRelay: () => true,
         signer: {
           pubkey: ann,
           async encrypt(peer, text) {

@@ -42,7 +42,11 @@ function setUp(needs: Partial<RelaySettingsNeeds> = {}) {
   };
   const named = (name: string) => find(`[aria-label="${name}"]`);
   return {
-    ...{ open, relays, opener, find, named },
+    open,
+    relays,
+    opener,
+    find,
+    named,
     urls: () => [...document.querySelectorAll('.relay-url')].map((each) => each.textContent),
     rows: () => [...document.querySelectorAll('.relay-health')].map((each) => each.textContent),
     status: () => find('#relaySettingsStatus').textContent,

@@ -26,7 +26,12 @@ test.each([
       call: { action: 'start', isStarting: false, press: nothing, toggleScreenShare: nothing } as const,
       callViews: createRef<HTMLDivElement>(),
       notifications: {} as RoomNotifications,
-      ...{ search: nothing, details: nothing, invite: nothing, pin: nothing, leaveRoom: nothing, endRoom: null },
+      search: nothing,
+      details: nothing,
+      invite: nothing,
+      pin: nothing,
+      leaveRoom: nothing,
+      endRoom: null,
       addAgent: () => null,
       isPinned: () => false,
     };

@@ -36,8 +36,10 @@ export function roomBar(
       return onCallWithText(others.map(({ participant }) => labelPeople(here)(participant)));
     }
     for (const end of [
-      ...[inRoom.call.onChange(draw), room.on('title', draw)],
-      ...[transport.onConnection(draw), conversations.onChange(draw)],
+      inRoom.call.onChange(draw),
+      room.on('title', draw),
+      transport.onConnection(draw),
+      conversations.onChange(draw),
     ]) {
       shown.onClose(end);
     }

@@ -25,15 +25,30 @@ test('the same exchange gives the same words everywhere', () => {
   const [annNonce, benNonce] = [hex(32, 0), hex(32, 32)];
   const commitment = commitmentTo(annNonce, between);
   const request: CheckRequest = {
-    ...{ ...between, createdAt: T, type: 'channel-check-request', expiresAt: T + 600, commitment },
+    ...between,
+    createdAt: T,
+    type: 'channel-check-request',
+    expiresAt: T + 600,
+    commitment,
   };
   const requestHash = messageHash(request);
   const acceptance: CheckAcceptance = {
-    ...{ ...between, from: BEN, to: ANN, createdAt: T + 5, type: 'channel-check-accept', requestHash, nonce: benNonce },
+    ...between,
+    from: BEN,
+    to: ANN,
+    createdAt: T + 5,
+    type: 'channel-check-accept',
+    requestHash,
+    nonce: benNonce,
   };
   const acceptanceHash = messageHash(acceptance);
   const reveal: CheckReveal = {
-    ...{ ...between, createdAt: T + 9, type: 'channel-check-reveal', requestHash, acceptanceHash, nonce: annNonce },
+    ...between,
+    createdAt: T + 9,
+    type: 'channel-check-reveal',
+    requestHash,
+    acceptanceHash,
+    nonce: annNonce,
   };
   expect([commitment, requestHash, acceptanceHash]).toEqual([
     'c690930c3421e8535c83178508c4cf229d1abdcbbe9e135e5131b6d6091f8bd1',
@@ -56,7 +71,10 @@ function setUp(clocks: Readonly<Record<string, number>> = {}) {
   const person = (own: string) => {
     const clock = createFakeClock((T + (clocks[own] ?? 0)) * 1000);
     const checks = createChannelChecks({
-      ...{ roomId: ROOM, own, clock, store: createSharedStore(createMemoryStore()) },
+      roomId: ROOM,
+      own,
+      clock,
+      store: createSharedStore(createMemoryStore()),
       lock: (_name, work) => work(),
       isBlocked: (participant) => blocked.has(participant),
       async send(text) {

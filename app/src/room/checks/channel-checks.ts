@@ -139,7 +139,11 @@ export function createChannelChecks(needs: ChannelChecksNeeds): ChannelChecks {
         ...check,
         acceptance: message,
         reveal: {
-          ...{ v, id, context, from, to },
+          v,
+          id,
+          context,
+          from,
+          to,
           createdAt: Math.max(now(), message.createdAt),
           type: 'channel-check-reveal',
           requestHash: messageHash(request),
@@ -191,7 +195,11 @@ export function createChannelChecks(needs: ChannelChecksNeeds): ChannelChecks {
           if (check.acceptance) return check;
           const nonce = toHex(randomBytes(32));
           const acceptance: CheckAcceptance = {
-            ...{ v: 1, id, context: roomId, from: own, to: request.from },
+            v: 1,
+            id,
+            context: roomId,
+            from: own,
+            to: request.from,
             // this clock may be behind the other one
             createdAt: Math.max(now(), request.createdAt),
             type: 'channel-check-accept',

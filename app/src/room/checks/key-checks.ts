@@ -76,7 +76,11 @@ export function followKeyChecks(room: OpenRoom, known: KnownPeople): KeyChecks {
   function open(peer: string, name: string): void {
     const people = ownPeople();
     showVerifyDialog(window.document, {
-      ...{ checks, peer, name: name || shortNpub(peer), seconds, life: room },
+      checks,
+      peer,
+      name: name || shortNpub(peer),
+      seconds,
+      life: room,
       isChanged: statusHere(peer, name, checks.with(peer)).status === 'key-changed',
       onCompared: async () => people?.verified.save(peer, name),
     });

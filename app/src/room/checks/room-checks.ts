@@ -9,8 +9,12 @@ export function createRoomChecks(room: OpenRoom, isBlocked: (participant: string
   const { session, person, page } = room;
   const log = session.channel(CHANNEL);
   const checks = createChannelChecks({
-    ...{ roomId: session.roomId, own: session.participant, isBlocked },
-    ...{ store: person.records, lock: page.lock, clock: page.clock },
+    roomId: session.roomId,
+    own: session.participant,
+    isBlocked,
+    store: person.records,
+    lock: page.lock,
+    clock: page.clock,
     send: (text) => log.send(text),
   });
   const heard = new Set<string>();

@@ -20,7 +20,10 @@ function setUp() {
   const people = new Map<string, ChannelChecks>();
   const person = (own: string, other: string) => {
     const checks = createChannelChecks({
-      ...{ roomId: 'a'.repeat(64), own, clock: systemClock, store: createSharedStore(createMemoryStore()) },
+      roomId: 'a'.repeat(64),
+      own,
+      clock: systemClock,
+      store: createSharedStore(createMemoryStore()),
       lock: (_name, work) => work(),
       isBlocked: () => false,
       send: async (text) => void setTimeout(() => people.get(other)?.receive(own, text)),
@@ -32,7 +35,12 @@ function setUp() {
   const onCompared = vi.fn();
   const show = (checks: ChannelChecks, peer: string) =>
     showVerifyDialog(document, {
-      ...{ checks, peer, name: 'Ben', isChanged: false, onCompared, life: createLife() },
+      checks,
+      peer,
+      name: 'Ben',
+      isChanged: false,
+      onCompared,
+      life: createLife(),
       seconds: createSecondHand(systemClock),
     });
   return { ann, ben, show, onCompared };

@@ -22,7 +22,9 @@ export type VerifyNeeds = {
 export function showVerifyDialog(document: Document, needs: VerifyNeeds): void {
   const { life } = needs;
   openSheet(document, {
-    ...{ id: 'verifyDialog', label: 'verifyTitle', life },
+    id: 'verifyDialog',
+    label: 'verifyTitle',
+    life,
     view: (sheet) => verifyIn(sheet, needs),
   });
 }

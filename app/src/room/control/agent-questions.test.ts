@@ -17,11 +17,13 @@ function createRoom(participant: string) {
   const questions = createAgentQuestions({
     session: { participant, participants: () => [robin], onChange: people.add },
     keeper: { admins, onChange: () => () => {} },
-    ...{ clock, onAnswer },
+    clock,
+    onAnswer,
   });
   const { readers, waiting } = questions;
   return {
-    ...{ clock, onAnswer },
+    clock,
+    onAnswer,
     asks: (from = 'robin', change: { expiresAt?: number; id?: string } = {}) =>
       readers['approval-request']?.({ ...ASKED, ...change }, { participant: from, sentAt: nowSeconds(clock) }),
     answers: (by: string, verdict = 'approve', sentAt = nowSeconds(clock)) =>

@@ -23,7 +23,7 @@ export const AgentsList = ({ catalogues, here, count, actions, run }: AgentsList
     <ul aria-labelledby="agentsTitle">
       {catalogues.flatMap((host) =>
         host.agents.map((agent) => (
-          <Agent key={`${host.host} ${agent.id}`} {...{ host, agent, here, run }} actions={actions} />
+          <Agent key={`${host.host} ${agent.id}`} host={host} agent={agent} here={here} run={run} actions={actions} />
         )),
       )}
     </ul>

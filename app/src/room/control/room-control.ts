@@ -42,10 +42,15 @@ export function followRoomControl(room: OpenRoom): RoomControl {
   const labels = () => labelPeople(everybodyIn(session.participants(), session.chat.messages()));
 
   return {
-    ...{ keeper, hosts, sayToRoom, labels },
+    keeper,
+    hosts,
+    sayToRoom,
+    labels,
     read({ readers, note, silence }) {
       const questions = createAgentQuestions({
-        ...{ session, keeper, clock },
+        session,
+        keeper,
+        clock,
         onAnswer(by, verdict, question, at) {
           const label = labels();
           note(answerLine(label(by), verdict, label(question.from), question), at);
@@ -53,7 +58,10 @@ export function followRoomControl(room: OpenRoom): RoomControl {
       });
       room.onClose(questions.close);
       readControlMessages(room, {
-        ...{ ...readers, ...keeper.readers, ...hosts.readers, ...questions.readers },
+        ...readers,
+        ...keeper.readers,
+        ...hosts.readers,
+        ...questions.readers,
         mute({ participant }, said) {
           const isMeant = participant === session.participant && keeper.admins.includes(said.participant);
           if (!isMeant || !isRecent(said, nowSeconds(clock))) return;

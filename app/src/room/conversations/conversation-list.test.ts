@@ -10,7 +10,11 @@ import {
 } from './conversation-list.ts';
 
 const row = (name: string, changes: Partial<ConversationRow> = {}): ConversationRow => ({
-  ...{ name, isClosed: false, hasMessages: false, hasDraft: false, unread: { people: 0, agents: 0 } },
+  name,
+  isClosed: false,
+  hasMessages: false,
+  hasDraft: false,
+  unread: { people: 0, agents: 0 },
   ...changes,
 });
 

@@ -117,7 +117,11 @@ export function closedNote(name: string, isClosed: boolean): string | null {
 
 /** The program speaks there itself. */
 const RESERVED: ReadonlySet<string> = new Set([
-  ...['control', 'assignments', 'board', 'boards', 'obrin-checks-v1'],
+  'control',
+  'assignments',
+  'board',
+  'boards',
+  'obrin-checks-v1',
   ...AGENT_CHANNELS,
 ]);
 const NAME = /^[a-z0-9][a-z0-9-]{0,63}$/;

@@ -94,7 +94,9 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
     });
 
   const readingOf = (name: string): ReadMarkNeeds => ({
-    ...{ viewport: needs.viewport, clock, attendance: page.attendance },
+    viewport: needs.viewport,
+    clock,
+    attendance: page.attendance,
     onRead(at, ids) {
       news.read(name, at, ids);
       lookSoon();
@@ -104,7 +106,10 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
   });
 
   const conversations = roomConversations(room, {
-    ...{ files: needs.files, photos: needs.photos, showPerson: needs.showPerson, composer },
+    files: needs.files,
+    photos: needs.photos,
+    showPerson: needs.showPerson,
+    composer,
     news: (name) => (name === MAIN_CONVERSATION ? needs.news() : news.in(name)),
     standing: (name) =>
       name === MAIN_CONVERSATION
@@ -159,7 +164,9 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
       const unread = unreadIn(conversation);
       const people = unread.filter(({ by }) => by === 'person').length;
       return {
-        ...{ name, isClosed: isClosed(name), unread: { people, agents: unread.length - people } },
+        name,
+        isClosed: isClosed(name),
+        unread: { people, agents: unread.length - people },
         hasMessages: conversation.log.messages().length > 0 || hasUnsent(name),
         hasDraft: hasDraft(name),
       };
@@ -214,8 +221,11 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
 
   const hadDraft = hasDraft(MAIN_CONVERSATION);
   for (const end of [
-    ...[keeper.onChange(lookSoon), hosts.onChange(lookSoon), session.onChange(lookSoon)],
-    ...[composer.onDrafts(lookSoon), conversations.main.outbox.onChange(lookSoon)],
+    keeper.onChange(lookSoon),
+    hosts.onChange(lookSoon),
+    session.onChange(lookSoon),
+    composer.onDrafts(lookSoon),
+    conversations.main.outbox.onChange(lookSoon),
     () => stopWaiting?.(),
     () => needs.tellNews([]),
   ]) {
@@ -233,7 +243,9 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
   });
 
   return {
-    ...{ note: conversations.note, invite: conversations.invite, rows },
+    note: conversations.note,
+    invite: conversations.invite,
+    rows,
     get current() {
       return choice.current;
     },

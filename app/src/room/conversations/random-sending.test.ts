@@ -53,7 +53,9 @@ function createAnn() {
   }
 
   return {
-    ...{ said, givenUp, undone },
+    said,
+    givenUp,
+    undone,
     type: (window: Window) => write(window, `w${said.length}`),
     async send(window: Window): Promise<void> {
       write(window);

@@ -61,7 +61,11 @@ function openWindow() {
   const [viewport, unsent] = [put('div'), put('div')];
   const log = viewport.appendChild(document.createElement('div'));
   const screen = createConversationScreen({
-    ...{ composer, picker, store, unsent, clock },
+    composer,
+    picker,
+    store,
+    unsent,
+    clock,
     search: { follow: () => () => {}, open() {} },
     diagnose() {},
     showLog: createLogScreen({ viewport, log, clock, arrivals: put('p'), invite() {}, joinRule: () => '' }),
@@ -109,7 +113,10 @@ function openWindow() {
     stage.whileShown(room, (shown) => screen.show(conversations.main, shown));
     await clock.pass(1000);
     return {
-      ...{ room, conversations, relay, ben },
+      room,
+      conversations,
+      relay,
+      ben,
       heard: () => ben.chat.messages().map(({ text }) => text),
       connect(connected: boolean) {
         line.connected = connected;
@@ -119,7 +126,10 @@ function openWindow() {
   }
 
   return {
-    ...{ clock, stage, screen, enter },
+    clock,
+    stage,
+    screen,
+    enter,
     async writes(text: string) {
       composer.focus();
       await userEvent.keyboard(`${text}{Enter}`);

@@ -68,12 +68,15 @@ export function roomConversations(
   const opened = new Map<string, OpenConversation>();
 
   const checks = createDeliveryChecks({ clock, relays: transport, publish: session.publish });
-  const receipts = createDeliveryReceipts({ ...{ store: records, clock, roomId, participant } });
+  const receipts = createDeliveryReceipts({ store: records, clock, roomId, participant });
   const saved = loadSavedRoom(records, roomId);
   // whoever comes back to a room of their own does not know who was there meanwhile
   const startedHere = access?.startedHere === true && saved?.openedAt === saved?.startsAt;
   const notes = createRoomNotes({
-    ...{ session, transport, clock, startedHere },
+    session,
+    transport,
+    clock,
+    startedHere,
     onArrival: (text) => say({ kind: 'done', text, isByTheWay: true }),
   });
   // what relays have leaves it once it is in the archive: the program may end before that
@@ -113,12 +116,22 @@ export function roomConversations(
     const conversation = conversationOf(room, name, { photos, standing });
     const draft = composer.draft(conversation.key);
     const made = openConversation({
-      ...{ conversation, outbox, draft, say },
+      conversation,
+      outbox,
+      draft,
+      say,
       notes: isMain ? notes : NO_NOTES,
       news: () => news(name),
       place: isMain ? mainPlace : placeInMemory(),
       delivery: followDelivery({
-        ...{ conversation, roomId, checks, receipts, records, clock, random, settings: store },
+        conversation,
+        roomId,
+        checks,
+        receipts,
+        records,
+        clock,
+        random,
+        settings: store,
         policy: access?.policy ?? null,
         isUnsent: outbox.isUnsent,
       }),
@@ -158,7 +171,10 @@ export function roomConversations(
     Promise.all(Array.from(opened.values(), ({ conversation }) => settleArrived(conversation))),
   );
   return {
-    ...{ main, named: open, opened: () => [...opened.keys()], note: notes.add },
+    main,
+    named: open,
+    opened: () => [...opened.keys()],
+    note: notes.add,
     async invite(text, invite) {
       const { conversation, queueMessage } = main;
       const prepare = () => conversation.log.prepare(text, { invite });

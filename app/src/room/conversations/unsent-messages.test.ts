@@ -13,7 +13,10 @@ async function meet() {
   const device = createAnnsDevice(world);
   const ben = await createReader(world);
   return {
-    ...{ clock, relay, device, ben },
+    clock,
+    relay,
+    device,
+    ben,
     reads: () => [...ben.read.values()],
     /** The device gets time while the work runs. */
     async during<T>(work: Promise<T>): Promise<T> {

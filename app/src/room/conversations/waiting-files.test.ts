@@ -34,7 +34,13 @@ async function meet() {
   const { draft } = window.room;
   draft.keepFiles(withAttachments(draft.files, [photo], () => 'unreachable'));
   return {
-    ...{ clock, relay, ben, window, openWindow, upload, dispose },
+    clock,
+    relay,
+    ben,
+    window,
+    openWindow,
+    upload,
+    dispose,
     reads: () => [...ben.read.values()],
     wake() {
       isAwake = true;

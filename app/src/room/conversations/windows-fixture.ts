@@ -54,7 +54,13 @@ export function createAnnsDevice(world: World) {
   const saved = createSharedStore(device.storage);
   const now = world.clock.nowMs() / 1000;
   writeSavedRoom(saved, {
-    ...{ roomId, link: 'room', openedAt: now, readAt: 0, readIds: [], keep: true, joinedAs: identity.pubkey },
+    roomId,
+    link: 'room',
+    openedAt: now,
+    readAt: 0,
+    readIds: [],
+    keep: true,
+    joinedAs: identity.pubkey,
   });
 
   return {
@@ -87,7 +93,12 @@ export function createAnnsDevice(world: World) {
       const records = createSharedStore(store);
       const stage = createRoomStage();
       const page = {
-        ...{ clock, stage, lock, random: () => 0, store: createDeviceStore(store), window: new EventTarget() },
+        clock,
+        stage,
+        lock,
+        random: () => 0,
+        store: createDeviceStore(store),
+        window: new EventTarget(),
         dialogs: { confirmInRoom: async () => true },
         archives: { flushed: async () => !disk.isFull },
         showStatus: (status: Status) => void said.push(status),
@@ -99,7 +110,10 @@ export function createAnnsDevice(world: World) {
           room: { secret, authority: localIdentity(authoritySk).pubkey, epoch },
           device: { deviceSk, transport: line.transport, clock, random: () => 0, archive },
           person: {
-            ...{ name: 'Ann', identity, resume, sealKeys: sealKeys.slice() },
+            name: 'Ann',
+            identity,
+            resume,
+            sealKeys: sealKeys.slice(),
             async retainCredential(credential: NostrEvent, sealSk: Uint8Array) {
               resume = credential;
               sealKeys.push(sealSk.slice());
@@ -134,7 +148,10 @@ export function createAnnsDevice(world: World) {
 
       let here = await enter();
       return {
-        ...{ line, said, drafts, holds },
+        line,
+        said,
+        drafts,
+        holds,
         get room() {
           return here;
         },

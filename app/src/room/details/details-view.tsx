@@ -173,7 +173,7 @@ const People = ({ people, status, canReplaceKey, leftBehind, replaceKey, invite,
       )}
       <ul aria-labelledby="peopleTitle">
         {people.map((person) => (
-          <PersonItem key={person.participant} {...{ person, ...items }} />
+          <PersonItem key={person.participant} person={person} {...items} />
         ))}
       </ul>
     </section>

@@ -49,7 +49,14 @@ export function createDeviceAdder(room: OpenRoom, onChange: () => void): DeviceA
       signal: AbortSignal.any([ended.signal, room.signal]),
     };
     const host = hostDevicePairing({
-      ...{ transport, clock, roomId, roomKey, code, deviceSk, identity, endsAt: access.endsAt ?? undefined },
+      transport,
+      clock,
+      roomId,
+      roomKey,
+      code,
+      deviceSk,
+      identity,
+      endsAt: access.endsAt ?? undefined,
       approve: (device) => dialogs.confirmInRoom(owner, question(device)),
       onPaired: (device) => say(`Added ${short(device)} to this room.`),
       onFailed: (_device, error) => say(`The device could not be added yet: ${messageOf(error)}`),

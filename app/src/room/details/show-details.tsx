@@ -204,7 +204,7 @@ function detailsIn(
     const count = people.filter(({ agent }) => agent).length;
     if (count === 0 && catalogues.length === 0) return null;
     const here = new Set(people.map(({ participant }) => participant));
-    return <AgentsList {...{ catalogues, here, count, run }} actions={host} />;
+    return <AgentsList catalogues={catalogues} here={here} count={count} run={run} actions={host} />;
   }
 
   function keep(): KeepSetting | null {

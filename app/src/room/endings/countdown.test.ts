@@ -25,7 +25,11 @@ test.each([
 
 test('times in words', () => {
   expect([45, 61, 270, 330, 2 * HOUR + 5 * MINUTE].map(spokenDuration)).toEqual([
-    ...['45 seconds', '1 minute 1 second', '4 minutes 30 seconds', '5 minutes', '2 hours 5 minutes'],
+    '45 seconds',
+    '1 minute 1 second',
+    '4 minutes 30 seconds',
+    '5 minutes',
+    '2 hours 5 minutes',
   ]);
   const at = new Date(2027, 0, 3, 14, 5).getTime() / 1000;
   expect(formatRoomTime(at)).toBe('Sun 3 Jan, 14:05');

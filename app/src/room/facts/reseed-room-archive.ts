@@ -25,7 +25,9 @@ export function reseedRoomArchive(room: OpenRoom): void {
       ...conversations.map((stream) => ({ ...stream, since, limit: MOST_MESSAGES })),
     ];
     const returned = await reseedArchivedEvents(streams, {
-      ...{ pool: transport, archive: archives.of(roomId, person.records), clock },
+      pool: transport,
+      archive: archives.of(roomId, person.records),
+      clock,
       turns: createReseedTurns(person.records, roomId, clock),
       isAlive: () => room.current() && !transport.closed,
     });

@@ -54,7 +54,10 @@ async function enter(world: ReturnType<typeof createRoom>, changes: SessionChang
   const stage = createRoomStage();
   const said: Status[] = [];
   const page = {
-    ...{ clock, stage, random: () => 0, relays: { choices } },
+    clock,
+    stage,
+    random: () => 0,
+    relays: { choices },
     window: { fetch: node.fetch, performance: { now: () => clock.steadyMs() } },
     dialogs: { confirmInRoom: vi.fn(async () => true) },
     showStatus: (status: Status) => void said.push(status),
@@ -72,7 +75,12 @@ async function enter(world: ReturnType<typeof createRoom>, changes: SessionChang
   readControlMessages(open, facts.readers);
   await clock.pass(100);
   return {
-    ...{ ...facts, session, page, records, kept, renewLink },
+    ...facts,
+    session,
+    page,
+    records,
+    kept,
+    renewLink,
     relays: () => choices.effective(`room:${roomId}`, [X]).map(({ url }) => url),
     said: () => said.map(({ text }) => text),
     leave: async () => void (await Promise.all([room.close(), session.leave()])),
@@ -177,8 +185,14 @@ test('a device asks to be let in to the group’s storage, and brings files ther
 
   const now = nowSeconds(clock);
   const grant = {
-    ...{ roomId, device: publicKeyOf(roomDeviceKey(ann.records, roomId, now)), server: 'node.example', bytes: 1000n },
-    ...{ scopes: ['get', 'upload'] as const, grantId: 'cd'.repeat(16), createdAt: now, expiration: now + 86_400 },
+    roomId,
+    device: publicKeyOf(roomDeviceKey(ann.records, roomId, now)),
+    server: 'node.example',
+    bytes: 1000n,
+    scopes: ['get', 'upload'] as const,
+    grantId: 'cd'.repeat(16),
+    createdAt: now,
+    expiration: now + 86_400,
   };
   await keeper.says({ op: 'storage-grant', event: createNodeGrant(grant, new Uint8Array(32).fill(9)) });
   expect(await storage?.group.upload(envelope, hash)).toMatchObject({ reason: 'no-grant' });

@@ -114,7 +114,11 @@ export function startRoomStorage(room: OpenRoom, { authority, sayToRoom }: RoomS
       return { op: 'storage', nodes, version, sig } as const;
     },
     group: createGroupStorage({
-      ...{ grants, deviceSk, clock, signal, onTrouble },
+      grants,
+      deviceSk,
+      clock,
+      signal,
+      onTrouble,
       nodes: () => list?.nodes ?? [],
       fetch: (...request) => window.fetch(...request),
       uptimeMs: () => window.performance.now(),

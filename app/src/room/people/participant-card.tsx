@@ -44,7 +44,10 @@ export function openParticipantCard(
       async function setPhoto(): Promise<void> {
         const { openLogoEditor } = await import('../../pictures/logo-editor.tsx');
         openLogoEditor(document, {
-          ...{ kind: 'photo', name, life: sheet, image: photos.setHere(participant) },
+          kind: 'photo',
+          name,
+          life: sheet,
+          image: photos.setHere(participant),
           save: async (photo) => photos.set(participant, photo),
         });
       }
@@ -70,10 +73,13 @@ export function openParticipantCard(
       sheet.onClose(checks.onChange(sheet.redraw));
       return () => (
         <ParticipantCard
-          {...{ participant, name, setPhoto }}
+          participant={participant}
+          name={name}
+          setPhoto={setPhoto}
           check={checks.chipOf(participant)}
           card={cardOf(participant)}
-          {...{ isOpening, note }}
+          isOpening={isOpening}
+          note={note}
           writeAlone={openChat && (() => void writeAlone(openChat))}
           invite={
             chooseRoom &&

@@ -4,13 +4,22 @@ import { type RoomRow, roomRows, roomSections } from './room-list-model.ts';
 
 const secondsAt = (...date: [number, number, number, number]) => new Date(...date).getTime() / 1000;
 const room = (name: string, openedAt: number, more: Partial<SavedRoom> = {}): SavedRoom => ({
-  ...{ roomId: name, link: `link of ${name}`, openedAt, readAt: 0, readIds: [], name },
+  roomId: name,
+  link: `link of ${name}`,
+  openedAt,
+  readAt: 0,
+  readIds: [],
+  name,
   ...more,
 });
 const timeOfDay = (seconds: number) => new Date(seconds * 1000).toTimeString().slice(0, 5);
 const NOTHING_NEW = {
-  ...{ shownLink: null, timeOfDay, before: [], summary: () => null },
-  ...{ pins: new Set<string>(), isMuted: () => false },
+  shownLink: null,
+  timeOfDay,
+  before: [],
+  summary: () => null,
+  pins: new Set<string>(),
+  isMuted: () => false,
 };
 
 test('a row says on which day the person was there', () => {
@@ -86,7 +95,10 @@ test('rooms stand in groups: pinned ones first, ended ones last, and a week make
     room('never', 0),
   ];
   const summary = ({ name = '' }: SavedRoom) => ({
-    ...{ name, logo: null, here: null, latest: null },
+    name,
+    logo: null,
+    here: null,
+    latest: null,
     unread: ['news', 'over'].includes(name) ? 1 : 0,
   });
   const rows = roomRows(rooms, { ...NOTHING_NEW, now, summary, pins: new Set(['best']) });
@@ -118,7 +130,11 @@ test('the room on screen stays in its group while it is read, unless the person 
   const now = new Date(100 * DAY * 1000);
   const draw = (before: readonly RoomRow[], unread: number, shown: boolean, pins: readonly string[] = []) =>
     roomRows([room('choir', 99 * DAY)], {
-      ...{ ...NOTHING_NEW, now, before, pins: new Set(pins), shownLink: shown ? 'link of choir' : null },
+      ...NOTHING_NEW,
+      now,
+      before,
+      pins: new Set(pins),
+      shownLink: shown ? 'link of choir' : null,
       summary: () => ({ name: null, logo: null, here: null, latest: null, unread }),
     });
   const opened = draw(draw([], 1, false), 1, true);

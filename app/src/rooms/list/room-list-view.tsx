@@ -64,11 +64,18 @@ export function createRoomListView(element: HTMLElement, seconds: SecondHand, ac
           <NoRooms isLooking={sync?.kind === 'progress'} />
         ) : (
           <>
-            <SearchField {...{ query, look }} onKeyDown={leaveSearch} />
+            <SearchField query={query} look={look} onKeyDown={leaveSearch} />
             {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons in it */}
             <div id="roomList" onKeyDown={moveInList} onFocusIn={noteFocus} onToggleCapture={menuToggled}>
               {sections.map((section) => (
-                <Section key={section.group} {...{ section, tabStop, seconds, actions, fold }} />
+                <Section
+                  key={section.group}
+                  section={section}
+                  tabStop={tabStop}
+                  seconds={seconds}
+                  actions={actions}
+                  fold={fold}
+                />
               ))}
               {sections.length === 0 && <p class="empty">No chat or room has this name</p>}
             </div>
@@ -197,7 +204,7 @@ const Section = ({ section, tabStop, seconds, actions, fold }: SectionProps) => 
       {rows.length > 0 && (
         <ul aria-labelledby={id}>
           {rows.map((row) => (
-            <Row key={row.roomId} {...{ row, seconds, actions }} isTabStop={row === tabStop} />
+            <Row key={row.roomId} row={row} seconds={seconds} actions={actions} isTabStop={row === tabStop} />
           ))}
         </ul>
       )}

@@ -107,8 +107,13 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   const watches = watchRooms({ clock, open: watch });
   const forgettingOf = (own: PersonStore, pubkey: () => string | null) =>
     createRoomForgetting({
-      ...{ storage: page.storage, records: own, archives, clock, close },
-      ...{ account: pubkey, relays: relays.choices },
+      storage: page.storage,
+      records: own,
+      archives,
+      clock,
+      close,
+      account: pubkey,
+      relays: relays.choices,
     });
   const forgetting = forgettingOf(records, () => account.remembered?.pubkey ?? null);
   // before the account is asked for its rooms: one that is being forgotten must not go there again
@@ -122,15 +127,18 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   const savedRooms = followAccount(person, { ...page, openPool, changed: readSoon, forgetRoomData });
   const { reading } = savedRooms;
   const destructs = followSelfDestructs(person, page, {
-    ...{ rooms: savedRooms, changed: readSoon },
+    rooms: savedRooms,
+    changed: readSoon,
     forgetting: (own, pubkey) => forgettingOf(own, () => pubkey),
   });
   const forget = createForgetFlow({ person, dialogs: page.dialogs, rooms: savedRooms, say: page.showStatus });
   const tidyUp = createTidyUpFlow({ ...page, account, rooms: savedRooms, plan: destructs.tidyUpPlan });
   const screen = createRoomListScreen({
-    ...{ element: needs.element, seconds: page.seconds },
+    element: needs.element,
+    seconds: page.seconds,
     actions: {
-      ...{ open: needs.open, forget },
+      open: needs.open,
+      forget,
       tidyUp: ({ roomId }) => tidyUp(roomId),
       pin: ({ roomId }) => pin(roomId),
       notifications: ({ roomId }) => notifications.in(roomId),
@@ -149,8 +157,15 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
 
   function watch(room: SavedRoom): SavedRoomWatch | null {
     const watched = watchSavedRoom(room, {
-      ...{ store: records, settings: store, clock, random, lock, relays, archives },
-      ...{ participant: newcomer, blocked },
+      store: records,
+      settings: store,
+      clock,
+      random,
+      lock,
+      relays,
+      archives,
+      participant: newcomer,
+      blocked,
       name: person.name(),
       changed: drawSoon,
       resaved: readSoon,

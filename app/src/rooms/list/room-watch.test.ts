@@ -65,13 +65,23 @@ function inOneGo(transport: Transport): Transport {
 
 function openWatch({ relay, clock }: World, needs: Partial<RoomWatchNeeds> = {}, epoch?: KeptEpoch) {
   const told = {
-    ...{ onChange: vi.fn(), onName: vi.fn() },
-    ...{ epoch: vi.fn(), unreachable: vi.fn(), closed: vi.fn(), removed: vi.fn() },
+    onChange: vi.fn(),
+    onName: vi.fn(),
+    epoch: vi.fn(),
+    unreachable: vi.fn(),
+    closed: vi.fn(),
+    removed: vi.fn(),
   };
   const watch = createRoomWatch({
     room: { secret, authority: localIdentity(authoritySk).pubkey, epoch },
-    ...{ clock, random: () => 0, archive: NO_ARCHIVE, transport: relay.connect(), device: null },
-    ...{ participant: 'b'.repeat(64), selfName: 'Ben', since: 0 },
+    clock,
+    random: () => 0,
+    archive: NO_ARCHIVE,
+    transport: relay.connect(),
+    device: null,
+    participant: 'b'.repeat(64),
+    selfName: 'Ben',
+    since: 0,
     kept: { keepName: told.onName, keepLogo() {} },
     onChange: told.onChange,
     on: told,
@@ -173,7 +183,11 @@ test('whoever was heard of within 100 seconds is there, once for all their devic
     const { pubkey, secretKey } = generateDeviceKeys();
     const now = nowSeconds(clock);
     const credential = await createDeviceCredential({
-      ...{ identity, roomId, now, expiresAt: now + 3600, devicePubkey: pubkey },
+      identity,
+      roomId,
+      now,
+      expiresAt: now + 3600,
+      devicePubkey: pubkey,
     });
     const say = async (name: string, updatedAt: number, left?: true) => {
       const entry = { participant: identity.pubkey, device: pubkey, credential, name, updatedAt, left };
@@ -256,7 +270,11 @@ test('whoever was removed has no say in the name of the room, also where both ar
   const devicePubkey = localIdentity(cat.deviceSk).pubkey;
   const credential = await createDeviceCredential({ ...terms, identity: cat.identity, devicePubkey });
   const old = createConversationLog({
-    ...{ transport: relay.connect(), clock, roomId, epoch: deriveEpoch({ secret, epoch: 0 }), channel: 'control' },
+    transport: relay.connect(),
+    clock,
+    roomId,
+    epoch: deriveEpoch({ secret, epoch: 0 }),
+    channel: 'control',
     writer: { credential, deviceSk: cat.deviceSk },
   });
   const room = { epoch: 0, leftAt: () => null, channel: () => old, isRemoved: () => false };

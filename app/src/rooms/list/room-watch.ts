@@ -77,7 +77,12 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
   const followed = followRoom(
     { roomId, clock, signal: life.signal },
     {
-      ...{ room, participant, device, archive, blocked, on },
+      room,
+      participant,
+      device,
+      archive,
+      blocked,
+      on,
       transport: line,
       since,
       presence: { onChange: presenceChanged },

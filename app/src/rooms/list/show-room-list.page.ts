@@ -9,7 +9,12 @@ import '../../../../web/styles/room-list.css';
 import { createRoomListScreen, type RoomListScreenNeeds } from './show-room-list.ts';
 
 const room = (name: string, openedAt: number): SavedRoom => ({
-  ...{ roomId: openedAt.toString(16).repeat(64), link: `link of ${name}`, openedAt, readAt: 0, readIds: [], name },
+  roomId: openedAt.toString(16).repeat(64),
+  link: `link of ${name}`,
+  openedAt,
+  readAt: 0,
+  readIds: [],
+  name,
 });
 
 /** A PNG of one pixel. */
@@ -30,8 +35,12 @@ function setUp(needs: Partial<RoomListScreenNeeds> = {}) {
   const screen = createRoomListScreen({
     element: document.getElementById('rooms') as HTMLElement,
     seconds: { now: 5, listen: () => () => {} },
-    ...{ actions, sync },
-    ...{ timeOfDay: () => null, summary: () => null, pins: () => new Set<string>(), isMuted: () => false },
+    actions,
+    sync,
+    timeOfDay: () => null,
+    summary: () => null,
+    pins: () => new Set<string>(),
+    isMuted: () => false,
     selfDestructed: () => [],
     ...needs,
   });

@@ -6,7 +6,11 @@ import type { SavedRoomWatch } from './watch-saved-room.ts';
 
 const saved = (count: number): readonly SavedRoom[] =>
   Array.from({ length: count }, (_, index) => ({
-    ...{ roomId: `${index}`, link: `link ${index}`, openedAt: 1, readAt: 0, readIds: [] },
+    roomId: `${index}`,
+    link: `link ${index}`,
+    openedAt: 1,
+    readAt: 0,
+    readIds: [],
   }));
 
 test('rooms are opened bit by bit, swept by one timer, and closed when they are not wanted any more', async () => {

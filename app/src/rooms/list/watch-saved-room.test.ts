@@ -47,7 +47,11 @@ async function setUp() {
     const room = saved();
     if (!room) throw new Error('The room is not saved');
     return watchSavedRoom(room, {
-      ...{ store, settings: deviceInMemory(), clock, random: () => 0, relays: { pool } },
+      store,
+      settings: deviceInMemory(),
+      clock,
+      random: () => 0,
+      relays: { pool },
       archives: {
         conversationsUnder: () => [],
         of: () => NO_ARCHIVE,
@@ -56,7 +60,11 @@ async function setUp() {
         flushed: async () => true,
       },
       lock: async (_name, work) => work(),
-      ...{ participant: () => '', name: null, changed() {}, resaved, ended },
+      participant: () => '',
+      name: null,
+      changed() {},
+      resaved,
+      ended,
     });
   };
   const open = () => keepAdmission(store, invitation, { roomSecret: secret }, now);

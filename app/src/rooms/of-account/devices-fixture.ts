@@ -132,21 +132,32 @@ export function createDevice(world: World, hasPersonas: boolean) {
     const { storage: kept, isOn, endsAfter } = createEndingProgram(storage);
     const records = hasPersonas ? createPersonStore(kept, ACCOUNT) : createSharedStore(kept);
     const forgetting = createRoomForgetting({
-      ...{ storage: kept, records, archives: { forgetRoom: async () => {} } },
+      storage: kept,
+      records,
+      archives: { forgetRoom: async () => {} },
       relays: { forgetRoom() {}, meetingRelays: () => [] },
-      ...{ account: () => ACCOUNT, clock: world.clock, close: async () => {} },
+      account: () => ACCOUNT,
+      clock: world.clock,
+      close: async () => {},
     });
     forgetting.goOn();
     const { forgetRoomData } = forgetting;
     const rooms = createAccountRooms({ storage: kept, records, pubkey: ACCOUNT, clock: world.clock, forgetRoomData });
     const bookmarks = createRoomBookmarks({
-      ...{ records, signer, rooms, clock: world.clock, transport: connect(world, isOn) },
+      records,
+      signer,
+      rooms,
+      clock: world.clock,
+      transport: connect(world, isOn),
       changed() {},
       say() {},
     });
     bookmarks.start();
     return {
-      ...{ records, rooms, bookmarks, isOn },
+      records,
+      rooms,
+      bookmarks,
+      isOn,
       endsAfter,
     };
   }

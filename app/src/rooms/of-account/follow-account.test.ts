@@ -38,7 +38,9 @@ async function device(hasJoined = true) {
   const transport = relay.connect();
   const person = { ...createLife(), account, records: store } as unknown as Person;
   const rooms = followAccount(person, {
-    ...{ storage, clock, changed },
+    storage,
+    clock,
+    changed,
     network: createAccountNetwork({ store: createDeviceStore(storage), load: fetch }),
     forgetRoomData: async () => {},
     archives: { flushed: async () => true } as RoomArchives,
@@ -46,7 +48,9 @@ async function device(hasJoined = true) {
   });
   await account.replace({ pubkey: signer.pubkey, method: 'nsec', signer } as Account);
   return {
-    ...{ rooms, changed, transport },
+    rooms,
+    changed,
+    transport,
     readAt: () => loadSavedRoom(store, roomId)?.readAt,
     name: () => rooms.list()[0]?.name,
     hearsName(room: RoomContext, name: string) {

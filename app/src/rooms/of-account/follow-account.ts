@@ -68,7 +68,12 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
     const rooms = accountRooms();
     if (!current || busy || sync || !rooms) return;
     sync = startAccountRoomSync({
-      ...{ account: current, network, records, clock, rooms, changed },
+      account: current,
+      network,
+      records,
+      clock,
+      rooms,
+      changed,
       openPool: needs.openPool,
       say(next) {
         status = next;

@@ -40,7 +40,10 @@ function openRoom(messages: readonly ChatMessage[] = [], isKept = true) {
   reading.follow({ keys, participant: ANN, chat });
   const saved = () => loadSavedRoom(store, roomId) as SavedRoom;
   return {
-    ...{ clock, reading, saved, told },
+    clock,
+    reading,
+    saved,
+    told,
     async comes(message: ChatMessage, source: Arrival['source'], wasKept = false) {
       messages = [...messages, message];
       arrive({ message, source, wasKept: async () => wasKept });

@@ -81,7 +81,12 @@ function createDevice({ clock: time, random, openSocket, marks, seen }: World) {
     });
     const pool = new RelayPool(URLS, { clock: own, random, openSocket });
     const log = createConversationLog({
-      ...{ transport: pool, clock: own, archive: disk.port, roomId, epoch, reader: ANN },
+      transport: pool,
+      clock: own,
+      archive: disk.port,
+      roomId,
+      epoch,
+      reader: ANN,
       since: (!isInRoom && watchedSince(saved())) || undefined,
     });
     const reading = createReading({
@@ -91,7 +96,9 @@ function createDevice({ clock: time, random, openSocket, marks, seen }: World) {
       changed() {},
     });
     const reads = createReadPositionSync({
-      ...{ signer, clock: own, onRemoteAhead: reading.heard },
+      signer,
+      clock: own,
+      onRemoteAhead: reading.heard,
       transport: {
         async publish(event) {
           if (!isOn() || !marks.take(event)) throw new Error('no relay took it');

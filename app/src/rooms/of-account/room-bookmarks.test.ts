@@ -33,20 +33,31 @@ function setUp() {
     const records = createPersonStore(storage, signer.pubkey);
     const forgetRoom = vi.fn(async () => {});
     const { forgetRoomData } = createRoomForgetting({
-      ...{ storage, records, clock, archives: { forgetRoom }, relays: { forgetRoom() {}, meetingRelays: () => [] } },
+      storage,
+      records,
+      clock,
+      archives: { forgetRoom },
+      relays: { forgetRoom() {}, meetingRelays: () => [] },
       account: () => signer.pubkey,
       close: async () => {},
     });
     const rooms = createAccountRooms({ storage, records, pubkey: signer.pubkey, clock, forgetRoomData });
     const bookmarks = createRoomBookmarks({
-      ...{ records, signer, clock, rooms },
+      records,
+      signer,
+      clock,
+      rooms,
       transport: relay.connect(),
       changed() {},
       say: ({ text }) => void (said.at(-1) !== text && said.push(text)),
     });
     bookmarks.start();
     return {
-      ...{ bookmarks, records, storage, said, forgetRoom },
+      bookmarks,
+      records,
+      storage,
+      said,
+      forgetRoom,
       titles: () => rooms.list().map(({ name }) => name),
       /** As when the person goes into a room by its group link. */
       join(name: string) {

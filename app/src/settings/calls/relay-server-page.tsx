@@ -160,7 +160,8 @@ export function RelayServerPage({ store, clock, dialogs }: SettingsPageProps) {
     RELAY_FIELDS.filter(({ relay }) => relay === wanted).map(({ name, label }) => (
       <RelayInput
         key={name}
-        {...{ name, label }}
+        name={name}
+        label={label}
         text={texts[name]}
         isWrong={refusal?.fields.includes(name) === true}
       />

@@ -17,7 +17,10 @@ export function useCallRelayRoute({ store, network, clock, publicRelays }: Setti
     void fetchTurnServers(network.fetch, clock).then((login) => setDefaultRelay(login !== null));
   }, []);
   return describeCallRelayRoute({
-    ...{ defaultRelay, server: readServer(store), stun: readStunOverride(store)[0], hideIp: hidesAddress(store) },
+    defaultRelay,
+    server: readServer(store),
+    stun: readStunOverride(store)[0],
+    hideIp: hidesAddress(store),
     publicRelays: { enabled: relays?.isOn === true, chosen: relays?.chosen != null },
   });
 }

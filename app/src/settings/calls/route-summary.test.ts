@@ -2,7 +2,10 @@ import { expect, test } from 'vitest';
 import { type CallRelaySettingsState, describeCallRelayRoute, hostOf } from './route-summary.ts';
 
 const NOTHING: CallRelaySettingsState = {
-  ...{ server: { state: 'none' }, publicRelays: { enabled: false, chosen: false }, hideIp: false, defaultRelay: false },
+  server: { state: 'none' },
+  publicRelays: { enabled: false, chosen: false },
+  hideIp: false,
+  defaultRelay: false,
 };
 const server = { state: 'saved', host: 'relay.example' } as const;
 const publicRelays = { enabled: true, chosen: true };

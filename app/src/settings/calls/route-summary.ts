@@ -30,7 +30,8 @@ export function describeCallRelayRoute(state: CallRelaySettingsState): CallRelay
   const winner = winnerOf(state);
   const { head, body } = state.hideIp ? hiddenRoute(winner) : openRoute(winner);
   return {
-    ...{ head, body },
+    head,
+    body,
     rootSub: state.hideIp && !winner ? 'Hide my IP is on · no relay' : head,
     rows: {
       server: serverRow(state),

@@ -4,7 +4,12 @@ import type { CameraChoices } from '../camera-orders.ts';
 import { followCamera } from './camera-frames.ts';
 
 const SEEN: CameraChoices = {
-  ...{ mode: 'off', strength: 0.6, background: 'slate', fish: false, framing: false, facePrivacy: 'off' },
+  mode: 'off',
+  strength: 0.6,
+  background: 'slate',
+  fish: false,
+  framing: false,
+  facePrivacy: 'off',
 };
 
 /** What goes out and what the page hears, in its order. */

@@ -3,7 +3,8 @@ import { maskAlpha } from './mask-alpha.ts';
 import { MaskSmoother } from './mask-smoother.ts';
 
 const mask = (width: number, data: readonly number[]) => ({
-  ...{ width, height: data.length / width },
+  width,
+  height: data.length / width,
   data: Float32Array.from(data),
 });
 const rounded = (data: Iterable<number>) => Array.from(data, (value) => Math.round(value * 10_000) / 10_000);
@@ -49,12 +50,7 @@ test('small holes in a person are closed, larger ones and the room around them s
 test('a mask becomes a picture through which only the person is seen', () => {
   const pixels = new Uint8ClampedArray(16);
   maskAlpha(mask(2, [0.42, 0.55, 0.68, 1]), pixels);
-  expect([...pixels]).toEqual([
-    ...[255, 255, 255, 0],
-    ...[255, 255, 255, 128],
-    ...[255, 255, 255, 255],
-    ...[255, 255, 255, 255],
-  ]);
+  expect([...pixels]).toEqual([255, 255, 255, 0, 255, 255, 255, 128, 255, 255, 255, 255, 255, 255, 255, 255]);
   expect(() => maskAlpha(mask(2, [0, 0, 0, 0]), new Uint8ClampedArray(12))).toThrow(
     'mask alpha buffer size 12 does not match 4 pixels',
   );

@@ -74,7 +74,8 @@ export function followCallMarks(room: OpenRoom, call: RoomCall): CallMarks {
     onChange: changes.add,
     openPen: (shareId) =>
       createMarkPen({
-        ...{ clock, pieceMs: pace.pieceMs },
+        clock,
+        pieceMs: pace.pieceMs,
         send: (points) => publish({ op: 'stroke', shareId: shareId(), strokeId: crypto.randomUUID(), points }),
         drawn(points) {
           line = { shareId: shareId(), points };

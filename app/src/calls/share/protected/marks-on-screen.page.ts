@@ -11,9 +11,12 @@ function prepare() {
   const commands = createListeners<[lease: string, command: CompositorCommand]>();
   const drawing = createListeners<[boolean]>();
   const desktop = {
-    ...{ marksAction: vi.fn(), onMarksDrawing: drawing.add, onCompositorMark: commands.add },
+    marksAction: vi.fn(),
+    onMarksDrawing: drawing.add,
+    onCompositorMark: commands.add,
     compositorMarksBegin: vi.fn(async (_lease: string, _kind: 'window' | 'screen') => true),
-    ...{ compositorMarksPaint: vi.fn(), compositorMarksEnd: vi.fn() },
+    compositorMarksPaint: vi.fn(),
+    compositorMarksEnd: vi.fn(),
   };
   const pen = { begin: vi.fn(), move: vi.fn(), end: vi.fn() };
   const author = { key: 'ben', label: 'Ben' };

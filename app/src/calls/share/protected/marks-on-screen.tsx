@@ -33,13 +33,15 @@ const MOST_STROKES = 100;
 /** Shows what everybody draws on a shared screen over the screen itself, where the person can draw, too. */
 export function showMarksOnScreen(life: Life, { page, desktop, marks, shareId, stop }: MarksOnScreenNeeds): void {
   const board = openOwnWindow(page, {
-    ...{ title: 'Marks on your share', features: 'popup,width=400,height=300' },
+    title: 'Marks on your share',
+    features: 'popup,width=400,height=300',
     address: 'about:blank#quendle-share-marks',
   });
   const tools =
     board &&
     openOwnWindow(page, {
-      ...{ title: 'Share drawing controls', features: 'popup,width=290,height=48' },
+      title: 'Share drawing controls',
+      features: 'popup,width=290,height=48',
       address: 'about:blank#quendle-share-mark-tools',
     });
   for (const own of [board, tools]) {
@@ -57,7 +59,13 @@ export function showMarksOnScreen(life: Life, { page, desktop, marks, shareId, s
 
   function draw(): void {
     render(
-      <DrawingBoard {...{ marks, pen, shareId, isDrawing, name: 'Draw on your shared window or screen' }} />,
+      <DrawingBoard
+        marks={marks}
+        pen={pen}
+        shareId={shareId}
+        isDrawing={isDrawing}
+        name="Draw on your shared window or screen"
+      />,
       boardBody,
     );
     render(

@@ -28,7 +28,11 @@ export function openScreen(first: Rect) {
   const sound = context.createMediaStreamDestination().stream.getAudioTracks()[0] as MediaStreamTrack;
   stream.addTrack(sound);
   return {
-    ...{ canvas, draw, stream, sound, picture },
+    canvas,
+    draw,
+    stream,
+    sound,
+    picture,
     /** The capture gives no frames for a while. */
     freeze(next: boolean) {
       isFrozen = next;
@@ -81,7 +85,8 @@ export function fakeDesktop(...boxes: Rect[]) {
     onRedactionState: states.add,
   };
   return {
-    ...{ bridge, acts },
+    bridge,
+    acts,
     change(next: Partial<RedactionState>) {
       state = { ...state, ...next };
       states.tell(state);
@@ -118,6 +123,8 @@ export async function press(own: Window | undefined, name: string): Promise<void
 
 export const readsIn = (own: Window | undefined) => own?.document.querySelector('[role="status"]')?.textContent;
 export const NO_MARKS = {
-  ...{ on: () => [], onChange: () => () => {}, wipe() {} },
+  on: () => [],
+  onChange: () => () => {},
+  wipe() {},
   openPen: () => ({ begin() {}, move() {}, end() {} }),
 };

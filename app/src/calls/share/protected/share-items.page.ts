@@ -15,7 +15,8 @@ function open(offers: Offers | null) {
   const desktop = offers ? ({ ...fake.bridge, ...offers } as QuendleDesktop) : undefined;
   const needs = { page: window, clock: systemClock, desktop, onChange() {}, failed() {} };
   const call = {
-    ...{ protection: offerShareProtection(life, needs), toggleScreenShare: vi.fn() },
+    protection: offerShareProtection(life, needs),
+    toggleScreenShare: vi.fn(),
     share: { tracks: [], isOn: false, isMirror: false, stop() {} },
   };
   const failed = vi.fn();

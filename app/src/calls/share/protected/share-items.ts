@@ -19,25 +19,27 @@ export function shareItems({ call, marks, failed }: ShareItemsNeeds): readonly M
     [
       hasAreas && !share.isOn,
       {
-        ...{ id: 'shareArea', label: 'Share an area', icon: 'fullScreen' },
+        id: 'shareArea',
+        label: 'Share an area',
+        icon: 'fullScreen',
         run: () => toggleScreenShare((tools) => tools.area(marks)),
       },
     ],
     [
       hasMasks && !share.isOn,
       {
-        ...{ id: 'shareProtected', label: 'Share with redaction', icon: 'eyeOff' },
+        id: 'shareProtected',
+        label: 'Share with redaction',
+        icon: 'eyeOff',
         run: () => toggleScreenShare((tools) => tools.masked()),
       },
     ],
     [
       hasBoxes,
       {
-        ...{
-          id: 'addRedaction',
-          label: boxes?.count ? 'Hide another part' : 'Hide part of the screen',
-          icon: 'eyeOff',
-        },
+        id: 'addRedaction',
+        label: boxes?.count ? 'Hide another part' : 'Hide part of the screen',
+        icon: 'eyeOff',
         run: () =>
           void load()
             .then((loaded) => loaded.boxes?.add())
@@ -47,14 +49,20 @@ export function shareItems({ call, marks, failed }: ShareItemsNeeds): readonly M
     [
       boxes !== null && boxes.count > 0,
       {
-        ...{ id: 'toggleRedaction', label: boxes?.anyOn ? 'Redaction on' : 'Redaction off', icon: 'shield' },
-        ...{ toggle: true, checked: boxes?.anyOn === true, run: () => boxes?.setAll(!boxes.anyOn) },
+        id: 'toggleRedaction',
+        label: boxes?.anyOn ? 'Redaction on' : 'Redaction off',
+        icon: 'shield',
+        toggle: true,
+        checked: boxes?.anyOn === true,
+        run: () => boxes?.setAll(!boxes.anyOn),
       },
     ],
     [
       boxes !== null && share.isOn,
       {
-        ...{ id: 'hideShare', label: isHidden ? 'Show my share' : 'Hide my share', icon: isHidden ? 'eye' : 'eyeOff' },
+        id: 'hideShare',
+        label: isHidden ? 'Show my share' : 'Hide my share',
+        icon: isHidden ? 'eye' : 'eyeOff',
         run: () => boxes?.hide(!isHidden),
       },
     ],

@@ -66,7 +66,10 @@ export function createShareTools(life: Life, needs: ShareToolsNeeds): ShareTools
       };
       if (!boxes) return noted;
       return redactedShare(noted, {
-        ...{ document: page.document, clock, boxes, failed },
+        document: page.document,
+        clock,
+        boxes,
+        failed,
         note(text) {
           note = text;
           onChange();

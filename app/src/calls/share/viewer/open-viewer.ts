@@ -20,8 +20,11 @@ const POPUP = 'popup,width=1100,height=760,resizable=yes,scrollbars=no';
 /** Shows a shared screen as large as the window, and from there in a window of its own. */
 export function openShareViewer(page: Window, needs: OpenViewerNeeds): void {
   openSheet(page.document, {
-    ...{ id: 'shareViewer', label: VIEWER_NAME, life: needs.shown },
-    ...{ focus: '.share-viewport', closedBy: 'closerequest' },
+    id: 'shareViewer',
+    label: VIEWER_NAME,
+    life: needs.shown,
+    focus: '.share-viewport',
+    closedBy: 'closerequest',
     view(sheet) {
       const { signal, onClose, redraw, close } = sheet;
       onClose(needs.onChange(() => (needs.isOver() ? close() : redraw())));

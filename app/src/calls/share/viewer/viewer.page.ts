@@ -31,7 +31,10 @@ async function open() {
   const picture = screen();
   const store = createShareMarkStore(systemClock);
   openShareViewer(window, {
-    ...{ room, shown: room, onChange: changes.add, isOver: () => state.isOver },
+    room,
+    shown: room,
+    onChange: changes.add,
+    isOver: () => state.isOver,
     marks: {
       ...store,
       wipe: () => store.clear(),
@@ -39,7 +42,9 @@ async function open() {
         createMarkPen({ clock: systemClock, pieceMs: () => 50, send: (points) => sent.push(points), drawn() {} }),
     },
     view: () => ({
-      ...{ shareId: 'x', title: 'Ann’s screen · Choir', status: state.status },
+      shareId: 'x',
+      title: 'Ann’s screen · Choir',
+      status: state.status,
       picture: state.status === 'live' ? picture : null,
       owner: { name: 'Ann', camera: null, isSpeaking: false },
     }),

@@ -36,7 +36,8 @@ const UNKNOWN_SIZE: ShareSize = { width: 1280, height: 720 };
 
 /** On the page, without any zoom. */
 const sizeOf = (element: HTMLElement | null): ShareSize => ({
-  ...{ width: element?.offsetWidth ?? 0, height: element?.offsetHeight ?? 0 },
+  width: element?.offsetWidth ?? 0,
+  height: element?.offsetHeight ?? 0,
 });
 
 /** Shows a shared screen alone, to look closer and to draw on it. Gives what draws it. */
@@ -97,7 +98,14 @@ export function createViewer(frame: ViewerFrame, { marks, view }: ViewerNeeds): 
     if (root) fullScreen ??= createFullScreen(frame, root, redraw, () => say(FULL_SCREEN_REFUSED));
     return (
       <ViewerScreen
-        {...{ share, marks, refs, hand, zoom, size, isDrawing, camera }}
+        share={share}
+        marks={marks}
+        refs={refs}
+        hand={hand}
+        zoom={zoom}
+        size={size}
+        isDrawing={isDrawing}
+        camera={camera}
         says={share.status === 'live' ? says : GONE[share.status]}
         isFullScreen={fullScreen?.isOn ?? null}
         toggleFullScreen={() => fullScreen?.toggle()}

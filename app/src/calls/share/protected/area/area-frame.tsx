@@ -46,20 +46,34 @@ export const shareByFrame: ChooseArea = async (own, attempt, needs) => {
     const isShared = shareId !== null;
     const buttons = (
       <AreaButtons
-        {...{ isShared, isDrawing, toggleDrawing, close: () => void own.close() }}
+        isShared={isShared}
+        isDrawing={isDrawing}
+        toggleDrawing={toggleDrawing}
+        close={() => void own.close()}
         steps={isShared ? [] : [{ label: 'Start sharing', button: start, isOff: !fits }]}
         showProgram={() => act('owner')}
       />
     );
     render(
       <ScreenFrame
-        {...{ class: 'share-area', moves, buttons, resizes: 'Resize sharing area', signs: SIGNS }}
+        class="share-area"
+        moves={moves}
+        buttons={buttons}
+        resizes="Resize sharing area"
+        signs={SIGNS}
         label={{
-          ...{ text: '⠿ Move', name: 'Move sharing area with arrow keys' },
+          text: '⠿ Move',
+          name: 'Move sharing area with arrow keys',
           title: 'Drag this bar to move the sharing area',
         }}
       >
-        <DrawingBoard {...{ marks, pen, isDrawing, name: 'Draw on the sharing area' }} shareId={shareId ?? ''} />
+        <DrawingBoard
+          marks={marks}
+          pen={pen}
+          isDrawing={isDrawing}
+          name="Draw on the sharing area"
+          shareId={shareId ?? ''}
+        />
         <p class="in-call" role="status">
           {says(frame, boxes?.isHidden === true)}
         </p>
@@ -104,7 +118,11 @@ export const shareByFrame: ChooseArea = async (own, attempt, needs) => {
   change({ area });
   const { stream, id } = await attempt.step(
     cropShare(own, captured, {
-      ...{ clock, document: page.document, boxes, failed, area: () => frame.area },
+      clock,
+      document: page.document,
+      boxes,
+      failed,
+      area: () => frame.area,
       placed: (isPlaced) => change({ isPlaced }),
     }),
   );

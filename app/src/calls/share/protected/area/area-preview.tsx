@@ -27,7 +27,9 @@ type Choice = {
 };
 
 const HANDLES = (Object.keys(CORNERS) as readonly Corner[]).map((corner) => ({
-  ...{ corner, name: `Resize shared area from ${CORNERS[corner]}`, sign: '' },
+  corner,
+  name: `Resize shared area from ${CORNERS[corner]}`,
+  sign: '',
 }));
 
 /** Where no program may place its windows, the person draws a box on a picture of their screen. */
@@ -37,7 +39,11 @@ export const shareByPreview: ChooseArea = async (own, attempt, needs) => {
   const [choose, start] = [createPress(attempt, draw), createPress(attempt, draw)];
   const pen = marks.openPen(() => choice.share?.id ?? '');
   let choice: Choice = {
-    ...{ captured: null, size: null, area: FULL_FRAME, share: null, isDrawing: false },
+    captured: null,
+    size: null,
+    area: FULL_FRAME,
+    share: null,
+    isDrawing: false,
     says: 'Only the area inside the blue box is shared',
   };
 
@@ -66,7 +72,9 @@ export const shareByPreview: ChooseArea = async (own, attempt, needs) => {
       <>
         <h2>Share an area</h2>
         <AreaButtons
-          {...{ isShared: share !== null, isDrawing, close: () => void own.close() }}
+          isShared={share !== null}
+          isDrawing={isDrawing}
+          close={() => void own.close()}
           steps={[
             ...(captured ? [] : [{ label: 'Choose a screen', button: choose }]),
             ...(share ? [] : [{ label: 'Share this area', button: start }]),
@@ -78,15 +86,29 @@ export const shareByPreview: ChooseArea = async (own, attempt, needs) => {
     );
     const region = (
       <Region
-        {...{ class: 'shared-area', name: 'Shared area; arrow keys move it', area, moves }}
+        class="shared-area"
+        name="Shared area; arrow keys move it"
+        area={area}
+        moves={moves}
         corners={isDrawing ? [] : HANDLES}
       >
-        {share && <DrawingBoard {...{ marks, pen, isDrawing, shareId: share.id, name: 'Draw on the shared area' }} />}
+        {share && (
+          <DrawingBoard
+            marks={marks}
+            pen={pen}
+            isDrawing={isDrawing}
+            shareId={share.id}
+            name="Draw on the shared area"
+          />
+        )}
       </Region>
     );
     render(
       <CaptureWindow
-        {...{ buttons, captured, size, resized: (size) => change({ size }) }}
+        buttons={buttons}
+        captured={captured}
+        size={size}
+        resized={(size) => change({ size })}
         hint="Choose a screen, then drag a box around what to share."
         regions={region}
       >
@@ -111,7 +133,11 @@ export const shareByPreview: ChooseArea = async (own, attempt, needs) => {
   await start.wait();
   const share = await attempt.step(
     cropShare(own, captured, {
-      ...{ clock, document: page.document, boxes, failed, area: () => choice.area },
+      clock,
+      document: page.document,
+      boxes,
+      failed,
+      area: () => choice.area,
       placed: (isPlaced) => change({ says: isPlaced ? SHARED : CHANGED }),
     }),
   );

@@ -14,9 +14,12 @@ function prepare(mode: 'frame' | 'preview', capture?: () => Promise<MediaStream>
   const areas = createListeners<[Rect | null]>();
   const checks = createListeners<[AreaCheck]>();
   const desktop = {
-    ...{ shareAreaMode: mode, armShareArea: vi.fn(async () => true), shareAreaAction: vi.fn() },
-    ...{ shareAreaState: async (): Promise<Rect | null> => RIGHT, onShareAreaState: areas.add },
-    ...{ shareAreaCheck: vi.fn(async (): Promise<AreaCheck> => ({ fits: true, refusal: null })) },
+    shareAreaMode: mode,
+    armShareArea: vi.fn(async () => true),
+    shareAreaAction: vi.fn(),
+    shareAreaState: async (): Promise<Rect | null> => RIGHT,
+    onShareAreaState: areas.add,
+    shareAreaCheck: vi.fn(async (): Promise<AreaCheck> => ({ fits: true, refusal: null })),
     onShareAreaCheck: checks.add,
   } satisfies AreaBridge;
   const failed = vi.fn();

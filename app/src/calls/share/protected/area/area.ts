@@ -49,7 +49,8 @@ export function areaShare(needs: AreaShareNeeds): ShareSource {
   return {
     async start() {
       const opened = openOwnWindow(page, {
-        ...{ title: 'Share an area', features: 'popup,width=900,height=600' },
+        title: 'Share an area',
+        features: 'popup,width=900,height=600',
         address: 'about:blank#quendle-share-area',
       });
       if (!opened) throw new Error('The sharing frame could not be opened.');

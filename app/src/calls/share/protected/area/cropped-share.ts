@@ -37,7 +37,9 @@ export async function cropShare(life: Life, captured: MediaStream, needs: Croppe
   let isPlaced = true;
 
   const { stream, started, paint } = paintShare(life, captured, {
-    ...{ clock, failed, canvas: document.createElement('canvas') },
+    clock,
+    failed,
+    canvas: document.createElement('canvas'),
     pictureOf(frame) {
       const plan = planOf(frame);
       const area = needs.area();

@@ -11,7 +11,10 @@ export function frameMoves(window: Window, act: QuendleDesktop['shareAreaAction'
   let isHeld = false;
   let held: { readonly corner: Corner; readonly x: number; readonly y: number; readonly bounds: Rect } | null = null;
   const boundsNow = (): Rect => ({
-    ...{ x: window.screenX, y: window.screenY, width: window.outerWidth, height: window.outerHeight },
+    x: window.screenX,
+    y: window.screenY,
+    width: window.outerWidth,
+    height: window.outerHeight,
   });
   return {
     get isHeld() {

@@ -13,19 +13,24 @@ type Act = QuendleDesktop['redactionAction'];
 
 const WORDS = {
   on: {
-    ...{ text: '⠿ Hidden from share', name: 'Hidden from share. Arrow keys move this box' },
-    ...{ toggle: 'Show', toggleTitle: 'Let people see this part of the screen' },
+    text: '⠿ Hidden from share',
+    name: 'Hidden from share. Arrow keys move this box',
+    toggle: 'Show',
+    toggleTitle: 'Let people see this part of the screen',
   },
   off: {
-    ...{ text: '⠿ Shown', name: 'Shown in share. Arrow keys move this box' },
-    ...{ toggle: 'Hide', toggleTitle: 'Black out this part of the screen again' },
+    text: '⠿ Shown',
+    name: 'Shown in share. Arrow keys move this box',
+    toggle: 'Hide',
+    toggleTitle: 'Black out this part of the screen again',
   },
 };
 
 /** Opens a box on the person's screen. The desktop knows where it is, and moves it after the real pointer. */
 export function openBoxWindow(page: Window, id: string, act: Act): BoxWindow {
   const own = openOwnWindow(page, {
-    ...{ title: 'Hidden from share', features: 'popup,width=360,height=220' },
+    title: 'Hidden from share',
+    features: 'popup,width=360,height=220',
     address: `about:blank#quendle-redaction-box-${id}`,
   });
   if (!own) throw new Error('The redaction box could not be opened.');
@@ -50,7 +55,11 @@ export function openBoxWindow(page: Window, id: string, act: Act): BoxWindow {
     );
     render(
       <ScreenFrame
-        {...{ class: 'redaction-box', isOn, moves, buttons, resizes: 'Resize box' }}
+        class="redaction-box"
+        isOn={isOn}
+        moves={moves}
+        buttons={buttons}
+        resizes="Resize box"
         label={{ text, name, title: 'Drag to move; arrow keys also move' }}
       />,
       own?.body as HTMLElement,

@@ -123,7 +123,10 @@ export function createRedactionBoxes(life: Life, { page, clock, desktop }: Redac
         if (isChanging) return cover('moving');
         if (!frame) return cover('geometry');
         return planRedaction({
-          ...{ rects, surface: surface(), isSettling: now < settledAt, displays: state.displays },
+          rects,
+          surface: surface(),
+          isSettling: now < settledAt,
+          displays: state.displays,
           // the person has gone on to another screen, of which the desktop knows nothing
           source: nameSource(captured) === chosen ? state.source : null,
           frame: sizeOf(frame),

@@ -47,7 +47,9 @@ export function redactedShare(plain: ShareSource, needs: RedactedShareNeeds): Sh
       screen = screenOf(captured);
       const planOf = await boxes.plan(screen);
       const share = paintShare(life, captured, {
-        ...{ clock, canvas: document.createElement('canvas'), failed },
+        clock,
+        canvas: document.createElement('canvas'),
+        failed,
         pictureOf(frame) {
           const plan = planOf(frame);
           if (frame) say(plan.mode === 'cover' ? COVER_WORDS[plan.reason] : null);

@@ -4,8 +4,10 @@ import type { Crop } from '../../../camera/worker/auto-framer.ts';
 
 /** An area of a picture, in its pixels. */
 export const inPixels = ({ x, y, width, height }: Crop, picture: Size): Rect => ({
-  ...{ x: x * picture.width, y: y * picture.height },
-  ...{ width: width * picture.width, height: height * picture.height },
+  x: x * picture.width,
+  y: y * picture.height,
+  width: width * picture.width,
+  height: height * picture.height,
 });
 
 /** How large such an area is sent: encoders want even sizes. */

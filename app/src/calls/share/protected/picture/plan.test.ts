@@ -13,8 +13,13 @@ const FULL_HD = { width: 1920, height: 1080 };
 
 const plan = (scene: Partial<Scene>): Plan =>
   planRedaction({
-    ...{ displays: [left, right], source: { kind: 'screen', displayId: '1' }, surface: 'monitor', isSettling: false },
-    ...{ frame: FULL_HD, rects: [rect(100, 100, 200, 100)], ...scene },
+    displays: [left, right],
+    source: { kind: 'screen', displayId: '1' },
+    surface: 'monitor',
+    isSettling: false,
+    frame: FULL_HD,
+    rects: [rect(100, 100, 200, 100)],
+    ...scene,
   });
 const boxes = (...rects: Rect[]): Plan => ({ mode: 'boxes', rects });
 

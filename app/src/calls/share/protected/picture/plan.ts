@@ -43,7 +43,10 @@ export function planRedaction({ displays, source, frame, rects, surface, isSettl
   const display = displays.find(({ id }) => id === shared.displayId)?.bounds;
   if (!display) return cover('geometry');
   const widened = rects.map(({ x, y, width, height }) => ({
-    ...{ x: x - MARGIN, y: y - MARGIN, width: width + 2 * MARGIN, height: height + 2 * MARGIN },
+    x: x - MARGIN,
+    y: y - MARGIN,
+    width: width + 2 * MARGIN,
+    height: height + 2 * MARGIN,
   }));
   const [across, down] = [frame.width / display.width, frame.height / display.height];
   const isWhole = Math.abs(across - down) / Math.max(across, down) <= SCALE_TOLERANCE;

@@ -42,7 +42,10 @@ export function PreparationView({ state, cropMoves, sent, change, ...actions }: 
     <>
       {isCropShown && (
         <Region
-          {...{ class: 'shared-area', name: 'Shared area', area: crop, moves: cropMoves }}
+          class="shared-area"
+          name="Shared area"
+          area={crop}
+          moves={cropMoves}
           corners={[{ corner: 'se', name: 'Resize shared area', sign: '↘' }]}
           selected={() => change({ selected: null })}
         />
@@ -50,7 +53,10 @@ export function PreparationView({ state, cropMoves, sent, change, ...actions }: 
       {masks.map((mask, index) => (
         <Region
           key={mask.id}
-          {...{ class: 'mask', name: `Hidden region ${index + 1}`, area: mask, moves: mask.moves }}
+          class="mask"
+          name={`Hidden region ${index + 1}`}
+          area={mask}
+          moves={mask.moves}
           corners={[{ corner: 'se', name: `Resize hidden region ${index + 1}`, sign: '↘' }]}
           selected={() => change({ selected: mask.id })}
         />
@@ -59,7 +65,10 @@ export function PreparationView({ state, cropMoves, sent, change, ...actions }: 
   );
   return (
     <CaptureWindow
-      {...{ captured, size, regions, resized: (size) => change({ size }) }}
+      captured={captured}
+      size={size}
+      regions={regions}
+      resized={(size) => change({ size })}
       buttons={<Buttons state={state} {...actions} />}
       hint="Choose a window or tab first."
     >

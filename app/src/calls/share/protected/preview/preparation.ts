@@ -17,7 +17,11 @@ export type Preparation = {
 };
 
 export const NOTHING_HIDDEN: Preparation = {
-  ...{ crop: FULL_FRAME, masks: [], isHidden: false, isChanged: false, isStarted: false },
+  crop: FULL_FRAME,
+  masks: [],
+  isHidden: false,
+  isChanged: false,
+  isStarted: false,
 };
 
 /** Around each mask, in pixels: where a picture changes its size, neighbours mix. */

@@ -35,7 +35,9 @@ export function previewShare(needs: PreviewNeeds): ShareSource {
   return {
     async start() {
       const opened = openOwnWindow(needs.page, {
-        ...{ title: TITLE, features: 'popup,width=1080,height=760', address: 'about:blank#quendle-protected-share' },
+        title: TITLE,
+        features: 'popup,width=1080,height=760',
+        address: 'about:blank#quendle-protected-share',
       });
       if (!opened) throw new Error('Allow the sharing preview window, then try again.');
       own = opened;
@@ -56,8 +58,13 @@ async function prepare(own: OwnWindow, attempt: Attempt, needs: PreviewNeeds): P
   const choose = createPress(attempt, draw);
   const confirmed = Promise.withResolvers<void>();
   let state: PreparationState = {
-    ...{ ...NOTHING_HIDDEN, masks: [], captured: null, size: null, selected: null },
-    ...{ isCropShown: withArea, says: 'Choose a source. Nothing is sent until you start sharing.' },
+    ...NOTHING_HIDDEN,
+    masks: [],
+    captured: null,
+    size: null,
+    selected: null,
+    isCropShown: withArea,
+    says: 'Choose a source. Nothing is sent until you start sharing.',
   };
   let watch: SourceWatch | null = null;
   let count = 0;
@@ -72,7 +79,10 @@ async function prepare(own: OwnWindow, attempt: Attempt, needs: PreviewNeeds): P
 
   const movesOf = (area: () => Preparation['crop'], change: (area: Preparation['crop']) => void) =>
     regionMoves({
-      ...{ area, change, step: STEP, picture: () => pictureSize(window) },
+      area,
+      change,
+      step: STEP,
+      picture: () => pictureSize(window),
       least: () => ({ width: STEP, height: STEP }),
     });
   const cropMoves = movesOf(
@@ -100,7 +110,13 @@ async function prepare(own: OwnWindow, attempt: Attempt, needs: PreviewNeeds): P
     const { masks, selected, isHidden, isChanged, isCropShown } = state;
     const view = (
       <PreparationView
-        {...{ state, choose, sent, cropMoves, addMask, confirm, change }}
+        state={state}
+        choose={choose}
+        sent={sent}
+        cropMoves={cropMoves}
+        addMask={addMask}
+        confirm={confirm}
+        change={change}
         toggleCrop={() => change({ isCropShown: !isCropShown })}
         removeMask={() => edit({ masks: masks.filter(({ id }) => id !== selected), selected: null })}
         toggleHidden={() => !isChanged && change({ isHidden: !isHidden })}
@@ -122,7 +138,8 @@ async function prepare(own: OwnWindow, attempt: Attempt, needs: PreviewNeeds): P
   const canvas = sent.current as HTMLCanvasElement;
   openCanvas(canvas);
   const captured = await captureOnPress(own, attempt, {
-    ...{ button: choose, capture },
+    button: choose,
+    capture,
     async refused(error) {
       const isOther = messageOf(error) === OTHER_SOURCE;
       change({ says: isOther ? OTHER_SOURCE : 'No source was chosen. Choose again or cancel.' });
@@ -132,7 +149,9 @@ async function prepare(own: OwnWindow, attempt: Attempt, needs: PreviewNeeds): P
   watch = watchSource(screen);
   change({ captured, ...(withArea && { crop: MIDDLE }) });
   const share = paintShare(own, captured, {
-    ...{ clock, canvas, failed },
+    clock,
+    canvas,
+    failed,
     pictureOf(frame) {
       const isKnown = frame === null || watch?.isKnown(frame) === true;
       const next = { isChanged: state.isChanged || !isKnown, isHidden: state.isHidden || !isKnown || screen.muted };

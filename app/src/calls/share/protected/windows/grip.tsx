@@ -3,7 +3,10 @@ import type { ComponentChildren } from 'preact';
 export type Corner = 'nw' | 'ne' | 'sw' | 'se';
 
 export const CORNERS: Readonly<Record<Corner, string>> = {
-  ...{ nw: 'top left', ne: 'top right', sw: 'bottom left', se: 'bottom right' },
+  nw: 'top left',
+  ne: 'top right',
+  sw: 'bottom left',
+  se: 'bottom right',
 };
 
 /** How somebody moves a frame, or changes its size by a corner. */

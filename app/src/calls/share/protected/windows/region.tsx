@@ -73,7 +73,10 @@ const clamp = (value: number, least: number, most: number) => Math.min(most, Mat
 
 /** It never leaves the picture. */
 export const moveArea = ({ x, y, width, height }: Crop, dx: number, dy: number): Crop => ({
-  ...{ x: clamp(x + dx, 0, 1 - width), y: clamp(y + dy, 0, 1 - height), width, height },
+  x: clamp(x + dx, 0, 1 - width),
+  y: clamp(y + dy, 0, 1 - height),
+  width,
+  height,
 });
 
 /** The other corner stays where it is. */

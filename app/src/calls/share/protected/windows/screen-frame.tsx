@@ -32,7 +32,8 @@ export const ScreenFrame = ({ isOn = true, moves, label, buttons, resizes, signs
         class="frame-corner"
         name={`${resizes} from ${CORNERS[corner]}`}
         title={`Drag to resize from ${CORNERS[corner]}; arrow keys also resize`}
-        {...{ moves, corner }}
+        moves={moves}
+        corner={corner}
       >
         {signs?.[corner]}
       </Grip>
