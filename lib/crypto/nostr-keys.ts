@@ -3,9 +3,8 @@ import { fromHex, toHex } from './bytes.ts';
 
 /** Keys as Nostr uses them: 32-byte secrets, public keys and signatures (BIP-340) as lower-case hex. */
 
-// The first use of a key prepares a table. The usual one keeps the page from answering for 70 ms; this one takes 20, and what
-// comes after is as fast.
-secp256k1.Point.BASE.precompute(6);
+// The first use of a key prepares a table. This one takes half as long as the usual one, and what comes after is as fast.
+secp256k1.Point.BASE.precompute(4);
 
 export const newSecretKey = (): Uint8Array => schnorr.utils.randomSecretKey();
 
