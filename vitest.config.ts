@@ -2,6 +2,7 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findBrowser } from './desktop/src/shell/find-browser.mjs';
 import { closingLine } from './testing/closing-line.ts';
+import { HANGS_AFTER_MS, PATIENCE_MS } from './testing/patience.ts';
 
 const executablePath = findBrowser();
 const args = [
@@ -14,8 +15,11 @@ const args = [
   '--allow-loopback-in-peer-connection',
 ];
 
-/** A busy machine is no fault: a test that fails for real fails at once. */
-const patient = { testTimeout: 30_000, hookTimeout: 30_000, expect: { poll: { timeout: 10_000 } } };
+const patient = {
+  testTimeout: HANGS_AFTER_MS,
+  hookTimeout: HANGS_AFTER_MS,
+  expect: { poll: { timeout: PATIENCE_MS } },
+};
 /** Tests that start the program or its engine, or talk to the system that they run on. */
 const withPrograms = ['tests/**/*.test.ts', 'desktop/src/shell/**/*.test.ts'];
 
@@ -40,7 +44,10 @@ const page = {
     enabled: true,
     headless: true,
     screenshotFailures: false,
-    provider: playwright({ launchOptions: { args, ...(executablePath && { executablePath }) } }),
+    connectTimeout: HANGS_AFTER_MS,
+    provider: playwright({
+      launchOptions: { args, timeout: HANGS_AFTER_MS, ...(executablePath && { executablePath }) },
+    }),
     instances: [{ browser: 'chromium' as const }],
   },
 };
@@ -52,7 +59,6 @@ const program = {
   include: withPrograms,
   exclude: withPackages,
   setupFiles: ['testing/node.ts'],
-  testTimeout: 150_000,
   maxWorkers: '50%',
   sequence: { groupOrder: 1 },
 };
@@ -70,6 +76,7 @@ const packages = {
 export default defineConfig({
   test: {
     globalSetup: ['testing/services.ts'],
+    teardownTimeout: HANGS_AFTER_MS,
     reporters: ['default', closingLine],
     projects: [
       { test: node },

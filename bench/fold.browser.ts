@@ -1,4 +1,4 @@
-import { splitMessageBlocks } from '../app/src/conversation/text/message-blocks.ts';
+import { splitMessageBlocks } from '../app/src/conversation/text/split-message.ts';
 import { buildConversation } from '../lib/chat/conversation-view.ts';
 import { reactionIndex } from '../lib/chat/reactions.ts';
 import { busyRoom } from './busy-room.ts';

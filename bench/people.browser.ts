@@ -7,14 +7,11 @@ import '../web/styles/people.css';
 
 const WORDS = ['a', 'an', 'ann', 'ann 1', 'ann 19', 'q'];
 
-const list = document.body.appendChild(document.createElement('section'));
-list.style.cssText = 'display: flex; width: 320px; height: 800px';
-
 /** Until all is in its place. */
 function time(change: () => void): number {
   const begin = performance.now();
   change();
-  list.getBoundingClientRect();
+  document.body.getBoundingClientRect();
   return performance.now() - begin;
 }
 
@@ -26,7 +23,8 @@ async function openPeople(count: number) {
       return [toHex(randomBytes(32)), name] as const;
     }),
   );
-  const { pane, close } = openPane({ follows }, { list });
+  const { list, pane, close } = openPane({ follows });
+  list.style.cssText = 'display: flex; width: 320px; height: 800px';
   await new Promise((resolve) => setTimeout(resolve, 50));
   const opened = time(() => pane.setShown(true));
   const field = list.querySelector('input') as HTMLInputElement;

@@ -1,4 +1,4 @@
-/** Imports point one way. This script names each import that does not, also in a circle of subjects, and fails then. */
+/** Imports point one way. This script names each import that does not, also in a circle of subjects or files, and fails then. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 
@@ -68,18 +68,20 @@ function importsOf(file) {
   }));
 }
 
-/** Of the ways between subjects that lead back to where they begin, gives the imports that are easiest to undo. */
-function circle(imports) {
-  const subjectOf = (file) => WITH_SUBJECTS.exec(file ?? '')?.[1];
+const subjectOf = (file) => WITH_SUBJECTS.exec(file ?? '')?.[1];
+const fileOf = (file) => file;
+
+/** Of the ways between subjects, or files, that lead back to where they begin, gives the imports easiest to undo. */
+function circle(imports, placeOf) {
   const arrows = new Map();
   for (const each of imports) {
-    const [from, to] = [subjectOf(each.file), subjectOf(each.target)];
+    const [from, to] = [placeOf(each.file), placeOf(each.target)];
     if (!from || !to || from === to || isTest(each.file)) continue;
     const arrow = arrows.get(`${from} ${to}`) ?? { from, to, imports: [] };
     arrow.imports.push(each);
     arrows.set(`${from} ${to}`, arrow);
   }
-  const all = [...arrows.values()];
+  const all = withoutEnds([...arrows.values()]);
   const closing = all.filter(({ from, to }) => neededBy(to, all).has(from));
   const [least] = closing.sort((a, b) => a.imports.length - b.imports.length);
   return least
@@ -87,8 +89,16 @@ function circle(imports) {
     : [];
 }
 
-function neededBy(subject, arrows) {
-  const found = new Set([subject]);
+/** Leaves out what lies on no way back, since it needs nobody or nobody needs it. */
+function withoutEnds(arrows) {
+  const needing = new Set(arrows.map(({ from }) => from));
+  const needed = new Set(arrows.map(({ to }) => to));
+  const left = arrows.filter(({ from, to }) => needed.has(from) && needing.has(to));
+  return left.length === arrows.length ? left : withoutEnds(left);
+}
+
+function neededBy(place, arrows) {
+  const found = new Set([place]);
   for (const each of found) for (const { from, to } of arrows) if (from === each) found.add(to);
   return found;
 }
@@ -96,7 +106,8 @@ function neededBy(subject, arrows) {
 const imports = Object.keys(MAY_IMPORT).flatMap(filesOf).flatMap(importsOf);
 const problems = [
   ...imports.map((each) => ({ ...each, wrong: problem(each) })).filter(({ wrong }) => wrong),
-  ...circle(imports),
+  ...circle(imports, subjectOf),
+  ...circle(imports, fileOf),
 ];
 
 for (const { file, specifier, wrong } of problems) console.error(`${file}: '${specifier}' ${wrong}`);

@@ -5,8 +5,10 @@ export type FakeClock = Clock & {
   pass(milliseconds: number): Promise<void>;
   /** The computer sleeps: what fell due meanwhile runs once, afterwards. */
   sleep(milliseconds: number): Promise<void>;
-  /** Somebody corrects the time of day. */
+  /** Somebody corrects the time of day. By less than nothing, it leaps ahead. */
   setBack(milliseconds: number): void;
+  /** As `performance.now`: it knows nothing of the time of day. */
+  engineMs(): number;
 };
 
 type Timer = { readonly at: number; readonly run: () => void };
@@ -21,6 +23,7 @@ export const settleQuickly = () => new Promise<void>((resolve) => setImmediate(r
 export function createFakeClock(startMs = 1_767_225_600_000, settle = settleAll): FakeClock {
   let now = startMs;
   let behind = 0;
+  let mostAhead = 0;
   const timers = new Set<Timer>();
   const nextUntil = (end: number) =>
     [...timers]
@@ -29,7 +32,8 @@ export function createFakeClock(startMs = 1_767_225_600_000, settle = settleAll)
 
   const clock: FakeClock = {
     nowMs: () => now - behind,
-    steadyMs: () => now,
+    steadyMs: () => now + mostAhead,
+    engineMs: () => now,
     later(run, milliseconds) {
       const timer = { at: now + Math.max(0, milliseconds), run };
       timers.add(timer);
@@ -52,6 +56,7 @@ export function createFakeClock(startMs = 1_767_225_600_000, settle = settleAll)
     },
     setBack(milliseconds) {
       behind += milliseconds;
+      mostAhead = Math.max(mostAhead, -behind);
     },
   };
   return clock;

@@ -1,6 +1,6 @@
 import type { RequestListener } from 'node:http';
 import { createServer, type Server } from 'node:https';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Socket } from 'node:net';
 import type { Certificate } from './tls.ts';
 
 export type LocalServer = { readonly server: Server; readonly host: string; close(): Promise<void> };
@@ -8,6 +8,11 @@ export type LocalServer = { readonly server: Server; readonly host: string; clos
 /** Serves https on this computer only. Port 0 takes any free one. */
 export async function startServer(port: number, tls: Certificate, answer: RequestListener): Promise<LocalServer> {
   const server = createServer(tls, answer);
+  const connections = new Set<Socket>();
+  server.on('connection', (connection: Socket) => {
+    connections.add(connection);
+    connection.once('close', () => connections.delete(connection));
+  });
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject).listen(port, '127.0.0.1', resolve);
   });
@@ -17,7 +22,8 @@ export async function startServer(port: number, tls: Certificate, answer: Reques
     close: () =>
       new Promise((resolve) => {
         server.close(() => resolve());
-        server.closeAllConnections();
+        // the server's own list lacks those that have only begun, and would speak with it long after its end
+        for (const connection of connections) connection.destroy();
       }),
   };
 }

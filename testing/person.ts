@@ -1,9 +1,8 @@
 import { writeFile } from 'node:fs/promises';
+import { PATIENCE_MS } from './patience.ts';
 import { type Program, type ProgramOptions, startProgram } from './program.ts';
 import { certificate, publicKeyHash } from './tls.ts';
 
-/** How long a person would wait for what must come. */
-const PATIENCE_MS = 40_000;
 const LOOK_MS = 25;
 
 /** Uses the program as a person does: by what stands on the screen, with mouse and keyboard. */

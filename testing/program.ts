@@ -93,7 +93,6 @@ export async function startProgram({
       folder: PROGRAM_FOLDER,
       profile: folder,
       args,
-      claimsLinks: false,
     };
     startDesktop({ ...own, failed: reject, ...needs }).then(resolve, reject);
   });

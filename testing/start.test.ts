@@ -42,7 +42,7 @@ function prepare(env: NodeJS.ProcessEnv = { DISPLAY: ':0' }) {
   const servicesLeft = () => !existsSync(join(local, 'services-process'));
   onTestFinished(async () => {
     for (const child of started) child.kill();
-    await expect.poll(servicesLeft, { timeout: 10_000 }).toBe(true);
+    await expect.poll(servicesLeft).toBe(true);
     rmSync(folder, { recursive: true });
   });
   return { start, local, servicesLeft };
@@ -76,12 +76,12 @@ test('programs share one relay and file server, which leave after the last one a
   expect(servicesLeft()).toBe(false);
   bob.child.kill();
   expect(await bob.ended).toBe(7);
-  await expect.poll(servicesLeft, { timeout: 5000 }).toBe(true);
+  await expect.poll(servicesLeft).toBe(true);
 
   expect((await start().told).services).toEqual(toldAnn.services);
   const kept = expect.poll(() => say(relay, cert, ['REQ', 'a', {}])); // the program does not wait for them any more
   await kept.toMatchObject(['EVENT', 'a', { id: note.id }]);
-}, 30_000);
+});
 
 test('a program whose relay finds its port taken says so and ends', async () => {
   const { start, servicesLeft } = prepare();

@@ -31,7 +31,7 @@ test('who wants no public relays leaves the room, also after a restart, and find
   await ada.choosesNetwork('Nostr', 'Private invitations only');
   await ada.sees('Private invitations: public account sync is paused.');
   expect(await ada.screen()).not.toContain('Who brings the tea?');
-  await expect.poll(() => relay.connections, { timeout: 20_000 }).toBe(0);
+  await expect.poll(() => relay.connections).toBe(0);
   await ada.close();
 
   ada = await start();

@@ -1,21 +1,7 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startPerson } from '../testing/person.ts';
-import { startPublicRelay } from '../testing/relay.ts';
+import { expect, test } from 'vitest';
+import { keepProfiles } from '../testing/kept-profiles.ts';
 
-let folder: string;
-let relay: Awaited<ReturnType<typeof startPublicRelay>>;
-beforeAll(async () => {
-  [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-asking-')), startPublicRelay()]);
-});
-afterAll(async () => {
-  await relay.close();
-  await rm(folder, { recursive: true, force: true });
-});
-
-const start = (name: string) => startPerson({ relay: relay.url, profile: join(folder, name) });
+const { start } = await keepProfiles();
 
 test('a person stands at the door of their own room, opens it for good, and replaces a link that went astray', async () => {
   let ada = await start('Ada');

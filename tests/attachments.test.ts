@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { AttachmentWindows } from '../desktop/src/attachment-windows.ts';
 import { ATTACHMENT_ORIGIN } from '../desktop/src/origin-policy.ts';
 import { createPageFiles } from '../desktop/src/page-files.ts';
@@ -11,7 +11,6 @@ import type { AttachmentMetadata } from '../lib/desktop-bridge.ts';
 import { startTestShell, TEST_ORIGIN, type TestShell } from '../testing/test-shell.ts';
 
 const MEGABYTE = 1024 * 1024;
-const PATIENCE = { timeout: 15_000, interval: 50 };
 
 const SECONDS = 400;
 const RATE = 8000;
@@ -61,11 +60,11 @@ afterEach(async () => {
 test('a recording plays from any second, a picture is seen, and nothing of them reaches the disk', async () => {
   const sign = randomBytes(16).toString('hex');
   const id = await write(recording(sign), { name: `${sign}.wav`, type: 'audio/wav', kind: 'audio' });
-  await vi.waitFor(() => expect(told).toContain(`second-${SECONDS - 10}-of-${SECONDS}`), PATIENCE);
+  await expect.poll(() => told).toContain(`second-${SECONDS - 10}-of-${SECONDS}`);
 
   const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="321" height="9"><title>${sign}</title></svg>`;
   await write(Buffer.from(picture), { name: `${sign}.svg`, type: 'image/svg+xml', kind: 'image' });
-  await vi.waitFor(() => expect(told).toContain('width-321'), PATIENCE);
+  await expect.poll(() => told).toContain('width-321');
 
   const replaced = new Promise<void>((resolve) => program.main.on('document', resolve));
   await program.evaluate('void setTimeout(() => location.reload())');

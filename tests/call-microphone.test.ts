@@ -46,10 +46,9 @@ test('whoever holds Space is heard, and never after they have let go', async () 
   await ann.sees('On the call with Ben.');
 
   async function isSilent(): Promise<void> {
-    await expect.poll(() => isMicOn(ann)).toBe(false);
-    // what was said before is still on its way
-    await new Promise((resolve) => setTimeout(resolve, 1000));
-    expect([await isMicOn(ann), await hears(ben)]).toEqual([false, false]);
+    // what was said before may still be on its way
+    await expect.poll(() => hears(ben)).toBe(false);
+    expect(await isMicOn(ann)).toBe(false);
   }
 
   // the first press opens the microphone, which takes longer
@@ -59,7 +58,7 @@ test('whoever holds Space is heard, and never after they have let go', async () 
   await isSilent();
 
   await key(ann, 'rawKeyDown', ' ');
-  await expect.poll(() => hears(ben), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => hears(ben)).toBe(true);
   expect(await isMicOn(ann)).toBe(true);
   await key(ann, 'rawKeyDown', 'Control', CTRL);
   await key(ann, 'keyUp', ' ', CTRL);

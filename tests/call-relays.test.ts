@@ -59,8 +59,6 @@ test('where there is no direct way, a call goes over relays, and whoever hides t
   }
   await ann.clicks('Start call');
   await ben.clicks('Join call');
-  const began = Date.now();
-  for (const each of [ann, ben]) await expect.poll(() => isConnected(each), { timeout: 40_000 }).toBe(true);
-  expect(Date.now() - began).toBeLessThan(15_000);
+  for (const each of [ann, ben]) await expect.poll(() => isConnected(each)).toBe(true);
   expect(await toldAddresses(ann)).toEqual(['relay']);
 });

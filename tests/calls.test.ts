@@ -47,7 +47,7 @@ test('a call rings, connects at the first press, and waits in the dock while som
   await ben.sees('On the call with Ann.');
   await ann.sees('On the call with Ben.');
   for (const each of [ann, ben]) await each.clicks('Camera');
-  for (const each of [ann, ben]) await expect.poll(() => picturesOf(each), { timeout: 20_000 }).toBe(1);
+  for (const each of [ann, ben]) await expect.poll(() => picturesOf(each)).toBe(1);
 
   await ann.clicks('Close this room');
   await ann.sees('On a call in Choir');
@@ -75,7 +75,7 @@ test('people see each other as they like, with the chat beside them or without',
   await ann.clicks('Start call');
   for (const each of [ben, cid]) await each.clicks('Join call');
   for (const each of [ben, cid]) await each.clicks('Camera');
-  await expect.poll(() => picturesOf(ann), { timeout: 20_000 }).toBe(2);
+  await expect.poll(() => picturesOf(ann)).toBe(2);
 
   const widthOf = (name: string) =>
     ann.evaluate<number>(`[...document.querySelectorAll('#room > .participant')]
@@ -115,16 +115,16 @@ test('whoever comes back after their program was killed is on the call again at 
   await ann.sees('On the call. Just you.');
   await ann.clicks('Camera');
   await ben.clicks('Join call');
-  await expect.poll(() => picturesOf(ben), { timeout: 20_000 }).toBe(1);
+  await expect.poll(() => picturesOf(ben)).toBe(1);
   process.kill((await ben.shell.engine()) as number, 'SIGKILL');
   await ben.ended;
 
   const again = await person(profile);
   await again.clicks('Choir');
   await again.clicks('Join call');
-  await expect.poll(() => picturesOf(again), { timeout: 20_000 }).toBe(1);
+  await expect.poll(() => picturesOf(again)).toBe(1);
   await again.clicks('Camera');
-  await expect.poll(() => picturesOf(ann), { timeout: 20_000 }).toBe(1);
+  await expect.poll(() => picturesOf(ann)).toBe(1);
   await leaveAndClose(again);
 });
 
@@ -138,12 +138,12 @@ test('whoever is removed from the room is off its call, and the others go on', a
   await ann.clicks('Start call');
   for (const each of [ben, eve]) await each.clicks('Join call');
   for (const each of [ann, ben, eve]) await each.clicks('Camera');
-  for (const each of [ann, ben, eve]) await expect.poll(() => picturesOf(each), { timeout: 20_000 }).toBe(2);
+  for (const each of [ann, ben, eve]) await expect.poll(() => picturesOf(each)).toBe(2);
 
   await ann.clicks('Room info');
   await ann.clicks('Remove Eve');
   await ann.clicks('Remove from room');
-  for (const each of [ann, ben]) await expect.poll(() => picturesOf(each), { timeout: 20_000 }).toBe(1);
+  for (const each of [ann, ben]) await expect.poll(() => picturesOf(each)).toBe(1);
   await expect.poll(() => picturesOf(eve)).toBe(0);
   await ann.clicks('Close');
   await ann.sees('On the call with Ben.');

@@ -56,7 +56,7 @@ const sharpest = ({ evaluate }: Person) =>
 test('others see a person and never their room, on a computer without a graphics card too', async () => {
   const { ann, ben } = await callWithCamera({ extraFlags: ['--disable-3d-apis'] });
   await ann.clicks('Camera');
-  await expect.poll(async () => (await sharpest(ben)).face, { timeout: 20_000 }).toBeGreaterThan(SHARP);
+  await expect.poll(async () => (await sharpest(ben)).face).toBeGreaterThan(SHARP);
   expect((await sharpest(ben)).room).toBeLessThan(SHARP);
 });
 
@@ -74,7 +74,7 @@ test('without the cut-out others see a blur alone, and the person reads it', asy
   expect(asked).toEqual([]);
   await ann.clicks('Camera');
   await ann.sees('Others see a full blur, not you. Background cut-outs are unavailable.');
-  await expect.poll(async () => (await sharpest(ben)).frames, { timeout: 20_000 }).toBeGreaterThan(30);
+  await expect.poll(async () => (await sharpest(ben)).frames).toBeGreaterThan(30);
   const { room, face } = await sharpest(ben);
   expect(Math.max(room, face)).toBeLessThan(SHARP);
   expect(asked).not.toEqual([]);

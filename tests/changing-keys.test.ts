@@ -1,7 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import WebSocket from 'ws';
 import { PUBLIC_WEB_HOST } from '../lib/config/endpoints.ts';
 import { nowSeconds, systemClock } from '../lib/flow/clock.ts';
@@ -12,22 +9,10 @@ import { createRoomInvitation } from '../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../lib/room/links/room-link.ts';
 import { generateRoomSecret } from '../lib/room/room-keys.ts';
 import { createRoomSession } from '../lib/session/room-session.ts';
-import { startPerson } from '../testing/person.ts';
-import { startPublicRelay } from '../testing/relay.ts';
+import { keepProfiles } from '../testing/kept-profiles.ts';
 import { certificate } from '../testing/tls.ts';
 
-let folder: string;
-let relay: Awaited<ReturnType<typeof startPublicRelay>>;
-
-beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'quendle-keys-'));
-  relay = await startPublicRelay();
-});
-
-afterAll(async () => {
-  await relay.close();
-  await rm(folder, { recursive: true, force: true });
-});
+const { relay, start } = await keepProfiles();
 
 /** Somebody elsewhere, whose device keeps a room: only its link tells the program of it. */
 async function keepRoom() {
@@ -46,14 +31,10 @@ async function keepRoom() {
   return { session, link, close: () => session.leave().then(() => transport.close()) };
 }
 
-function start(link?: string) {
-  return startPerson({ relay: relay.url, profile: join(folder, 'ann'), link });
-}
-
 test('the conversation goes on when the room changes its key, also after a restart, until the person is removed', async () => {
   const keeper = await keepRoom();
   const heard = () => keeper.session.chat.messages().map(({ text }) => text);
-  let ann = await start(keeper.link);
+  let ann = await start('ann', keeper.link);
   await ann.fills('Your name', 'Ann');
   await ann.clicks('Join');
   await ann.write('Under the first key');
@@ -67,7 +48,7 @@ test('the conversation goes on when the room changes its key, also after a resta
   await ann.close();
 
   // nobody else has to help: the device has kept what it needs
-  ann = await start();
+  ann = await start('ann');
   await ann.clicks('Untitled room');
   await ann.sees('And on it goes');
   await ann.sees('Under the first key');

@@ -84,4 +84,4 @@ test('whichever record is damaged, the window opens, its room says what is lost,
     await ada.sees(SAID_EVERYWHERE[row] ?? SAID[row] ?? 'Tea at four');
   }
   await ada.close();
-}, 200_000);
+});

@@ -31,7 +31,7 @@ test('a message shows how far it has come, is found again, and a draft is there 
   await expect.poll(ada.mark).toBe('Sent');
   await ann.joins(link, 'Ann');
   await ann.sees('Who brings the tea?');
-  await expect.poll(ada.mark, { timeout: 20_000 }).toBe('Delivered to Ann');
+  await expect.poll(ada.mark).toBe('Delivered to Ann');
 
   for (let line = 0; line < 20; line++) await ann.write(`${line} other things`);
   await ada.sees('19 other things');

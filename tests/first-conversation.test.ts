@@ -97,7 +97,7 @@ test('a message that was written without a relay arrives once, also after a rest
   await ada.clicks('Saturday workshop');
   await ada.sees('Waiting for a connection');
   await switchOn();
-  await expect.poll(chatEvents, { timeout: 20_000 }).toHaveLength(before + 1);
+  await expect.poll(chatEvents).toHaveLength(before + 1);
 
   await ada.fills('Message', 'two');
   await ada.evaluate(`{ const send = document.querySelector('#chatForm [type=submit]'); send.click(); send.click(); }`);

@@ -14,8 +14,7 @@ test('a browser that is told to forget keeps nothing, also while the signer is a
   // the second copy begins anew with each page
   const kept = async () => (await ada.evaluate<string[]>(KEPT)).filter((name) => !name.startsWith('quendle-copy.'));
   /** The page may be on its way. */
-  const begins = (look: string) =>
-    expect.poll(() => ada.evaluate<boolean>(look).catch(() => false), { timeout: 30_000 }).toBe(true);
+  const begins = (look: string) => expect.poll(() => ada.evaluate<boolean>(look).catch(() => false)).toBe(true);
   const beginsAnew = () => begins(`document.body.innerText.includes('Welcome to Quendle')`);
   const forgets = async () => {
     await ada.clicks('Settings');

@@ -1,24 +1,12 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startPerson } from '../testing/person.ts';
-import { startPublicRelay } from '../testing/relay.ts';
+import { expect, test } from 'vitest';
+import { keepProfiles } from '../testing/kept-profiles.ts';
 
 const KEY = '1'.repeat(64);
 
-let folder: string;
-let relay: Awaited<ReturnType<typeof startPublicRelay>>;
-beforeAll(async () => {
-  [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-forgetting-')), startPublicRelay()]);
-});
-afterAll(async () => {
-  await relay.close();
-  await rm(folder, { recursive: true, force: true });
-});
+const profiles = await keepProfiles();
 
 async function start(name: string) {
-  const person = await startPerson({ relay: relay.url, profile: join(folder, name) });
+  const person = await profiles.start(name);
   return {
     ...person,
     rooms: () => person.evaluate<string>(`document.getElementById('rooms').innerText`),

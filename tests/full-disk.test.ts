@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
+import { isCopied } from '../testing/second-copy.ts';
 
 const MEGABYTE = 2 ** 20;
 
@@ -57,6 +58,8 @@ test('a full disk takes no room, no draft and no message', async ({ skip }) => {
   await ada.write('The blue one leaks');
   await ada.sees('The blue one leaks');
   await ada.fills('Message', 'Then we take');
+  // closing does not wait for the second copy
+  await isCopied(ada);
   await ada.close();
 
   disk.fill();

@@ -58,7 +58,7 @@ test('a picture waits for the group’s own computer, lets words go ahead, and a
     const { targetInfos } = await ann.shell.page().send('Target.getTargets');
     return targetInfos.map(({ title }) => title);
   };
-  await expect.poll(opened, { timeout: 20_000, interval: 500 }).toContain('photo.jpg');
+  await expect.poll(opened, { interval: 500 }).toContain('photo.jpg');
   expect(node.blobs.size).toBe(1);
   expect(node.requests.filter((each) => each.startsWith('PUT') && each.endsWith('201'))).toHaveLength(1);
   await Promise.all([ada.close(), ann.close(), keeper.close(), node.close()]);

@@ -1,8 +1,5 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { shortNpub } from '../app/src/account/short-npub.ts';
 import { systemClock } from '../lib/flow/clock.ts';
 import { RelayPool } from '../lib/nostr/relay-pool.ts';
@@ -10,24 +7,16 @@ import { createRoomInvitation } from '../lib/room/invitations/invitation.ts';
 import { hostRoomInvitation } from '../lib/room/invitations/invitation-host.ts';
 import { encodeRoomLink } from '../lib/room/links/room-link.ts';
 import { generateRoomSecret } from '../lib/room/room-keys.ts';
-import { startPerson } from '../testing/person.ts';
-import { startPublicRelay } from '../testing/relay.ts';
+import { keepProfiles } from '../testing/kept-profiles.ts';
 import { RemoteSigner } from '../testing/remote-signer.ts';
 
 /** A link by which nobody comes in whom nobody in the room has let in. */
 
-let folder: string;
-let relay: Awaited<ReturnType<typeof startPublicRelay>>;
-beforeAll(async () => {
-  [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-letting-in-')), startPublicRelay()]);
-});
-afterAll(async () => {
-  await relay.close();
-  await rm(folder, { recursive: true, force: true });
-});
+const profiles = await keepProfiles();
+const { relay } = profiles;
 
 async function start(name: string, link: string) {
-  const person = await startPerson({ relay: relay.url, profile: join(folder, name) });
+  const person = await profiles.start(name);
   return {
     ...person,
     asks: async () => {

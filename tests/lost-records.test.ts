@@ -1,10 +1,10 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import { beforeEach, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
+import { isCopied } from '../testing/second-copy.ts';
 
 let profile: string;
 let relay: Awaited<ReturnType<typeof startRelay>>;
@@ -21,10 +21,10 @@ beforeEach(async () => {
 const start = () => startPerson({ relay: relay.url, profile });
 
 /** As when the power fails: the engine writes nothing more. */
-async function kill({ shell, ended }: Awaited<ReturnType<typeof start>>): Promise<void> {
-  await pause(300);
-  process.kill((await shell.engine()) as number, 'SIGKILL');
-  await ended;
+async function kill(program: Awaited<ReturnType<typeof start>>): Promise<void> {
+  await isCopied(program);
+  process.kill((await program.shell.engine()) as number, 'SIGKILL');
+  await program.ended;
 }
 
 test('an engine that is killed takes neither a new room nor a message that has just left the box', async () => {

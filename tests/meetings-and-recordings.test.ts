@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, inject, onTestFinished, test } from 'vitest';
 import { type Caller, startCaller } from '../testing/caller.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 import { startStun } from '../testing/stun.ts';
 
 const stun = await startStun();
@@ -11,8 +12,8 @@ afterAll(stun.close);
 const CHOOSES_SCREEN = '--auto-select-desktop-capture-source=Entire screen';
 
 /** Ann has made the room. */
-async function annAndBenOnCall(): Promise<readonly [Caller, Caller]> {
-  const person = () => startCaller({ relay: inject('relay'), stun: stun.url, extraFlags: [CHOOSES_SCREEN] });
+async function annAndBenOnCall(relay = inject('relay')): Promise<readonly [Caller, Caller]> {
+  const person = () => startCaller({ relay, stun: stun.url, extraFlags: [CHOOSES_SCREEN] });
   const [ann, ben] = await Promise.all([person(), person()]);
   for (const each of [ann, ben]) onTestFinished(each.close);
   await ann.startsRoom('Ann', 'Choir');
@@ -22,7 +23,7 @@ async function annAndBenOnCall(): Promise<readonly [Caller, Caller]> {
   await ben.clicks('Join call');
   await ann.sees('On the call with Ben.');
   for (const each of [ann, ben]) await each.clicks('Camera');
-  for (const each of [ann, ben]) await expect.poll(() => picturesOf(each), { timeout: 20_000 }).toBe(1);
+  for (const each of [ann, ben]) await expect.poll(() => picturesOf(each)).toBe(1);
   return [ann, ben];
 }
 
@@ -32,14 +33,18 @@ const picturesOf = ({ evaluate }: Caller) =>
     .filter(({ videoWidth, srcObject }) => videoWidth > 0 && !srcObject.getTracks()[0].muted).length`);
 
 test('everybody on a call knows of a recording before it begins, and its file has sound and picture', async () => {
-  const [ann, ben] = await annAndBenOnCall();
-  await ann.evaluate(`new MutationObserver(() => {
-    if (!globalThis.toldAt && document.querySelector('#recordingBanner')) globalThis.toldAt = Date.now();
-  }).observe(document.body, { childList: true, subtree: true })`);
+  /** What the relay has taken and not yet confirmed, while it keeps that to itself. */
+  let unsaid: (() => void)[] | null = null;
+  const relay = await startPublicRelay({
+    answer: ([type], send) => void (type === 'OK' && unsaid ? unsaid.push(send) : send()),
+  });
+  onTestFinished(relay.close);
+  const [ann, ben] = await annAndBenOnCall(relay.url);
   await ben.evaluate(`(() => {
+    globalThis.hasBegun = false;
     const { start } = MediaRecorder.prototype;
     MediaRecorder.prototype.start = function (...given) {
-      globalThis.beganAt = Date.now();
+      globalThis.hasBegun = true;
       start.apply(this, given);
     };
   })()`);
@@ -47,10 +52,14 @@ test('everybody on a call knows of a recording before it begins, and its file ha
   await ben.clicks('Record call…');
   await ben.sees('Record the call in Choir?');
   await ben.evaluate(`document.querySelector('input[value="gallery"]').click()`);
+  unsaid = [];
   await ben.clicks('Start recording');
   await ann.sees('Ben is capturing gallery video and call audio.');
+  expect(await ben.evaluate('hasBegun')).toBe(false);
+  for (const send of unsaid) send();
+  unsaid = null;
   await ben.sees('You are recording gallery video and call audio');
-  expect(await ann.evaluate<number>('toldAt')).toBeLessThan((await ben.evaluate<number>('beganAt')) + 500);
+  expect(await ben.evaluate('hasBegun')).toBe(true);
 
   const hides = (isHidden: boolean) =>
     ben.evaluate(`(() => {
@@ -82,7 +91,7 @@ test('everybody on a call knows of a recording before it begins, and its file ha
   await ben.shell.page().send('Page.setDownloadBehavior', { behavior: 'allow', downloadPath: folder });
   await ben.clicks('Save to this device');
   const saved = async () => (await readdir(folder)).filter((name) => /^call-recording-[\d-]{15}\.webm$/.test(name));
-  await expect.poll(saved, { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(saved).toHaveLength(1);
   const file = (await readFile(join(folder, (await saved())[0] as string))).toString('latin1');
   for (const part of ['webm', 'V_VP8', 'A_OPUS']) expect(file).toContain(part);
 });
@@ -106,7 +115,7 @@ test('in a meeting, whoever is no speaker is silent and dark, also while the hos
   await ann.clicks('Make speaker');
   await ben.sees('Meeting mode: you are a speaker.');
   await ben.clicks('Camera');
-  await expect.poll(() => picturesOf(ann), { timeout: 20_000 }).toBe(1);
+  await expect.poll(() => picturesOf(ann)).toBe(1);
   await ben.clicks('Close this room');
   await ann.clicks('Move to audience');
   await ben.sees('Your camera was turned off.');

@@ -16,7 +16,7 @@ test('whoever comes back sees where the new messages begin, until they leave aga
   await ada.clicks('Close this room');
   const news = ['Hello', 'Are you coming?', 'Bring the notes'];
   for (const text of news) await ann.write(text);
-  await expect.poll(title, { timeout: 20_000 }).toBe('(3) Quendle');
+  await expect.poll(title).toBe('(3) Quendle');
 
   await ada.clicks('Choir');
   await expect.poll(lines).toEqual(['log-line', 'log-line unread', ...news]);

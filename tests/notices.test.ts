@@ -24,9 +24,7 @@ test('whoever looks elsewhere hears of new messages as they chose, and never of 
   await expect.poll(() => ada.choose('Mute for 1 hour')).toBe(true);
   await ada.clicks('Settings');
   await ben.write('You need not answer');
-  await expect
-    .poll(() => ada.evaluate(`document.querySelector('#rooms .badge')?.innerText`), { timeout: 30_000 })
-    .toMatch(/unread/);
+  await expect.poll(() => ada.evaluate(`document.querySelector('#rooms .badge')?.innerText`)).toMatch(/unread/);
   expect([await title(), ada.notices.length]).toEqual(['Quendle', 1]);
   await expect.poll(() => ada.choose('Unmute')).toBe(true);
   await expect.poll(title).toMatch(/^\(\d\) Quendle$/);

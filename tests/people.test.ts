@@ -139,7 +139,7 @@ test('a stranger who sends hundreds of messages hides none of a friend, before a
   const refresh = () =>
     ada.evaluate(`document.querySelector('#peopleInboxLine button')?.click()`).then(unread, () => []);
   const all = ['20', '64'];
-  await expect.poll(refresh, { timeout: 40_000, interval: 1_000 }).toEqual(expect.arrayContaining(all));
+  await expect.poll(refresh, { interval: 1_000 }).toEqual(expect.arrayContaining(all));
   await ada.close();
   ada = await start();
   await ada.clicks('People');
@@ -184,7 +184,7 @@ test('relays that say nothing are no reason to set up another inbox, and message
   const field = () => ada.evaluate<string>(`document.getElementById('dmRelayList').value`);
   expect(await field()).toBe('');
   isSilent = false;
-  await expect.poll(field, { timeout: 40_000 }).toBe(relay.url);
+  await expect.poll(field).toBe(relay.url);
   await ada.clicks('Close');
   await ada.clicks('People');
   await ada.sees('Hello');
@@ -219,7 +219,7 @@ test('no server of a stranger hears from this device before somebody answers the
   onTestFinished(() => ada.close());
   await ada.signsIn(nsecEncode(key));
   await ada.clicks('People');
-  await expect.poll(() => [...asked], { timeout: 20_000 }).toEqual(['/Ben.png']);
+  await expect.poll(() => [...asked]).toEqual(['/Ben.png']);
   await ada.fills('Find a person', 'eve');
   await ada.clicks('Search Nostr for “eve”');
   await ada.sees('Evelyn');
@@ -231,7 +231,7 @@ test('no server of a stranger hears from this device before somebody answers the
   await ada.types('No, thank you');
   await ada.presses('Enter');
   await ada.sees('Sent to their inbox relay');
-  await expect.poll(() => [...asked], { timeout: 20_000 }).toContain('/Eve.png');
+  await expect.poll(() => [...asked]).toContain('/Eve.png');
   await ada.clicks('More for Eve');
   await ada.clicks('Block Eve');
   await ada.sees('Eve is blocked on this device.');

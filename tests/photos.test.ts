@@ -45,7 +45,7 @@ test('a room sees the photo of who is in it, and only their own program has aske
   await ben.joins(await ada.invites(), 'Ben');
   await ada.write('Good morning');
   await ben.sees('Good morning');
-  await expect.poll(() => photosIn(ben, '#chatLog'), { timeout: 20_000 }).toBe(1);
+  await expect.poll(() => photosIn(ben, '#chatLog')).toBe(1);
   await ben.clicks('View details for Ada');
   await ben.sees('Nostr profile · names and pictures are self-reported.');
   expect(asked()).toBe(1);

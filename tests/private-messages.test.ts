@@ -1,11 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { npubEncode } from 'nostr-tools/nip19';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { keepProfiles } from '../testing/kept-profiles.ts';
 import { startOtherMessenger } from '../testing/other-messenger.ts';
-import { startPerson } from '../testing/person.ts';
-import { startPublicRelay, startRelay } from '../testing/relay.ts';
+import { startRelay } from '../testing/relay.ts';
 import { RemoteSigner } from '../testing/remote-signer.ts';
 
 /** People write to each other outside rooms, from this program and from others. */
@@ -13,18 +10,11 @@ import { RemoteSigner } from '../testing/remote-signer.ts';
 const [ANN, BEN, CEM] = ['11', '22', '33'].map((digits) => digits.repeat(32)) as [string, string, string];
 const GIFT_WRAP = 1059;
 
-let folder: string;
-let relay: Awaited<ReturnType<typeof startPublicRelay>>;
-beforeAll(async () => {
-  [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-messages-')), startPublicRelay()]);
-});
-afterAll(async () => {
-  await relay.close();
-  await rm(folder, { recursive: true, force: true });
-});
+const profiles = await keepProfiles();
+const { relay } = profiles;
 
 async function start(name: string) {
-  const person = await startPerson({ relay: relay.url, profile: join(folder, name) });
+  const person = await profiles.start(name);
   onTestFinished(() => person.close());
   return {
     ...person,
@@ -70,7 +60,7 @@ test('two people write to each other, and to somebody with another application; 
   await ann.finds(cem.pubkey);
   await ann.sees('Hello from elsewhere');
   await ann.writesTo('Hello to elsewhere');
-  await expect.poll(cem.messages, { timeout: 20_000 }).toEqual([{ from: annsKey.pubkey, text: 'Hello to elsewhere' }]);
+  await expect.poll(cem.messages).toEqual([{ from: annsKey.pubkey, text: 'Hello to elsewhere' }]);
 
   await ann.close();
   ann = await start('ann');
@@ -107,13 +97,13 @@ test('a message goes on its way whatever is on screen, and one that waits for a 
   await ann.clicks('Settings');
   const read = async () =>
     (await ben.messages()).flatMap(({ from, text }) => (from === annsPubkey ? [text] : [])).sort();
-  await expect.poll(read, { timeout: 15_000 }).toContain('One');
-  await expect.poll(() => copies(annsPubkey), { timeout: 5000 }).toBe(before + 1);
+  await expect.poll(read).toContain('One');
+  await expect.poll(() => copies(annsPubkey)).toBe(before + 1);
 
   await ann.clicks('People');
   await ann.fills(`Message ${shortOf(ben.pubkey)} on Nostr`, 'Two');
   await ann.presses('Enter');
-  await expect.poll(read, { timeout: 15_000 }).toContain('Two');
+  await expect.poll(read).toContain('Two');
   expect((await read()).filter((text) => text === 'One')).toHaveLength(1);
 
   isAsleep = true;
@@ -122,9 +112,7 @@ test('a message goes on its way whatever is on screen, and one that waits for a 
   await ann.close();
   ann = await start('ann with a phone');
   await ann.finds(ben.pubkey);
-  await expect
-    .poll(() => ann.evaluate<string>(`document.getElementById('peopleThreadInput')?.value`), { timeout: 10_000 })
-    .toBe('Three');
+  await expect.poll(() => ann.evaluate<string>(`document.getElementById('peopleThreadInput')?.value`)).toBe('Three');
 });
 
 const shortOf = (pubkey: string) => npubEncode(pubkey).replace(/^(.{10}).*(.{4})$/, '$1…$2');

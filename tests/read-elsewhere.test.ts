@@ -26,8 +26,7 @@ test('what was read on one computer is read on the other, but for what comes lat
     const person = await startPerson({ relay: relay.url, profile: join(folder, name) });
     return {
       ...person,
-      hasTitle: (title: string) =>
-        expect.poll(() => person.evaluate('document.title'), { timeout: 30_000 }).toBe(title),
+      hasTitle: (title: string) => expect.poll(() => person.evaluate('document.title')).toBe(title),
     };
   };
   const [desk, laptop, ben] = (await Promise.all(['desk', 'laptop', 'ben'].map(start))) as [

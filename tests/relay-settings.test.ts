@@ -41,7 +41,7 @@ test('a person goes by their public name, and sees how each relay does while one
   const health = () =>
     program.evaluate<string[]>(`[...document.querySelectorAll('.relay-health')].map((each) => each.innerText)`);
   const shows = (...states: readonly string[]) =>
-    expect.poll(health, { timeout: 30_000 }).toEqual(states.map((state) => expect.stringMatching(`^${state}`)));
+    expect.poll(health).toEqual(states.map((state) => expect.stringMatching(`^${state}`)));
 
   await person.signsIn(KEY);
   await person.clicks('Settings');

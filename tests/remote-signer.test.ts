@@ -45,9 +45,9 @@ test('a signer that scans the shown link signs in, is found again after a restar
   // It has answered this program once, and `connect` means nothing to it.
   const before = signer.asked.length;
   ada = await start();
-  await expect.poll(() => signer.asked.slice(before), { timeout: 20_000 }).toContain('get_public_key');
+  await expect.poll(() => signer.asked.slice(before)).toContain('get_public_key');
   await ada.startsRoom('Ada', 'Workshop');
-  await expect.poll(() => signer.asked.slice(before), { timeout: 20_000 }).toContain('sign_event');
+  await expect.poll(() => signer.asked.slice(before)).toContain('sign_event');
   await ada.sees('Nothing has been said here yet');
   await ada.close();
 

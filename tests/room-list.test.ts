@@ -36,7 +36,7 @@ test('while one room is on screen, the list tells what is new in another one', a
   await ada.clicks('Boats');
   await ada.sees('Nothing has been said here yet');
   await ann.write('Are you coming?');
-  await expect.poll(() => ada.row('Choir'), { timeout: 20_000 }).toMatch(/Ann: Are you coming\?, 1, unread$/);
+  await expect.poll(() => ada.row('Choir')).toMatch(/Ann: Are you coming\?, 1, unread$/);
   expect(await ada.title()).toBe('(1) Quendle');
 
   await ada.clicks('Choir');

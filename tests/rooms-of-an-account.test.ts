@@ -1,28 +1,17 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { KINDS } from '../lib/room/kinds.ts';
-import { startPerson } from '../testing/person.ts';
-import { startPublicRelay } from '../testing/relay.ts';
+import { keepProfiles } from '../testing/kept-profiles.ts';
 
 /** One person with two computers, who signs in with the same key on both. */
 
 const KEY = '1'.repeat(64);
 const KEEPER = '2'.repeat(64);
 
-let folder: string;
-let relay: Awaited<ReturnType<typeof startPublicRelay>>;
-beforeAll(async () => {
-  [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-account-rooms-')), startPublicRelay()]);
-});
-afterAll(async () => {
-  await relay.close();
-  await rm(folder, { recursive: true, force: true });
-});
+const profiles = await keepProfiles();
+const { relay } = profiles;
 
 async function start(name: string) {
-  const person = await startPerson({ relay: relay.url, profile: join(folder, name) });
+  const person = await profiles.start(name);
   return {
     ...person,
     async asksDetails() {

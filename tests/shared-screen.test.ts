@@ -53,7 +53,7 @@ test('somebody shares their screen, and sees what another one draws on it', asyn
   await ann.clicks('Share screen');
   await ann.sees('On the call with Ben.');
   await ann.sees('Preview paused while sharing');
-  await expect.poll(() => view(ben), { timeout: 20_000 }).toBe('share');
+  await expect.poll(() => view(ben)).toBe('share');
   await ben.clicks('Expand screen share from Ann');
   await ben.clicks('Draw');
   await draws(ben);
@@ -88,15 +88,14 @@ test('a shared window goes on at its rate while the program is minimised', async
     await wait(3);
     return ((await frames()) - before) / 3;
   }
-  await wait(2);
+  await expect.poll(rate).toBeGreaterThan(5);
   const shown = await rate();
   const page = ann.shell.page();
   const { windowId } = await page.send('Browser.getWindowForTarget');
   await page.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
   await expect.poll(() => ann.evaluate('document.visibilityState')).toBe('hidden');
   await wait(7);
-  expect(shown).toBeGreaterThan(5);
-  expect((await rate()) / shown).toBeGreaterThan(0.7);
+  await expect.poll(async () => (await rate()) / shown).toBeGreaterThan(0.7);
 });
 
 test('whoever may not share learns it, and can go on with the call', async () => {

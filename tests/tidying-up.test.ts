@@ -62,7 +62,7 @@ test('whoever leaves a room hears no more of it until they come back', async () 
   await ann.clicks('Garden');
   await ann.write('The beans are coming up');
   const rooms = () => ben.evaluate<string>(`document.getElementById('rooms').innerText`);
-  await expect.poll(rooms, { timeout: 20_000 }).toContain('The beans are coming up');
+  await expect.poll(rooms).toContain('The beans are coming up');
   expect(await rooms()).not.toContain('Anybody here?');
   await ben.clicks('Choir');
   await ben.clicks('Join');

@@ -66,7 +66,7 @@ test('nothing that people say, type or open can be read on the disk, while the p
         await program.evaluate(`history.replaceState(Math.random(), '')`);
         return traces(join(folder, name), [mark]);
       };
-      await expect.poll(marks, { timeout: 20_000, interval: 500 }).toHaveLength(1);
+      await expect.poll(marks, { interval: 500 }).toHaveLength(1);
     }
     return { ...program, ...person, isKept };
   }

@@ -17,6 +17,6 @@ test('whoever has another time than the relay is told so once, until their clock
   await gus.sees(WRONG);
   expect((await gus.screen()).split(WRONG)).toHaveLength(2);
   secondsBehind = 0;
-  await expect.poll(gus.screen, { timeout: 60_000 }).not.toContain(WRONG);
+  await expect.poll(gus.screen).not.toContain(WRONG);
   await Promise.all([ada.close(), gus.close()]);
 });

@@ -78,10 +78,9 @@ async function main(): Promise<void> {
     args,
     environment: env.XDG_CURRENT_DESKTOP,
     failed,
-    claimsLinks: copy !== undefined,
     endpoints: services?.endpoints,
     automated,
-    ...(copy && {
+    installed: copy && {
       async windowStands() {
         try {
           await takePlace(copy, version);
@@ -97,13 +96,10 @@ async function main(): Promise<void> {
           settings,
           requirement,
           currentVersion: version,
-          platform,
-          arch: process.arch,
           notify,
-          log: (error) => logFailure('Desktop update failed', error),
           relaunch: (next) => shell.relaunch(withoutLinks(args), next),
         }),
-    }),
+    },
   }).catch(failed);
   if (!started) return void shell.quit();
   // Whoever started this process with a channel to it learns that the window is open, and may have gone meanwhile.

@@ -29,7 +29,6 @@ const start = (args: readonly string[] = [], hosting?: RelayHosting) =>
     folder: '/nowhere',
     profile,
     args,
-    claimsLinks: false,
     failed(error) {
       throw error;
     },

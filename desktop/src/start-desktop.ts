@@ -23,6 +23,7 @@ import type { ShareTools } from './share-tools/share-tools.ts';
 import type { Shell } from './shell/shell.ts';
 import { startDetached } from './shell/start-detached.ts';
 import { createUnreadBadge } from './unread-badge.ts';
+import { createInstallUpdate } from './updates/install-update.ts';
 import { noUpdates, type Updater } from './updates/updater.ts';
 import { createWindowMemory } from './window-state.ts';
 
@@ -38,18 +39,21 @@ export type DesktopNeeds = {
   readonly environment?: string | undefined;
   /** The program cannot go on: it says why and ends. */
   failed(error: unknown): unknown;
-  /** Awaited when the window stands, before its page loads. */
-  windowStands?(): Promise<void>;
-  /** Only an installed program may claim links for itself. */
-  readonly claimsLinks: boolean;
+  /** Only an installed program claims links for itself. */
+  readonly installed?: InstalledProgram | undefined;
   /** Servers for this run, in place of the built-in ones. */
   readonly endpoints?: Endpoints | undefined;
   /** A run that only a test sees: no window on the screen, and this computer's relays without a question. */
   readonly automated?: boolean;
   hosting?(changed: () => void): RelayHosting;
-  updates?(changed: (state: UpdaterState) => void): Updater;
   /** The tools around a screen share, where this computer offers them, and how its areas are chosen. */
   readonly share?: { readonly mode: ShareAreaMode; readonly tools: ShareTools };
+};
+
+type InstalledProgram = {
+  /** Awaited when the window stands, before its page loads. */
+  windowStands(): Promise<void>;
+  updates(changed: (state: UpdaterState) => void): Updater;
 };
 
 /**
@@ -67,7 +71,7 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
     menu.apply();
     send('desktop:wirrel-relay-state', relayView(hosting));
   });
-  const updates = (needs.updates ?? (() => noUpdates))((state) => send('desktop:update-state', state));
+  const updates = needs.installed?.updates((state) => send('desktop:update-state', state)) ?? noUpdates;
   const hostingFailed = async () => void (await main.ask(RELAY_STILL_RUNS));
 
   const tools = needs.share?.tools ?? {};
@@ -133,10 +137,15 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
     address: () => window()?.url(),
     call,
     hosting,
-    hostingFailed,
-    stillRunning: () => !suspended && !guard.leaving,
-    pause,
     updates,
+    installUpdate: createInstallUpdate({
+      call,
+      hosting,
+      updates,
+      hostingFailed,
+      stillRunning: () => !suspended && !guard.leaving,
+      pause,
+    }),
     tools,
     drawing,
     notices,
@@ -148,8 +157,7 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
       close: (id) => void withWindow((owner) => attachments.close(owner, String(id)), false),
       closeAll: () => void withWindow((owner) => attachments.closeOwner(owner), 0),
     },
-    roomsReady: links.roomsReady,
-    pairingReady: links.pairingReady,
+    links,
     openDeviceSettings: createDeviceSettings({
       platform,
       desktop: needs.environment ?? '',
@@ -157,10 +165,7 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
       open: shell.openOutside,
     }),
     // Only macOS keeps a record of its own, and the engine asks for that when a share begins.
-    screenAccess: () => (platform === 'darwin' ? 'not-determined' : 'granted'),
-    captureIds: () => [],
-    // No other window can show the application: the ones that the page opens have no address.
-    onlyRoomWindow: () => true,
+    screenAccess: platform === 'darwin' ? 'not-determined' : 'granted',
   });
 
   function withWindow<T>(use: (owner: NonNullable<ReturnType<typeof window>>) => T, otherwise: T): T {
@@ -185,7 +190,7 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
       opened.on('focus', unread.refresh);
       opened.on('shown', unread.refresh);
       for (const end of ['document', 'gone', 'closed'] as const) opened.on(end, links.pageEnded);
-      await needs.windowStands?.();
+      await needs.installed?.windowStands();
     },
     closed() {
       unread.set(0);
@@ -225,7 +230,7 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
       if (!guard.quitting) void hosting.resume({ restart: true });
     },
   );
-  if (needs.claimsLinks) void shell.claimScheme('quendle');
+  if (needs.installed) void shell.claimScheme('quendle');
   updates.start();
   return true;
 }

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { isRecord, isWholeNumber } from '../../lib/check.ts';
+import { clamp } from '../../lib/clamp.ts';
 import { logFailure } from './log-failure.ts';
 import type { Display, MainWindow, Rect } from './shell/shell.ts';
 
@@ -54,6 +55,7 @@ export function restoreBounds(saved: WindowState | null, displays: readonly Disp
   return {
     x: saved.x,
     y: saved.y,
+    // the minimum wins over a display that is smaller
     width: clamp(saved.width, DEFAULTS.minimum.width, area.width),
     height: clamp(saved.height, DEFAULTS.minimum.height, area.height),
   };
@@ -65,6 +67,3 @@ const isReachable = (window: Rect, area: Rect) =>
 
 const overlap = (start: number, length: number, otherStart: number, otherLength: number) =>
   Math.min(start + length, otherStart + otherLength) - Math.max(start, otherStart);
-
-/** The minimum wins over a display that is smaller. */
-const clamp = (length: number, minimum: number, available: number) => Math.max(minimum, Math.min(length, available));

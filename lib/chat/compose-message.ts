@@ -15,10 +15,11 @@ import {
   MAX_TEXT_LENGTH,
   parseChatInvite,
   parseMessageRef,
+  type Reaction,
   refOf,
   SUBJECTS,
 } from './message.ts';
-import { parseReaction, type Reaction } from './reactions.ts';
+import { parseReaction } from './reactions.ts';
 
 export type MessageOptions = {
   readonly reaction?: Reaction | undefined;

@@ -1,11 +1,10 @@
-import type { Clock } from '../flow/clock.ts';
-import type { Line } from '../nostr/bundled-subscriptions.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { createSlices } from '../nostr/slices.ts';
 import { KINDS } from '../room/kinds.ts';
-import { type ArchivePort, compareNewestFirst } from './archive-port.ts';
-import type { ChatStream, ChatStreams } from './chat-streams.ts';
-import type { HeldMessages } from './held-messages.ts';
+import { compareNewestFirst } from './archive-port.ts';
+import type { ChatStream } from './chat-streams.ts';
+import type { ConversationContext } from './conversation-context.ts';
+import { WINDOW_MESSAGES } from './held-messages.ts';
 import { createKnownSpans, type KeptPages, type KnownSpans } from './known-spans.ts';
 import type { ChatMessage } from './message.ts';
 import type { EventSource, MessageIntake } from './message-intake.ts';
@@ -19,6 +18,8 @@ import type { KeptPage } from './whole-span.ts';
  * shows by itself, because it lies between the two or further back, is asked for.
  */
 export type ConversationHistory = Pick<KnownSpans, 'leftOut'> & {
+  /** Resolves when relays have given the newest, or are not waited for any longer. */
+  readonly firstAnswer: Promise<void>;
   /** Whether asking for older messages may bring some. */
   readonly hasOlder: boolean;
   /** Gives how many came. */
@@ -39,37 +40,27 @@ export type Arrival = {
 };
 
 export type ConversationHistoryNeeds = {
-  readonly transport: Omit<Line, 'publish'>;
-  readonly archive: ArchivePort;
-  readonly clock: Clock;
-  readonly streams: ChatStreams;
-  readonly held: HeldMessages;
   readonly intake: MessageIntake;
-  /** Where the log begins. Whole seconds. */
-  readonly since: number;
   readonly isUnreadOnly: boolean;
-  /** So many of the newest messages are brought back at once. */
-  readonly limit: number;
-  readonly reader: string | undefined;
-  /** The room keeps off the relays. */
-  readonly quiet: boolean;
   take(event: NostrEvent, source: EventSource): void;
   onChange(): void;
   onArrival(arrival: Arrival): void;
-  /** Relays have given the newest, or are not waited for any longer. */
-  onAnswer(): void;
-  /** Resolves then. */
-  readonly firstAnswer: Promise<void>;
-  readonly signal: AbortSignal;
 };
 
-export function createConversationHistory(needs: ConversationHistoryNeeds): ConversationHistory {
-  const { archive, clock, streams, held, intake, since, limit, quiet, signal } = needs;
+export function createConversationHistory(
+  context: ConversationContext,
+  needs: ConversationHistoryNeeds,
+): ConversationHistory {
+  const { archive, clock, streams, held, since, policy, signal } = context;
+  const { intake } = needs;
   const inSlices = createSlices(clock);
-  const filter = streams.all;
-  const missed = createMissedMessages({ ...needs, filter, take: takeMissed });
-  const known = createKnownSpans(needs);
-  const news = createRelayNews({ ...needs, missed, known, take });
+  let onAnswer = () => {};
+  const firstAnswer = new Promise<void>((resolve) => {
+    onAnswer = resolve;
+  });
+  const missed = createMissedMessages(context, takeMissed);
+  const known = createKnownSpans(context, needs.isUnreadOnly);
+  const news = createRelayNews(context, { missed, known, take, onAnswer });
   let pages = readPages();
   let recalled = recall();
 
@@ -88,8 +79,8 @@ export function createConversationHistory(needs: ConversationHistoryNeeds): Conv
     const onIncomplete = () => {
       isIncomplete = true;
     };
-    const events = await archive.read({ kind: KINDS.CHAT, d, since, limit, onIncomplete });
-    return { events, isIncomplete, since: events[limit - 1]?.created_at ?? since };
+    const events = await archive.read({ kind: KINDS.CHAT, d, since, limit: WINDOW_MESSAGES, onIncomplete });
+    return { events, isIncomplete, since: events[WINDOW_MESSAGES - 1]?.created_at ?? since };
   }
 
   /** Of all keys that the room had. */
@@ -109,7 +100,7 @@ export function createConversationHistory(needs: ConversationHistoryNeeds): Conv
 
   async function isKept({ id, created_at }: NostrEvent, d: string): Promise<boolean> {
     const before = { created_at: created_at + 1, id: '' };
-    const events = await archive.read({ kind: KINDS.CHAT, d, since: created_at, before, limit });
+    const events = await archive.read({ kind: KINDS.CHAT, d, since: created_at, before, limit: WINDOW_MESSAGES });
     return events.some((event) => event.id === id);
   }
 
@@ -121,14 +112,15 @@ export function createConversationHistory(needs: ConversationHistoryNeeds): Conv
     return events.flat().sort(compareNewestFirst).slice(0, most);
   }
 
-  const older = createOlderMessages({
-    ...needs,
-    filter,
+  const older = createOlderMessages(context, {
+    intake,
+    firstAnswer,
     kept: readOlder,
     checkLater: (from, to) => void missed.fetch(from, to),
   });
 
   return {
+    firstAnswer,
     get hasOlder() {
       return !signal.aborted && older.hasMore;
     },
@@ -149,7 +141,7 @@ export function createConversationHistory(needs: ConversationHistoryNeeds): Conv
       // what arrives while the archive is read must not pass for what it had before
       void pages.then(async () => {
         if (looked) await looked;
-        archive.keep(event, { quiet, epoch });
+        archive.keep(event, { quiet: policy?.quiet ?? false, epoch });
       });
     },
     recall() {
@@ -160,6 +152,7 @@ export function createConversationHistory(needs: ConversationHistoryNeeds): Conv
     close() {
       news.close();
       missed.close();
+      onAnswer();
     },
   };
 }

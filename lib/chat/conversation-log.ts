@@ -2,25 +2,26 @@ import { type Clock, nowSeconds } from '../flow/clock.ts';
 import { createListeners } from '../flow/listeners.ts';
 import type { Line } from '../nostr/bundled-subscriptions.ts';
 import type { NostrEvent } from '../nostr/event.ts';
-import type { RoomPolicy, RozudovProof } from '../room/access/room-policy.ts';
+import type { RoomPolicy } from '../room/access/room-policy.ts';
 import type { PastScope } from '../room/epochs/past-epochs.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
 import { type ArchivePort, NO_ARCHIVE } from './archive-port.ts';
 import { createChatStreams } from './chat-streams.ts';
-import type { MessageOptions } from './compose-message.ts';
+import type { ConversationContext } from './conversation-context.ts';
 import { type Arrival, createConversationHistory } from './conversation-history.ts';
-import { createConversationWriter } from './conversation-writer.ts';
+import { type ConversationWriter, createConversationWriter, type Writer } from './conversation-writer.ts';
 import { createEarlyEvents, LONGEST_WAIT_SECONDS } from './early-events.ts';
 import { parseChatEvent } from './envelope.ts';
-import { createHeldMessages } from './held-messages.ts';
-import { createLateWords, type LateWords } from './late-words.ts';
+import { createHeldMessages, WINDOW_MESSAGES } from './held-messages.ts';
+import { createHiddenMessages, type HiddenMessages } from './hidden-messages.ts';
+import { createLateWords, type LateWords, type LateWordsNeeds } from './late-words.ts';
 import type { ChatMessage } from './message.ts';
 import { createMessageIntake, type EventSource } from './message-intake.ts';
 import { createReceiptExchange, type ReceiptExchange } from './receipt-exchange.ts';
 import { createSayAgain } from './say-again.ts';
 
 /** One conversation of a room, its own chat or a named channel, as this device sees it. */
-export type ConversationLog = {
+export type ConversationLog = Pick<ConversationWriter, 'prepare' | 'send' | 'setCredential' | 'setDisplayName'> & {
   /** The `d` tag of this conversation's events. It changes with the room's key. */
   readonly stream: string;
   readonly closed: boolean;
@@ -33,6 +34,8 @@ export type ConversationLog = {
   readonly receipts: ReceiptExchange;
   /** In order of time, without those of blocked people. The same array until something changes. */
   messages(): readonly ChatMessage[];
+  /** Of blocked people. */
+  readonly hidden: HiddenMessages;
   /** Told once for a burst of changes. Gives the end of the subscription. */
   onChange(listener: (messages: readonly ChatMessage[]) => void): () => void;
   /** Told of each message that relays bring, at once. Gives the end of the subscription. */
@@ -41,37 +44,17 @@ export type ConversationLog = {
   refreshPolicy(): void;
   /** Gives how many came. A second call while one runs gets the same answer. */
   loadOlder(limit?: number): Promise<number>;
-  /**
-   * Seals a message without sending it. Throws `CredentialExpiredError` when the device's pass has run out,
-   * `ConversationClosedError` when the room's key has changed, else an `Error` with the sentence to show.
-   */
-  prepare(text: string, options?: MessageOptions): PreparedMessage;
-  /** Prepares and publishes, and renews the device's pass once when it had run out. */
-  send(text: string, options?: MessageOptions): Promise<void>;
   /** The message in an event of this conversation, also of one that was never sent. */
   read(event: NostrEvent): ChatMessage | null;
   /** Whether others heed words of this conversation, by the room's keys and members as they are now. */
   readonly counts: LateWords['counts'];
-  /** The device's renewed pass. */
-  setCredential(credential: NostrEvent): void;
-  setDisplayName(name: string): void;
   /** The room has moved, and this device with it. What was prepared before is refused. */
   rekey(epoch: ScopeKey, past: readonly PastScope[]): void;
   /** For good. May be called twice. */
   close(): void;
 };
 
-export type PreparedMessage = {
-  readonly message: ChatMessage;
-  readonly event: NostrEvent;
-  /**
-   * Settles as the transport's publication does; the message then stands in the log at once. May be called again after a
-   * failure. Fails with `ConversationClosedError` when the conversation closed or changed its key since preparing.
-   */
-  publish(): Promise<void>;
-};
-
-export type ConversationLogOptions = {
+export type ConversationLogOptions = LateWordsNeeds & {
   readonly transport: Line;
   readonly clock: Clock;
   /** Without it, the log knows only what relays still have. */
@@ -98,104 +81,67 @@ export type ConversationLogOptions = {
   readonly isBlocked?: ((participant: string) => boolean) | undefined;
   /** False while the room has a key that this device does not hold: it reads on, and sends nothing. */
   readonly canSend?: (() => boolean) | undefined;
-  /** Who belongs to the room. They may hear late of a new key. Without it, nobody may. */
-  readonly isMember?: ((participant: string) => boolean) | undefined;
   /** Somebody wrote under the room's present key. Told more than once. */
   readonly onCurrentWriter?: ((participant: string) => void) | undefined;
-  /** Whoever was removed still has the room's earlier keys, and could go on writing under them. */
-  readonly isRemoved?: ((participant: string) => boolean) | undefined;
-};
-
-/** This device, as it speaks for a participant. */
-export type Writer = {
-  readonly credential: NostrEvent;
-  /** Stays the caller's: neither copied nor wiped here. */
-  readonly deviceSk: Uint8Array;
-  readonly proof?: RozudovProof | undefined;
-  readonly name?: string | undefined;
-  /** For `send`. */
-  readonly renewCredential?: (() => Promise<NostrEvent>) | undefined;
 };
 
 const WINDOW_SECONDS = 30 * 24 * 60 * 60;
-const WINDOW_MESSAGES = 500;
 const OLDER_PAGE = 100;
 
 export function createConversationLog(options: ConversationLogOptions): ConversationLog {
-  const { transport, clock, roomId, channel, policy, expiresAt, canSend = () => true } = options;
-  const streams = createChatStreams(clock, channel);
-  streams.move(options.epoch, options.past ?? []);
-  const since = options.since ?? nowSeconds(clock) - WINDOW_SECONDS;
+  const { clock, roomId, channel, policy, canSend = () => true } = options;
   const life = new AbortController();
   const { signal } = life;
+  const streams = createChatStreams(clock, channel);
+  streams.move(options.epoch, options.past ?? []);
+  const held = createHeldMessages(WINDOW_MESSAGES);
+  const since = options.since ?? nowSeconds(clock) - WINDOW_SECONDS;
+  const context: ConversationContext = {
+    transport: options.transport,
+    archive: options.archive ?? NO_ARCHIVE,
+    clock,
+    roomId,
+    channel,
+    policy,
+    expiresAt: options.expiresAt,
+    reader: options.reader,
+    since,
+    streams,
+    held,
+    signal,
+  };
   const listeners = createListeners<[messages: readonly ChatMessage[]]>('conversation');
   const arrivals = createListeners<[arrival: Arrival]>('arrivals in a conversation');
   let shown: readonly ChatMessage[] | null = null;
   let isTelling = false;
   let olderPage: Promise<number> | null = null;
 
-  const held = createHeldMessages(WINDOW_MESSAGES);
-  const { isLate, counts } = createLateWords(streams, options);
+  const { isLate, counts } = createLateWords(context, options);
   const intake = createMessageIntake({ held, since, open, isLate, keep: (...taken) => history.keep(...taken) });
   const early = createEarlyEvents(clock, (event) => take(event, 'relay'));
-  const writing = createConversationWriter({
-    transport,
-    clock,
-    roomId,
-    channel,
-    expiresAt,
-    streams,
-    held,
+  const hidden = createHiddenMessages(clock, held, (event) => take(event, 'relay'));
+  const writing = createConversationWriter(context, {
+    writer: options.writer,
     messages,
     canSend,
-    signal,
-    writer: options.writer,
     onSent: (event) => take(event, 'own'),
   });
-  const again = createSayAgain({
-    clock,
-    held,
+  const again = createSayAgain(context, {
     isLate,
-    canSend,
-    signal,
     isOwn: (message) => !options.silent && writing.isOwn(message),
+    canSend,
     say: writing.repeat,
   });
-  const receipts = createReceiptExchange({
-    transport,
-    clock,
-    streams,
-    roomId,
-    policy,
-    expiresAt,
-    signal,
+  const receipts = createReceiptExchange(context, {
     writer: () => (canSend() ? writing.writer : null),
     isLeftOut: (participant) => isBlockedPerson(participant) || Boolean(options.isRemoved?.(participant)),
   });
-
-  let endFirstAnswer = () => {};
-  /** Before it, nobody knows where this log begins. */
-  const firstAnswer = new Promise<void>((resolve) => {
-    endFirstAnswer = resolve;
-  });
-  const history = createConversationHistory({
-    transport,
-    clock,
-    streams,
-    held,
+  const history = createConversationHistory(context, {
     intake,
-    since,
-    firstAnswer,
-    signal,
-    take,
-    archive: options.archive ?? NO_ARCHIVE,
-    reader: options.reader,
     isUnreadOnly: options.since !== undefined,
-    limit: WINDOW_MESSAGES,
-    quiet: policy?.quiet ?? false,
+    take,
     onChange: changed,
     onArrival: arrivals.tell,
-    onAnswer: endFirstAnswer,
   });
 
   function take(event: NostrEvent, source: EventSource): void {
@@ -226,11 +172,11 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     const message = read(event, source);
     if (!message) return null;
     const isCurrent = message.stream === streams.current.id;
-    const isOut = !isCurrent && options.isRemoved?.(message.participant);
-    if (isOut || isHidden(message) || !stays(message)) {
+    const isOut = (!isCurrent && options.isRemoved?.(message.participant)) || !stays(message);
+    if (isOut || isHidden(message)) {
       // people are let in and unblocked, and of two changes of the key one loses: then it may count
       if (source !== 'archive') history.leftOut(message.stream);
-      return null;
+      return isOut ? null : hidden.take(event, message);
     }
     if (early.holdBack(event, message.sentAt)) return undefined;
     if (isCurrent) options.onCurrentWriter?.(message.participant);
@@ -278,12 +224,13 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       return signal.aborted;
     },
     readOnly: !options.writer,
-    firstAnswer,
+    firstAnswer: history.firstAnswer,
     get hasOlder() {
       return history.hasOlder;
     },
     receipts,
     messages,
+    hidden,
     onChange: listeners.add,
     onArrival: arrivals.add,
     refreshPolicy: changed,
@@ -314,10 +261,10 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       if (signal.aborted) return;
       life.abort();
       early.close();
+      hidden.close();
       again.close();
       receipts.close();
       history.close();
-      endFirstAnswer();
       listeners.clear();
       arrivals.clear();
       streams.wipe();

@@ -2,21 +2,31 @@ import { randomBytes, toHex } from '../crypto/bytes.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
 import { nowSeconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
+import type { RozudovProof } from '../room/access/room-policy.ts';
 import { verifyDeviceCredential } from '../room/credentials/device-credential.ts';
 import { hexEquals } from '../room/hex.ts';
 import { sanitiseDisplayName } from '../room/names.ts';
-import type { ChatStreams } from './chat-streams.ts';
 import { composeMessage, type MessageOptions } from './compose-message.ts';
-import type { ConversationLog, ConversationLogOptions, PreparedMessage, Writer } from './conversation-log.ts';
+import type { ConversationContext } from './conversation-context.ts';
 import { sealChatMessage } from './envelope.ts';
 import { ConversationClosedError, CredentialExpiredError } from './errors.ts';
-import { type HeldMessages, isTooMuch, MAX_MESSAGES_A_MINUTE, MINUTE_SECONDS } from './held-messages.ts';
+import { isTooMuch, MAX_MESSAGES_A_MINUTE, MINUTE_SECONDS } from './held-messages.ts';
 import { type ChatMessage, messageKey, refOf, sentMs } from './message.ts';
 import { indexMessages } from './message-index.ts';
 import { correctionsOf } from './message-links.ts';
 
 /** How this device speaks in a conversation. */
-export type ConversationWriter = Pick<ConversationLog, 'prepare' | 'send' | 'setCredential' | 'setDisplayName'> & {
+export type ConversationWriter = {
+  /**
+   * Seals a message without sending it. Throws `CredentialExpiredError` when the device's pass has run out,
+   * `ConversationClosedError` when the room's key has changed, else an `Error` with the sentence to show.
+   */
+  prepare(text: string, options?: MessageOptions): PreparedMessage;
+  /** Prepares and publishes, and renews the device's pass once when it had run out. */
+  send(text: string, options?: MessageOptions): Promise<void>;
+  /** The device's renewed pass. */
+  setCredential(credential: NostrEvent): void;
+  setDisplayName(name: string): void;
   /** Null in a log that only reads. */
   readonly writer: Writer | null;
   /** Whether this device sent it. */
@@ -25,22 +35,42 @@ export type ConversationWriter = Pick<ConversationLog, 'prepare' | 'send' | 'set
   repeat(message: ChatMessage): Promise<void>;
 };
 
-export type ConversationWriterNeeds = Pick<
-  ConversationLogOptions,
-  'transport' | 'clock' | 'roomId' | 'channel' | 'expiresAt' | 'writer'
-> & {
-  readonly streams: ChatStreams;
-  readonly held: HeldMessages;
+export type PreparedMessage = {
+  readonly message: ChatMessage;
+  readonly event: NostrEvent;
+  /**
+   * Settles as the transport's publication does; the message then stands in the log at once. May be called again after a
+   * failure. Fails with `ConversationClosedError` when the conversation closed or changed its key since preparing.
+   */
+  publish(): Promise<void>;
+};
+
+/** This device, as it speaks for a participant. */
+export type Writer = {
+  readonly credential: NostrEvent;
+  /** Stays the caller's: neither copied nor wiped here. */
+  readonly deviceSk: Uint8Array;
+  readonly proof?: RozudovProof | undefined;
+  readonly name?: string | undefined;
+  /** For `send`. */
+  readonly renewCredential?: (() => Promise<NostrEvent>) | undefined;
+};
+
+export type ConversationWriterNeeds = {
+  /** Without it, the log only reads. */
+  readonly writer: Writer | undefined;
   messages(): readonly ChatMessage[];
   canSend(): boolean;
   /** A relay has it. */
   onSent(event: NostrEvent): void;
-  /** Aborts when the log closes. */
-  readonly signal: AbortSignal;
 };
 
-export function createConversationWriter(needs: ConversationWriterNeeds): ConversationWriter {
-  const { transport, clock, roomId, channel, expiresAt, streams, held, canSend, signal } = needs;
+export function createConversationWriter(
+  context: ConversationContext,
+  needs: ConversationWriterNeeds,
+): ConversationWriter {
+  const { transport, clock, roomId, channel, expiresAt, streams, held, signal } = context;
+  const { canSend } = needs;
   let writer = needs.writer ?? null;
   /** What this device prepared within the last minute. Some of it may still wait to be sent. */
   let prepared: readonly ChatMessage[] = [];

@@ -19,6 +19,9 @@ export type HeldMessages = {
   grow(count: number): void;
 };
 
+/** So many of the newest a log shows at first. */
+export const WINDOW_MESSAGES = 500;
+
 /** Every reader leaves out what a device says beyond this, so a writer must not say it. */
 export const MAX_MESSAGES_A_MINUTE = 30;
 export const MINUTE_SECONDS = 60;

@@ -201,5 +201,4 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       if (happens(0.1)) undo();
     }
   },
-  60_000,
 );

@@ -1,6 +1,5 @@
-import type { ArchivePort } from './archive-port.ts';
-import type { ChatStream, ChatStreams } from './chat-streams.ts';
-import type { HeldMessages } from './held-messages.ts';
+import type { ChatStream } from './chat-streams.ts';
+import type { ConversationContext } from './conversation-context.ts';
 import { ASKED_AGAIN_SECONDS, extendSpan, isBroken, type KeptPage, newSince } from './whole-span.ts';
 
 /** What a log knows of the gaps in what this device has kept of its conversation. Times are whole seconds. */
@@ -29,19 +28,13 @@ export type GivenSpan = {
   readonly isAll: boolean;
 };
 
-export type KnownSpansNeeds = {
-  readonly archive: ArchivePort;
-  readonly streams: ChatStreams;
-  readonly held: HeldMessages;
-  /** Whose log it is. */
-  readonly reader: string | undefined;
-  /** The log begins at the read mark, and knows less than others of the same conversation. */
-  readonly isUnreadOnly: boolean;
-};
-
 const nameOf = (stream: string, isUnreadOnly: boolean) => (isUnreadOnly ? `${stream}.unread` : stream);
 
-export function createKnownSpans({ archive, streams, held, reader, isUnreadOnly }: KnownSpansNeeds): KnownSpans {
+/** With `isUnreadOnly`, the log begins at the read mark, and knows less than others of the same conversation. */
+export function createKnownSpans(
+  { archive, streams, held, reader }: ConversationContext,
+  isUnreadOnly: boolean,
+): KnownSpans {
   const { spans } = archive;
   const withLeftOut = new Set<string>();
   // what another log knows holds for this one, too, which begins later

@@ -1,5 +1,4 @@
-import type { ChatStreams } from './chat-streams.ts';
-import type { ConversationLogOptions } from './conversation-log.ts';
+import type { ConversationContext } from './conversation-context.ts';
 import { CONTROL_CHANNEL } from './logo-image.ts';
 import type { ChatMessage } from './message.ts';
 
@@ -16,18 +15,22 @@ export type LateWords = {
   counts(word: Word): boolean;
 };
 
+/** What is known of the people in the room. */
+export type LateWordsNeeds = {
+  /** Who belongs to the room. They may hear late of a new key. Without it, nobody may. */
+  readonly isMember?: ((participant: string) => boolean) | undefined;
+  /** Whoever was removed still has the room's earlier keys, and could go on writing under them. */
+  readonly isRemoved?: ((participant: string) => boolean) | undefined;
+};
+
 /** Members hear of a new key at different times. */
 const LATE_SECONDS = 300;
 
 const nobody = () => false;
 
 export function createLateWords(
-  streams: ChatStreams,
-  {
-    channel,
-    isMember = nobody,
-    isRemoved = nobody,
-  }: Pick<ConversationLogOptions, 'channel' | 'isMember' | 'isRemoved'>,
+  { streams, channel }: Pick<ConversationContext, 'streams' | 'channel'>,
+  { isMember = nobody, isRemoved = nobody }: LateWordsNeeds,
 ): LateWords {
   /** There people change the room for everybody. What still holds is said again under each key. */
   const isControl = channel === CONTROL_CHANNEL;

@@ -5,13 +5,23 @@ import type { AgentOwnerAttestation } from '../room/wire/agent-owner.ts';
 import type { StillImage } from '../room/wire/roster-profile.ts';
 import type { ArtworkRef, AttachmentRef } from './attachments.ts';
 import type { BoardChunk } from './board-chunks.ts';
-import type { Reaction } from './reactions.ts';
 
 /** Names one message. Senders choose the ids, so an id alone may stand for somebody else's message. */
 export type MessageRef = {
   readonly messageId: string;
   /** 64 lower-case hex digits, as every key here. */
   readonly participant: string;
+};
+
+/** Names the message that it is about. */
+export type Reaction = MessageRef & {
+  readonly emoji: string;
+  /** False takes the reaction back. */
+  readonly active: boolean;
+  /** Grows with each change of mind: the highest one counts. */
+  readonly revision: number;
+  /** With a thumbs-up: how an agent confirms that it got a message. */
+  readonly receipt?: 'received';
 };
 
 /** Leads one person into a private conversation. */

@@ -1,6 +1,5 @@
-import type { Clock } from '../flow/clock.ts';
 import type { Filter, NostrEvent } from '../nostr/event.ts';
-import type { Transport } from '../nostr/transport.ts';
+import type { ConversationContext } from './conversation-context.ts';
 import { newestStored } from './stored-page.ts';
 
 /** Relays give only the newest of a conversation. This asks them for what lies further back and has not arrived here. */
@@ -11,16 +10,6 @@ export type MissedMessages = {
    */
   fetch(from: number, to: number, filter?: Filter): Promise<boolean>;
   close(): void;
-};
-
-export type MissedMessagesNeeds = {
-  readonly transport: Pick<Transport, 'subscribe' | 'connected' | 'onConnection'>;
-  readonly clock: Clock;
-  /** What marks an event of this conversation. */
-  readonly filter: () => Filter;
-  readonly take: (event: NostrEvent) => void;
-  /** Aborts when the log closes. */
-  readonly signal: AbortSignal;
 };
 
 type Gap = {
@@ -35,8 +24,10 @@ type Gap = {
 const QUIET_MS = 1000;
 const PAGE = 500;
 
-export function createMissedMessages(needs: MissedMessagesNeeds): MissedMessages {
-  const { transport, clock, take, signal } = needs;
+export function createMissedMessages(
+  { transport, clock, streams, signal }: ConversationContext,
+  take: (event: NostrEvent) => void,
+): MissedMessages {
   const gaps: Gap[] = [];
   let isFetching = false;
   let stopWaiting = () => {};
@@ -60,7 +51,7 @@ export function createMissedMessages(needs: MissedMessagesNeeds): MissedMessages
   }
 
   async function fetchPage(gap: Gap): Promise<void> {
-    const { filter = needs.filter(), from, to } = gap;
+    const { filter = streams.all(), from, to } = gap;
     const page = await newestStored(transport, { ...filter, since: from, until: to, limit: PAGE }, signal);
     for (const event of page.events) take(event);
     // without a connection nobody has answered

@@ -1,7 +1,5 @@
-import type { Clock } from '../flow/clock.ts';
-import type { Filter, NostrEvent } from '../nostr/event.ts';
-import type { Transport } from '../nostr/transport.ts';
-import type { HeldMessages } from './held-messages.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import type { ConversationContext } from './conversation-context.ts';
 import type { MessageIntake } from './message-intake.ts';
 import { newestStored } from './stored-page.ts';
 
@@ -13,29 +11,21 @@ export type OlderMessages = {
 };
 
 export type OlderMessagesNeeds = {
-  readonly transport: Pick<Transport, 'subscribe'>;
-  readonly clock: Clock;
-  /** What marks an event of this conversation. */
-  readonly filter: () => Filter;
+  readonly intake: MessageIntake;
   /** The newest kept events up to that second, newest first. */
   readonly kept: (until: number, limit: number) => Promise<readonly NostrEvent[]>;
   /** Relays are to be asked whether they have more between these seconds than was kept. */
   readonly checkLater: (from: number, to: number) => void;
   /** Resolves when relays have given the newest of the conversation. */
   readonly firstAnswer: Promise<void>;
-  readonly held: HeldMessages;
-  readonly intake: MessageIntake;
-  /** Where to begin when the log holds nothing. */
-  readonly since: number;
-  /** Aborts when the log closes. */
-  readonly signal: AbortSignal;
 };
 
 /** An empty answer may also mean that no relay was reached, so it counts for a while only. */
 const TRUST_EMPTY_ANSWER_MS = 60_000;
 
-export function createOlderMessages(needs: OlderMessagesNeeds): OlderMessages {
-  const { transport, clock, filter, held, intake, since, signal } = needs;
+export function createOlderMessages(context: ConversationContext, needs: OlderMessagesNeeds): OlderMessages {
+  const { transport, clock, streams, held, since, signal } = context;
+  const { intake } = needs;
   let emptyAnswerAt = Number.NEGATIVE_INFINITY;
   /** How far the last page went, which is further than the log when nothing of its end could be read. */
   let lastPage: { readonly oldestId: string | undefined; readonly to: number } | null = null;
@@ -70,7 +60,7 @@ export function createOlderMessages(needs: OlderMessagesNeeds): OlderMessages {
   async function loadStored(limit: number): Promise<number> {
     await needs.firstAnswer;
     const until = cursor();
-    const { events: page } = await newestStored(transport, { ...filter(), until, limit }, signal);
+    const { events: page } = await newestStored(transport, { ...streams.all(), until, limit }, signal);
     if (signal.aborted) return 0;
     const unseen = unseenOf(page);
     if (unseen.length === 0 && page.length < limit) {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { ChatMessage } from './message.ts';
-import { parseReaction, QUICK_REACTIONS, type Reaction, reactionIndex, toggleReaction } from './reactions.ts';
+import type { ChatMessage, Reaction } from './message.ts';
+import { parseReaction, QUICK_REACTIONS, reactionIndex, toggleReaction } from './reactions.ts';
 
 const [ann, bob] = ['a1'.repeat(32), 'b2'.repeat(32)];
 const target = { messageId: 'hello', participant: ann };

@@ -1,18 +1,14 @@
 import { isRecord } from '../check.ts';
 import { isAllowedReactionEmoji } from '../emoji/reaction-emoji.ts';
-import { type ChatMessage, compareMessages, type MessageRef, messageKey, parseMessageRef } from './message.ts';
+import {
+  type ChatMessage,
+  compareMessages,
+  type MessageRef,
+  messageKey,
+  parseMessageRef,
+  type Reaction,
+} from './message.ts';
 import { indexMessages } from './message-index.ts';
-
-/** Names the message that it is about. */
-export type Reaction = MessageRef & {
-  readonly emoji: string;
-  /** False takes the reaction back. */
-  readonly active: boolean;
-  /** Grows with each change of mind: the highest one counts. */
-  readonly revision: number;
-  /** With a thumbs-up: how an agent confirms that it got a message. */
-  readonly receipt?: 'received';
-};
 
 type ReactionMessage = ChatMessage & { readonly reaction: Reaction };
 

@@ -1,8 +1,7 @@
-import { type Clock, nowSeconds } from '../flow/clock.ts';
-import type { Transport } from '../nostr/transport.ts';
+import { nowSeconds } from '../flow/clock.ts';
 import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
-import type { ChatStreams } from './chat-streams.ts';
-import type { ConversationLogOptions, Writer } from './conversation-log.ts';
+import type { ConversationContext } from './conversation-context.ts';
+import type { Writer } from './conversation-writer.ts';
 import { buildDeliveryReceipt, type DeliveryReceipt, openDeliveryReceipt } from './delivery-receipt.ts';
 
 /** How the devices in a conversation tell each other what has reached them. */
@@ -13,16 +12,11 @@ export type ReceiptExchange = {
   confirm(messageIds: readonly string[], createdAt: number, index: number): Promise<void>;
 };
 
-export type ReceiptExchangeNeeds = Pick<ConversationLogOptions, 'roomId' | 'policy' | 'expiresAt'> & {
-  readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
-  readonly clock: Clock;
-  readonly streams: ChatStreams;
+export type ReceiptExchangeNeeds = {
   /** Null while nothing can be sent. */
   writer(): Writer | null;
   /** Blocked or removed. */
   isLeftOut(participant: string): boolean;
-  /** Aborts when the log closes. */
-  readonly signal: AbortSignal;
 };
 
 const MOST_STORED = 1000;
@@ -31,8 +25,8 @@ const MOST_SEEN = 4000;
 /** `move`: the room has another key now. */
 type Managed = ReceiptExchange & { move(): void; close(): void };
 
-export function createReceiptExchange(needs: ReceiptExchangeNeeds): Managed {
-  const { transport, clock, streams, roomId, policy, expiresAt, signal } = needs;
+export function createReceiptExchange(context: ConversationContext, needs: ReceiptExchangeNeeds): Managed {
+  const { transport, clock, streams, roomId, policy, expiresAt, signal } = context;
   const followers = new Set<{ readonly subscribe: () => void; readonly end: () => void }>();
 
   return {

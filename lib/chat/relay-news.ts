@@ -1,12 +1,11 @@
-import { type Clock, nowSeconds, pause } from '../flow/clock.ts';
+import { nowSeconds, pause } from '../flow/clock.ts';
 import { inTime } from '../flow/until-aborted.ts';
-import type { Line } from '../nostr/bundled-subscriptions.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { KINDS } from '../room/kinds.ts';
-import type { ArchivePort } from './archive-port.ts';
-import { type ChatStream, type ChatStreams, filterOf, inShares } from './chat-streams.ts';
+import { type ChatStream, filterOf, inShares } from './chat-streams.ts';
+import type { ConversationContext } from './conversation-context.ts';
 import { LONGEST_WAIT_SECONDS } from './early-events.ts';
-import type { HeldMessages } from './held-messages.ts';
+import { WINDOW_MESSAGES } from './held-messages.ts';
 import type { GivenSpan, KeptPages, KnownSpans } from './known-spans.ts';
 import type { EventSource } from './message-intake.ts';
 import type { MissedMessages } from './missed-messages.ts';
@@ -20,22 +19,11 @@ export type RelayNews = {
 };
 
 export type RelayNewsNeeds = {
-  readonly transport: Omit<Line, 'publish'>;
-  readonly archive: ArchivePort;
-  readonly clock: Clock;
-  readonly streams: ChatStreams;
-  readonly held: HeldMessages;
   readonly missed: MissedMessages;
   readonly known: KnownSpans;
-  /** Where the log begins. Whole seconds. */
-  readonly since: number;
-  /** So many of the newest messages are asked for. */
-  readonly limit: number;
   take(event: NostrEvent, source: EventSource): void;
   /** Relays have given what they hold, or are not waited for any longer. */
   onAnswer(): void;
-  /** Aborts when the log closes. */
-  readonly signal: AbortSignal;
 };
 
 /** What relays are asked for in one filter. */
@@ -46,8 +34,9 @@ const ARCHIVE_PATIENCE_MS = 3000;
 /** After a break relays give everything once more, and do not say when they have. */
 const GIVEN_AGAIN_MS = 10_000;
 
-export function createRelayNews(needs: RelayNewsNeeds): RelayNews {
-  const { transport, archive, clock, streams, held, missed, known, since, limit, take, signal } = needs;
+export function createRelayNews(context: ConversationContext, needs: RelayNewsNeeds): RelayNews {
+  const { transport, archive, clock, streams, held, since, signal } = context;
+  const { missed, known, take } = needs;
   const openedAt = nowSeconds(clock);
   let kept: Promise<KeptPages> = Promise.resolve(new Map());
   let unsubscribe = () => {};
@@ -80,7 +69,11 @@ export function createRelayNews(needs: RelayNewsNeeds): RelayNews {
     known.forgetLeftOut();
     unsubscribe = transport.subscribe(
       [
-        ...questions.map((question) => ({ ...filterOf(question.streams), since: question.since, limit })),
+        ...questions.map((question) => ({
+          ...filterOf(question.streams),
+          since: question.since,
+          limit: WINDOW_MESSAGES,
+        })),
         // relays apply `since` to new events too, and some of these have an old date
         ...(isAll ? [] : [{ ...streams.all(), since, limit: 0 }]),
       ],
@@ -106,7 +99,7 @@ export function createRelayNews(needs: RelayNewsNeeds): RelayNews {
     const newestFirst = (heardAt ?? []).sort((a, b) => b - a);
     heardAt = null;
     // relays that keep little reach further back than the others, and beyond the limit they leave gaps
-    return newestFirst[limit - 1] ?? newestFirst.at(-1) ?? 0;
+    return newestFirst[WINDOW_MESSAGES - 1] ?? newestFirst.at(-1) ?? 0;
   }
 
   /** Relays give the newest. Between that and what was kept there may be more. */
@@ -149,9 +142,9 @@ export function createRelayNews(needs: RelayNewsNeeds): RelayNews {
 
   /** As many as a log shows, also from relays that give less at once. Gives how far back that reaches. */
   async function askForNewest(share: readonly ChatStream[]): Promise<number | null> {
-    const filter = { ...filterOf(share), since, limit };
+    const filter = { ...filterOf(share), since, limit: WINDOW_MESSAGES };
     let until = nowSeconds(clock) + LONGEST_WAIT_SECONDS;
-    let left = limit;
+    let left = WINDOW_MESSAGES;
     while (left > 0 && until > since) {
       const page = await newestStored(transport, { ...filter, until }, signal, 'past');
       if (!page.isWhole) return null;

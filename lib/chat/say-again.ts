@@ -1,5 +1,4 @@
-import type { Clock } from '../flow/clock.ts';
-import type { HeldMessages } from './held-messages.ts';
+import type { ConversationContext } from './conversation-context.ts';
 import type { LateWords } from './late-words.ts';
 import type { ChatMessage } from './message.ts';
 
@@ -14,22 +13,20 @@ export type SayAgain = {
 };
 
 export type SayAgainNeeds = {
-  readonly clock: Clock;
-  readonly held: HeldMessages;
   readonly isLate: LateWords['isLate'];
   isOwn(message: ChatMessage): boolean;
   canSend(): boolean;
   /** Under the present key. Afterwards it is not late any more. */
   say(message: ChatMessage): Promise<void>;
-  /** Aborts when the log closes. */
-  readonly signal: AbortSignal;
 };
 
 /** It may have been done on an earlier visit: then the newer one comes from the relays as well. */
 const FIRST_WAIT_MS = 5000;
 const LONGEST_WAIT_MS = 5 * 60 * 1000;
 
-export function createSayAgain({ clock, held, isLate, isOwn, canSend, say, signal }: SayAgainNeeds): SayAgain {
+export function createSayAgain(context: ConversationContext, needs: SayAgainNeeds): SayAgain {
+  const { clock, held, signal } = context;
+  const { isLate, isOwn, canSend, say } = needs;
   let stopWaiting = () => {};
   let isSaying = false;
   const isDue = (message: ChatMessage) => isLate(message) && isOwn(message);

@@ -26,7 +26,7 @@ test('everything ends once, last registered first, also when some of it fails or
   expect(life.current()).toBe(false);
   // whoever draws next finds the place empty
   expect(ended).toEqual(['aborted', 'drawing']);
-  await vi.waitFor(() => expect(ended).toContain('goodbye'));
+  await expect.poll(() => ended).toContain('goodbye');
   expect(ended).not.toContain('connection');
   goodbyeIsHeard();
   await Promise.all([closed, life.close()]);

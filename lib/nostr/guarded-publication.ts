@@ -1,15 +1,23 @@
 import { type Clock, every } from '../flow/clock.ts';
 import type { NostrEvent } from './event.ts';
 import type { RelayHealth } from './relay-health.ts';
-import type { RelayPool } from './relay-pool.ts';
 import { NoRelayReachedError } from './relay-publisher.ts';
 
+/** Connections for one publication alone. */
+export type Carrier = {
+  /** `held`: every relay has asked for a pause, and nothing was sent. */
+  publish(event: NostrEvent): Promise<{ readonly held: boolean }>;
+  /** Resolves when every relay that can be reached has the event, or when time is up. */
+  settled(): Promise<void>;
+  health(): readonly RelayHealth[];
+  close(): void;
+};
+
 export type GuardedNeeds = {
-  readonly clock: Clock;
   /** Whether the event may still leave. Asked before each frame, again and again in between, and at the end. */
   current(): boolean;
-  /** A pool of its own, whose sockets send nothing once the event may no longer leave. */
-  openCarrier(): RelayPool;
+  /** Its sockets send nothing once the event may no longer leave. */
+  openCarrier(): Carrier;
   /** Every writable relay must take the event, not only the first. */
   readonly allRelays: boolean;
 };
@@ -19,8 +27,11 @@ const CHECK_EVERY_MS = 25;
 const lapsed = () => new Error('Publication is no longer authorised.');
 
 /** Publishes over connections that end in the moment in which the permission does. Gives what the carrier learned. */
-export async function publishOnCarrier(event: NostrEvent, needs: GuardedNeeds): Promise<readonly RelayHealth[]> {
-  const { clock, current, openCarrier, allRelays } = needs;
+export async function publishOnCarrier(
+  event: NostrEvent,
+  { current, openCarrier, allRelays }: GuardedNeeds,
+  clock: Clock,
+): Promise<readonly RelayHealth[]> {
   if (!current()) throw lapsed();
   const carrier = openCarrier();
   const stopChecks = every(clock, CHECK_EVERY_MS, () => {

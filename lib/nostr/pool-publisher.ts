@@ -94,8 +94,8 @@ export class PoolPublisher {
     await client.publish(event);
   }
 
-  async publishGuarded(event: NostrEvent, needs: Omit<GuardedNeeds, 'clock'>): Promise<void> {
-    const carried = publishOnCarrier(event, { ...needs, clock: this.#needs.clock });
+  async publishGuarded(event: NostrEvent, needs: GuardedNeeds): Promise<void> {
+    const carried = publishOnCarrier(event, needs, this.#needs.clock);
     this.#track({ id: event.id, pending: new Set(), over: carried.catch(() => {}) });
     for (const { url, lastPublishedAt, publishLatencyMs } of await carried) {
       if (lastPublishedAt === undefined) continue;

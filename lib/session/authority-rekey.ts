@@ -3,11 +3,10 @@ import { nowSeconds, pause } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { encodeRekeyEvent, generateEpochSecret, type RekeyRecipient } from '../room/epochs/rekey-writer.ts';
 import type { CredentialDirectory } from './credential-directory.ts';
-import type { EpochState, HeldEpoch } from './epoch-state.ts';
+import type { HeldEpoch } from './epoch-state.ts';
 import type { EpochSync } from './epoch-sync.ts';
-import type { Membership } from './membership.ts';
+import type { KnownEpochs } from './kept-epochs.ts';
 import type { Participant } from './people-view.ts';
-import type { RivalRekeys } from './rival-rekeys.ts';
 import type { SessionContext } from './session-context.ts';
 
 /** What the room's next key is for. */
@@ -27,13 +26,9 @@ export type RekeyOrder = {
 export type AuthorityRekeyNeeds = {
   readonly authoritySk: Uint8Array;
   readonly endsAt?: number | undefined;
-  readonly state: EpochState;
-  readonly membership: Membership;
-  readonly rivals: RivalRekeys;
+  readonly known: KnownEpochs;
   readonly directory: CredentialDirectory;
   readonly sync: Pick<EpochSync, 'standing' | 'take'>;
-  /** From 0 to below 1. */
-  readonly random: () => number;
   readonly credential: () => NostrEvent;
   readonly here: () => readonly Participant[];
   publish(event: NostrEvent): Promise<unknown>;
@@ -64,8 +59,9 @@ const unavailable = () => new Error('room authority is unavailable or changing e
 
 /** Moves the room to its next key, as only its authority can. */
 export function createAuthorityRekey(context: SessionContext, needs: AuthorityRekeyNeeds): AuthorityRekey {
-  const { roomId, device, clock } = context;
-  const { authoritySk, endsAt, state, membership, rivals, directory, sync } = needs;
+  const { roomId, device, clock, random } = context;
+  const { authoritySk, endsAt, directory, sync } = needs;
+  const { state, membership, rivals } = needs.known;
   /** Its rekey was not confirmed. Some relay may have it all the same. */
   let unconfirmed: NextKey | null = null;
   /** By a person. What the device repeats by itself only keeps them waiting. */
@@ -207,7 +203,7 @@ export function createAuthorityRekey(context: SessionContext, needs: AuthorityRe
       const lost = rivals.lostRemoval();
       if (!lost) return;
       const [shortest, longest] = OTHERS_WAIT_MS;
-      const wait = rivals.isOwn(lost) ? 0 : shortest + needs.random() * (longest - shortest);
+      const wait = rivals.isOwn(lost) ? 0 : shortest + random() * (longest - shortest);
       stopRepeating ??= clock.later(repeatRemoval, wait);
     },
     close() {

@@ -6,7 +6,7 @@ import { admissionCancelled } from '../room/errors.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
 import { type CallDescriptor, openCallDescriptor, sealCallDescriptor } from '../room/wire/call-descriptor.ts';
 import type { Membership } from './membership.ts';
-import type { SessionContext } from './session-context.ts';
+import type { SessionContext, SessionVoice } from './session-context.ts';
 
 /** The servers that devices offer to the room's calls. */
 export type CallDescriptors = {
@@ -17,14 +17,9 @@ export type CallDescriptors = {
 };
 
 export type DescriptorsNeeds = {
-  readonly participant: string;
-  readonly deviceSk: Uint8Array;
-  readonly endsAt?: number | undefined;
+  readonly voice: SessionVoice;
   readonly policy?: RoomPolicy | undefined;
   readonly membership: Membership;
-  epoch(): ScopeKey;
-  credential(): NostrEvent | null;
-  publish(event: NostrEvent): Promise<unknown>;
 };
 
 type Offer = { readonly descriptor: CallDescriptor; readonly eventId: string };
@@ -36,17 +31,18 @@ export function createCallDescriptors(
   needs: DescriptorsNeeds,
 ): CallDescriptors & { hear(event: NostrEvent, epoch: ScopeKey): void; close(): void } {
   const { clock, roomId, device } = context;
-  const { participant, deviceSk, endsAt, policy, membership } = needs;
+  const { voice, policy, membership } = needs;
+  const { participant, deviceSk, endsAt } = voice;
   const offers = new Map<string, Offer>();
   const listeners = createListeners('room session');
 
   return {
     async offer({ forwarders = [], iceServers = [] }) {
-      const credential = needs.credential();
+      const credential = voice.credential();
       if (!credential) throw new Error('join the room before publishing its descriptor');
       if (!context.live()) throw admissionCancelled();
       const own = { device, participant, credential, forwarders, iceServers, updatedAt: nowSeconds(clock) };
-      await needs.publish(sealCallDescriptor(own, { epoch: needs.epoch(), deviceSk, expiresAt: endsAt }));
+      await voice.publish(sealCallDescriptor(own, { epoch: voice.epoch(), deviceSk, expiresAt: endsAt }));
     },
     all: () =>
       [...offers.values()]

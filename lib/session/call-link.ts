@@ -1,11 +1,9 @@
 import { nowSeconds } from '../flow/clock.ts';
 import { createListeners } from '../flow/listeners.ts';
-import type { NostrEvent } from '../nostr/event.ts';
-import type { ScopeKey } from '../room/room-keys.ts';
 import { type CallBell, sealCallBell } from '../room/wire/call-bell.ts';
 import type { CallRecord, RosterTrack } from '../room/wire/roster-entry.ts';
 import type { RoomPeople } from './room-people.ts';
-import type { SessionContext } from './session-context.ts';
+import type { SessionContext, SessionVoice } from './session-context.ts';
 
 /** The part that this device has in a call, as the room is told of it. */
 export type CallLink = {
@@ -29,13 +27,9 @@ export type CallLink = {
 };
 
 export type CallLinkNeeds = {
-  readonly deviceSk: Uint8Array;
-  readonly endsAt?: number | undefined;
+  readonly voice: SessionVoice;
   readonly people: Pick<RoomPeople, 'own' | 'others' | 'update'>;
-  epoch(): ScopeKey;
   isExposed(): boolean;
-  credential(): NostrEvent | null;
-  publish(event: NostrEvent): Promise<unknown>;
 };
 
 /** Whoever enters a call that has lasted longer answers nobody. */
@@ -46,7 +40,7 @@ const CLAIM_AHEAD_SECONDS = 60;
 /** `rekey` is for each new key of the room. */
 export function createCallLink(context: SessionContext, needs: CallLinkNeeds): CallLink & { rekey(): void } {
   const { clock, roomId } = context;
-  const { people, deviceSk, endsAt } = needs;
+  const { voice, people } = needs;
   const rekeyed = createListeners('room session');
   const nobody = () => false;
   let isConnected: (device: string) => boolean = nobody;
@@ -60,15 +54,15 @@ export function createCallLink(context: SessionContext, needs: CallLinkNeeds): C
   function ring(state: CallBell['state'], call: CallRecord): void {
     const bell = sealCallBell({
       roomId,
-      deviceSk,
+      deviceSk: voice.deviceSk,
       state,
       call,
-      expiresAt: endsAt,
-      key: needs.epoch().key,
+      expiresAt: voice.endsAt,
+      key: voice.epoch().key,
       createdAt: nowSeconds(clock),
-      credential: needs.credential() ?? undefined,
+      credential: voice.credential() ?? undefined,
     });
-    needs.publish(bell).catch(() => {}); // late, it would only mislead
+    voice.publish(bell).catch(() => {}); // late, it would only mislead
   }
 
   return {
@@ -111,7 +105,7 @@ export function createCallLink(context: SessionContext, needs: CallLinkNeeds): C
     },
     isInTouch: (device) => isConnected(device),
     followKey(take) {
-      const give = () => take(needs.epoch().key.slice());
+      const give = () => take(voice.epoch().key.slice());
       give();
       return rekeyed.add(give);
     },

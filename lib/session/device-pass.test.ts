@@ -16,7 +16,14 @@ const never = new Promise<never>(() => {});
 
 function prepare(options: Partial<PersonHere> = {}, clock: FakeClock = createFakeClock()) {
   const left = new AbortController();
-  const context: SessionContext = { roomId, device, clock, signal: left.signal, live: () => !left.signal.aborted };
+  const context: SessionContext = {
+    roomId,
+    device,
+    clock,
+    random: () => 0,
+    signal: left.signal,
+    live: () => !left.signal.aborted,
+  };
   const signEvent = vi.fn<EventSigner['signEvent']>(person.signEvent);
   const onRenewed = vi.fn<(credential: NostrEvent) => void>();
   const identity = { pubkey: person.pubkey, signEvent };
@@ -160,7 +167,7 @@ test('leaving waits for what is being stored, but not for a signer that may neve
     },
   });
   const admission = expect(storing.pass.admit()).rejects.toThrow('room admission cancelled');
-  await vi.waitFor(() => expect(sealSks).toHaveLength(1));
+  await expect.poll(() => sealSks).toHaveLength(1);
   storing.left.abort();
   const closed = vi.fn();
   const closing = storing.pass.close().then(closed);

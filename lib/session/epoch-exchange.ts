@@ -1,7 +1,6 @@
 import { nowSeconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
-import type { RoomPolicy } from '../room/access/room-policy.ts';
 import { type EpochAskerOptions, requestRoomEpoch } from '../room/epochs/epoch-asker.ts';
 import { hostRoomEpoch } from '../room/epochs/epoch-host.ts';
 import type { EpochGrant } from '../room/epochs/epoch-request-wire.ts';
@@ -10,32 +9,23 @@ import type { AskingDevice } from '../room/epochs/introduction.ts';
 import { requestMemberEpochs } from '../room/epochs/member-epoch-asker.ts';
 import { hostMemberEpochs } from '../room/epochs/member-epoch-host.ts';
 import type { CredentialDirectory } from './credential-directory.ts';
-import type { EpochState, HeldEpoch } from './epoch-state.ts';
-import type { EpochStanding } from './epoch-sync.ts';
-import type { Membership } from './membership.ts';
-import type { RekeyLedger } from './rekey-ledger.ts';
-import type { RivalRekeys } from './rival-rekeys.ts';
+import type { EpochStanding, HeldEpoch } from './epoch-state.ts';
+import type { KnownEpochs } from './kept-epochs.ts';
+import type { DeviceKeys } from './seal-secrets.ts';
 import type { SessionContext } from './session-context.ts';
+import type { SessionRoom } from './session-options.ts';
 
 export type EpochExchangeNeeds = {
   /** Not through the gate: a device asks before it may speak. */
   readonly transport: Transport;
-  readonly participant: string;
+  readonly room: Pick<SessionRoom, 'authoritySk' | 'policy' | 'endsAt'>;
   readonly authority: string;
-  readonly authoritySk?: Uint8Array | undefined;
   /** The room's first key. */
   readonly roomKey: Uint8Array;
-  readonly deviceSk: Uint8Array;
-  readonly sealSks: () => readonly Uint8Array[];
+  readonly participant: string;
+  readonly device: DeviceKeys;
   readonly credential: () => NostrEvent;
-  readonly policy?: RoomPolicy | undefined;
-  readonly endsAt?: number | undefined;
-  /** From 0 to below 1. */
-  readonly random: () => number;
-  readonly state: EpochState;
-  readonly ledger: RekeyLedger;
-  readonly membership: Membership;
-  readonly rivals: Pick<RivalRekeys, 'lostRemoval'>;
+  readonly known: KnownEpochs;
   readonly directory: CredentialDirectory;
   /** Somebody asks whom nobody has let in yet. */
   onUnknownAsking(asking: AskingDevice): void;
@@ -60,9 +50,11 @@ const refuse = () => Promise.reject(new Error('epoch catch-up is unavailable for
 export const NO_EXCHANGE: EpochExchange = { ask: refuse, askFresh: refuse, serve() {}, close() {} };
 
 export function createEpochExchange(context: SessionContext, needs: EpochExchangeNeeds): EpochExchange {
-  const { clock, roomId } = context;
-  const { transport, authority, authoritySk, roomKey, deviceSk, policy, endsAt, random } = needs;
-  const { state, ledger, membership, rivals, directory } = needs;
+  const { clock, random, roomId } = context;
+  const { transport, authority, roomKey, directory } = needs;
+  const { authoritySk, policy, endsAt } = needs.room;
+  const { deviceSk, sealSks } = needs.device;
+  const { state, ledger, membership, rivals } = needs.known;
   let memberHost: { close(): void } | null = null;
   let authorityHost: { close(): void } | null = null;
   let standing: EpochStanding = 'unknown';
@@ -75,7 +67,7 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
     roomKey,
     deviceSk,
     credential: needs.credential(),
-    sealSks: needs.sealSks,
+    sealSks,
     expiresAt: endsAt,
   });
   /** For everybody, and not only for this person. */

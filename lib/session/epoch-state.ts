@@ -47,6 +47,13 @@ export type EpochState = {
   wipe(): void;
 };
 
+/**
+ * Where this device stands with the room's keys. `unknown`: relays have not told yet. `behind`: the room has moved, and the
+ * device cannot follow by itself. `exposed`: people who were removed have the present key as well, until the authority changes
+ * it. What the device said then could be read by them, so it says nothing.
+ */
+export type EpochStanding = 'unknown' | 'current' | 'exposed' | 'behind' | 'out';
+
 /** So many can be handed on to a device that missed them. */
 const MOST_EPOCHS = 32;
 

@@ -15,32 +15,22 @@ import { EpochRefusedError } from '../room/errors.ts';
 import { constantTimeHexEquals } from '../room/hex.ts';
 import { epochCommitment } from '../room/room-keys.ts';
 import type { EpochExchange } from './epoch-exchange.ts';
-import type { EpochState, HeldEpoch } from './epoch-state.ts';
-import type { Membership } from './membership.ts';
-import type { RekeyLedger, SeenRekey } from './rekey-ledger.ts';
+import type { EpochStanding, HeldEpoch } from './epoch-state.ts';
+import type { KnownEpochs } from './kept-epochs.ts';
+import type { SeenRekey } from './rekey-ledger.ts';
 import { createRekeyLine } from './rekey-line.ts';
-import type { RivalRekeys } from './rival-rekeys.ts';
+import type { DeviceKeys } from './seal-secrets.ts';
 import type { SessionContext } from './session-context.ts';
-import type { EpochGap, EpochWaiting, RoomExit } from './session-options.ts';
-
-/**
- * Where this device stands with the room's keys. `unknown`: relays have not told yet. `behind`: the room has moved, and the
- * device cannot follow by itself. `exposed`: people who were removed have the present key as well, until the authority changes
- * it. What the device said then could be read by them, so it says nothing.
- */
-export type EpochStanding = 'unknown' | 'current' | 'exposed' | 'behind' | 'out';
+import type { EpochWaiting, RoomExit, SessionEvents } from './session-options.ts';
 
 export type EpochSyncNeeds = {
   readonly transport: Pick<Transport, 'subscribe' | 'connected' | 'onConnection'>;
   readonly archive: ArchivePort;
-  readonly source: RekeySource;
+  /** The one key that may move the room. */
+  readonly authority: string;
   readonly participant: string;
-  readonly deviceSk: Uint8Array;
-  readonly sealSks: () => readonly Uint8Array[];
-  readonly state: EpochState;
-  readonly ledger: RekeyLedger;
-  readonly membership: Membership;
-  readonly rivals: RivalRekeys;
+  readonly device: DeviceKeys;
+  readonly known: KnownEpochs;
   /** An epoch that the room is known to have reached. */
   readonly expected: number;
   /** Asks everybody who may have the current epoch. Without it, this device goes only as far as it can by itself. */
@@ -48,10 +38,7 @@ export type EpochSyncNeeds = {
   /** The room has a new key, or other people were removed. */
   onMoved(): void;
   onStanding(standing: EpochStanding): void;
-  onWaiting(waiting: boolean, why: EpochWaiting): void;
-  onGap(gap: EpochGap): void;
-  /** For good. */
-  onOut(exit: RoomExit): void;
+  readonly on: Pick<SessionEvents, 'waiting' | 'gap' | 'removed' | 'closed'>;
 };
 
 export type EpochSync = {
@@ -74,9 +61,10 @@ export function createEpochSync(
   { clock, roomId, signal }: Pick<SessionContext, 'clock' | 'roomId' | 'signal'>,
   needs: EpochSyncNeeds,
 ): EpochSync {
-  const { participant, deviceSk, state, ledger, membership, rivals } = needs;
+  const { authority, participant, device, on } = needs;
+  const { state, ledger, membership, rivals } = needs.known;
   // the transport has checked the signatures, and the archive keeps nothing else
-  const source = { ...needs.source, verify: () => true };
+  const source: RekeySource = { roomId, authority, verify: () => true };
   let standing: EpochStanding = 'unknown';
   let isFollowing = false;
   let asking: AbortController | null = null;
@@ -89,7 +77,7 @@ export function createEpochSync(
     {
       transport: needs.transport,
       archive: needs.archive,
-      authority: source.authority,
+      authority,
       dateOf: ledger.dateOf,
       epoch: () => state.current.epoch,
       onRekey: take,
@@ -113,7 +101,7 @@ export function createEpochSync(
   function wait(why: EpochWaiting | null): void {
     if (waiting === why) return;
     waiting = why;
-    needs.onWaiting(why !== null, why ?? 'unanswered');
+    on.waiting?.(why !== null, why ?? 'unanswered');
   }
 
   function follow(): void {
@@ -186,7 +174,7 @@ export function createEpochSync(
       return null;
     }
     // only now: looking for the own copy may take a try with each of 128 keys
-    const secret = decodeRekeyEvent(event, source, after, deviceSk, needs.sealSks())?.secret;
+    const secret = decodeRekeyEvent(event, source, after, device.deviceSk, device.sealSks())?.secret;
     const isSound = secret !== undefined && (commit === undefined || isPromised(secret));
     if (isSound) state.hold({ epoch, secret, rekey: event, after, now: nowSeconds(clock) });
     wipe(secret);
@@ -239,7 +227,7 @@ export function createEpochSync(
     // what a member gives is told by its rekeys
     if (!rekeys) rivals.given({ key: held, removed, members });
     if (!secret) return;
-    if (lacksBetween(from, epoch)) needs.onGap({ from, to: epoch, at: now });
+    if (lacksBetween(from, epoch)) on.gap?.({ from, to: epoch, at: now });
     // the new keys tell which of the known rekeys they belong to
     ledger.seal();
   }
@@ -254,7 +242,7 @@ export function createEpochSync(
     endAsking();
     wait(null);
     stand('out');
-    needs.onOut(exit);
+    on[exit.reason]?.(exit);
   }
 
   function endAsking(): void {

@@ -188,5 +188,4 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
     for (const person of strangers) expect(person.reads().filter((text) => text.includes('secret'))).toEqual([]);
     for (const person of [...people, ...strangers]) await person.goes();
   },
-  300_000,
 );

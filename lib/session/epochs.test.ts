@@ -243,7 +243,7 @@ test('somebody can be removed from a room with many people in it', async () => {
   const authority = localIdentity(authoritySk).pubkey;
   expect(decodeRekeyNotice(rekey, { roomId, authority }, { epoch: 0, key: firstKeys.key })?.removed).toEqual(removed);
   expect(ann.epoch).toBe(1);
-}, 60_000);
+});
 
 test('where keys are handed out by hand, a device that missed one asks nobody, and nobody would answer', async () => {
   const world = createWorld();

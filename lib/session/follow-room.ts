@@ -3,15 +3,13 @@ import type { ConversationLogOptions } from '../chat/conversation-log.ts';
 import type { ChangingRoom } from '../chat/watch-room-changes.ts';
 import { nowSeconds } from '../flow/clock.ts';
 import type { Line } from '../nostr/bundled-subscriptions.ts';
-import type { EpochState } from './epoch-state.ts';
-import { createEpochSync, type EpochStanding, type EpochSync, type EpochSyncNeeds } from './epoch-sync.ts';
-import { epochToKeep, resumeEpochs } from './kept-epochs.ts';
-import { createMembership, type Membership } from './membership.ts';
+import type { EpochStanding } from './epoch-state.ts';
+import { createEpochSync, type EpochSync, type EpochSyncNeeds } from './epoch-sync.ts';
+import { epochToKeep, type KnownEpochs, resumeEpochs } from './kept-epochs.ts';
 import { type PresenceNeeds, watchPresence } from './presence-watch.ts';
 import { createPresentDevices, type PresentDevices } from './present-devices.ts';
-import { createRekeyLedger, type RekeyLedger } from './rekey-ledger.ts';
-import { createRivalRekeys, type RivalRekeys } from './rival-rekeys.ts';
 import { createRoomLogs, type RoomLogs } from './room-logs.ts';
+import type { DeviceKeys } from './seal-secrets.ts';
 import type { SessionContext } from './session-context.ts';
 import type { BlockList, KnownRoom, SessionEvents } from './session-options.ts';
 
@@ -20,7 +18,7 @@ export type FollowRoomNeeds = {
   /** As whom the room is followed. Once they are removed, it is over. */
   readonly participant: string;
   /** Opens the copies of new keys. Null for a device that the room does not know: it stays with the key that it has. */
-  readonly device: Pick<EpochSyncNeeds, 'deviceSk' | 'sealSks'> | null;
+  readonly device: DeviceKeys | null;
   readonly transport: Line;
   readonly archive?: ArchivePort | undefined;
   readonly blocked?: BlockList | undefined;
@@ -42,17 +40,13 @@ export type FollowRoomNeeds = {
  * followed at once.
  */
 export interface FollowedRoom extends ChangingRoom {
-  readonly membership: Membership;
   /** They were removed. */
   isRemoved(participant: string): boolean;
   /** How many times the room's key has changed. */
   readonly epoch: number;
   /** When it left the key of that number, in whole seconds; null when it has not, or when this device cannot tell. */
   leftAt(epoch: number): number | null;
-  /** From one to the next, as far as this device has them. */
-  readonly keys: EpochState;
-  readonly ledger: RekeyLedger;
-  readonly rivals: RivalRekeys;
+  readonly known: KnownEpochs;
   /** Null where nobody can move the room, or this device cannot go along. */
   readonly sync: EpochSync | null;
   /** `unknown` until relays have shown whether the room has moved. */
@@ -78,10 +72,8 @@ export function followRoom(
   const { clock, roomId } = context;
   const { room, participant, device, transport, archive = NO_ARCHIVE, blocked, since = 0, on } = needs;
   const { policy, authority, endsAt, expectedEpoch = 0 } = room;
-  const membership = createMembership(participant);
-  const ledger = createRekeyLedger((conflict) => on.conflict?.(conflict));
-  const keys = resumeEpochs(room.secret, room.epoch, membership, ledger);
-  const rivals = createRivalRekeys(ledger, keys, membership);
+  const known = resumeEpochs(room, participant, (conflict) => on.conflict?.(conflict));
+  const { state: keys, membership } = known;
   const isBlocked = (person: string) => person !== participant && blocked?.has(person) === true;
   const devices = createPresentDevices(isBlocked);
   const presence = watchPresence(context, { ...needs.presence, transport, policy, membership, devices });
@@ -94,21 +86,15 @@ export function followRoom(
       ? createEpochSync(context, {
           transport,
           archive,
-          source: { roomId, authority },
+          authority,
           participant,
-          deviceSk: device.deviceSk,
-          sealSks: device.sealSks,
-          state: keys,
-          ledger,
-          membership,
-          rivals,
+          device,
+          known,
           expected: expectedEpoch,
           ask: needs.ask,
           onMoved: moved,
           onStanding: needs.onStanding,
-          onWaiting: (waiting, why) => on.waiting?.(waiting, why),
-          onGap: (gap) => on.gap?.(gap),
-          onOut: (exit) => on[exit.reason]?.(exit),
+          on,
         })
       : null;
 
@@ -125,7 +111,7 @@ export function followRoom(
     if (isListening) presence.follow(keys.current);
     presence.sweep();
     needs.onMoved();
-    on.epoch?.(epochToKeep(keys, membership, nowSeconds(clock)));
+    on.epoch?.(epochToKeep(known, nowSeconds(clock)));
   }
 
   const unfollowBlocks = blocked?.onChange(() => {
@@ -134,10 +120,7 @@ export function followRoom(
   });
 
   return {
-    membership,
-    keys,
-    ledger,
-    rivals,
+    known,
     sync,
     devices,
     get standing() {
@@ -157,19 +140,21 @@ export function followRoom(
     },
     openLogs(options) {
       logs = createRoomLogs({
-        ...options,
+        transport: options.transport,
+        writer: options.writer,
+        canSend: options.canSend,
         clock,
         archive,
         roomId,
-        policy,
-        isRemoved,
-        isBlocked,
-        isMember: membership.isMember,
-        onCurrentWriter: membership.saw,
-        reader: participant,
         epoch: keys.current,
         past: past(),
+        policy,
+        reader: participant,
         expiresAt: endsAt,
+        isBlocked,
+        isMember: membership.isMember,
+        isRemoved,
+        onCurrentWriter: membership.saw,
       });
       return logs;
     },

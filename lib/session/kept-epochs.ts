@@ -1,23 +1,33 @@
 import { createEpochState, type EpochState } from './epoch-state.ts';
-import type { Membership } from './membership.ts';
-import type { RekeyLedger } from './rekey-ledger.ts';
-import type { KeptEpoch } from './session-options.ts';
+import { createMembership, type Membership } from './membership.ts';
+import { createRekeyLedger, type EpochConflict, type RekeyLedger } from './rekey-ledger.ts';
+import { createRivalRekeys, type RivalRekeys } from './rival-rekeys.ts';
+import type { KeptEpoch, KnownRoom } from './session-options.ts';
+
+/** What this device knows of the room's keys, of their changes, and of who belongs to the room. */
+export type KnownEpochs = {
+  readonly state: EpochState;
+  readonly ledger: RekeyLedger;
+  readonly rivals: RivalRekeys;
+  readonly membership: Membership;
+};
 
 /** Goes on from where this device stood on its last visit, or from the room's own secret. */
 export function resumeEpochs(
-  secret: Uint8Array,
-  kept: KeptEpoch | undefined,
-  membership: Membership,
-  ledger: RekeyLedger,
-): EpochState {
+  { secret, epoch: kept }: Pick<KnownRoom, 'secret' | 'epoch'>,
+  participant: string,
+  onConflict: (conflict: EpochConflict) => void,
+): KnownEpochs {
+  const ledger = createRekeyLedger(onConflict);
   const state = createEpochState(kept && kept.epoch > 0 ? kept : { epoch: 0, secret }, ledger);
+  const membership = createMembership(participant);
   membership.remove(kept?.removed ?? []);
   membership.list(kept?.members ?? []);
-  return state;
+  return { state, ledger, rivals: createRivalRekeys(ledger, state, membership), membership };
 }
 
 /** What to keep for the next visit. `now` in whole seconds. */
-export function epochToKeep(state: EpochState, membership: Membership, now: number): KeptEpoch {
+export function epochToKeep({ state, membership }: KnownEpochs, now: number): KeptEpoch {
   const { epoch, secret } = state.current;
   return {
     epoch,

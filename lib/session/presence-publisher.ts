@@ -1,27 +1,16 @@
 import { isRecord } from '../check.ts';
 import { every, nowSeconds } from '../flow/clock.ts';
-import type { NostrEvent } from '../nostr/event.ts';
 import { credentialExpiry } from '../room/credentials/device-credential.ts';
-import type { ScopeKey } from '../room/room-keys.ts';
 import type { RosterEntry } from '../room/wire/roster-entry.ts';
 import { sealRosterEntry } from '../room/wire/roster-event.ts';
 import type { RosterProfile } from '../room/wire/roster-profile.ts';
-import type { SessionContext } from './session-context.ts';
+import type { SessionContext, SessionVoice } from './session-context.ts';
 
 export type PublisherNeeds = {
-  readonly participant: string;
+  readonly voice: SessionVoice;
   /** Tells this window from another one with the same device key. */
   readonly sid: string;
   readonly name: string | null;
-  readonly deviceSk: Uint8Array;
-  readonly endsAt?: number | undefined;
-  /** From 0 to below 1. */
-  random(): number;
-  /** The room's keys as they stand now. */
-  epoch(): ScopeKey;
-  /** None before the device is let in. */
-  credential(): NostrEvent | null;
-  publish(event: NostrEvent): Promise<unknown>;
   /** A chance to renew the credential in time. */
   onHeartbeat(): void;
 };
@@ -59,8 +48,9 @@ const FAREWELL_MS = 3000;
 const MOST_AHEAD_SECONDS = 20;
 
 export function createPresencePublisher(context: SessionContext, needs: PublisherNeeds): PresencePublisher {
-  const { clock, device } = context;
-  const { participant, sid, deviceSk, endsAt } = needs;
+  const { clock, random, device } = context;
+  const { voice, sid } = needs;
+  const { participant, deviceSk, endsAt } = voice;
   let said: Pick<RosterEntry, 'name' | 'nameAt' | 'tracks' | 'claims' | 'call' | 'liveRecording'> = {
     ...(needs.name !== null && { name: needs.name, nameAt: clock.nowMs() }),
     tracks: [],
@@ -84,7 +74,7 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
 
   async function say(more: Pick<RosterEntry, 'reply' | 'left'>, withProfile: boolean): Promise<unknown> {
     const now = nowSeconds(clock);
-    const credential = needs.credential();
+    const credential = voice.credential();
     // nobody would believe it
     if (!credential || credentialExpiry(credential) <= now || !context.live()) throw new Error(NOT_HEARD);
     if (withProfile) sharedAt = now;
@@ -92,7 +82,7 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
     const next = saidAt + 1;
     saidAt = next > now + MOST_AHEAD_SECONDS ? now : Math.max(now, next);
     const whole = { ...entry(), updatedAt: saidAt, credential, ...more, ...(withProfile && shared) };
-    return needs.publish(sealRosterEntry(whole, { epoch: needs.epoch(), deviceSk, expiresAt: endsAt }));
+    return voice.publish(sealRosterEntry(whole, { epoch: voice.epoch(), deviceSk, expiresAt: endsAt }));
   }
 
   /** What is lost now is said again at the next heartbeat. */
@@ -140,7 +130,7 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
       stopGreeting ??= clock.later(() => {
         stopGreeting = null;
         tryToSay({ reply: true }, true);
-      }, needs.random() * GREETING_MS);
+      }, random() * GREETING_MS);
     },
     async farewell() {
       if (!stopHeartbeat) return;

@@ -243,7 +243,7 @@ test('somebody can be removed by whoever has just opened the room', async () => 
   await phone.here().rekey({ scheduled: true });
   await laptop.goes();
   const opening = laptop.comes();
-  await vi.waitUntil(() => laptop.isHere);
+  await expect.poll(() => laptop.isHere).toBe(true);
   const removal = laptop.here().rekey({ removed: [bob.pubkey] });
   await opening;
   await world.clock.pass(5000);

@@ -7,6 +7,7 @@ import type { CredentialDirectory } from './credential-directory.ts';
 import { createEpochExchange, type EpochExchange, NO_EXCHANGE } from './epoch-exchange.ts';
 import type { FollowedRoom } from './follow-room.ts';
 import type { Participant } from './people-view.ts';
+import type { DeviceKeys } from './seal-secrets.ts';
 import type { SessionContext } from './session-context.ts';
 import type { SessionEvents, SessionRoom } from './session-options.ts';
 
@@ -16,11 +17,9 @@ export type RoomEpochsNeeds = {
   readonly roomKey: Uint8Array;
   readonly followed: FollowedRoom;
   readonly participant: string;
-  readonly deviceSk: Uint8Array;
-  readonly sealSks: () => readonly Uint8Array[];
+  readonly device: DeviceKeys;
   readonly directory: CredentialDirectory;
   readonly transport: Transport;
-  readonly random: () => number;
   /** Only asked for once the device has been let in. */
   credential(): NostrEvent;
   here(): readonly Participant[];
@@ -43,9 +42,9 @@ const ASK_EVERY_MS = 60_000;
 
 export function createRoomEpochs(context: SessionContext, needs: RoomEpochsNeeds): RoomEpochs {
   const { clock } = context;
-  const { room, followed, participant, deviceSk, directory, transport } = needs;
+  const { room, participant, directory, transport, credential } = needs;
   const { authority, authoritySk, endsAt, expectedEpoch = 0 } = room;
-  const { keys: state, ledger, membership, rivals, sync } = followed;
+  const { known, sync } = needs.followed;
   let stopAsking = () => {};
 
   const exchange =
@@ -53,21 +52,14 @@ export function createRoomEpochs(context: SessionContext, needs: RoomEpochsNeeds
       ? NO_EXCHANGE
       : createEpochExchange(context, {
           transport,
-          participant,
+          room,
           authority,
-          authoritySk,
-          deviceSk,
-          endsAt,
-          directory,
-          state,
-          ledger,
-          membership,
-          rivals,
           roomKey: needs.roomKey,
-          sealSks: needs.sealSks,
-          credential: needs.credential,
-          policy: room.policy,
-          random: needs.random,
+          participant,
+          device: needs.device,
+          credential,
+          known,
+          directory,
           onUnknownAsking: (asking) => needs.onUnknownAsking?.(asking),
         });
   const keeper =
@@ -75,13 +67,10 @@ export function createRoomEpochs(context: SessionContext, needs: RoomEpochsNeeds
       ? createAuthorityRekey(context, {
           authoritySk,
           endsAt,
-          state,
-          membership,
-          rivals,
+          known,
           directory,
           sync,
-          random: needs.random,
-          credential: needs.credential,
+          credential,
           here: needs.here,
           publish: (event) => transport.publish(event),
         })

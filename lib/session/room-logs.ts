@@ -1,9 +1,5 @@
-import {
-  type ConversationLog,
-  type ConversationLogOptions,
-  createConversationLog,
-  type Writer,
-} from '../chat/conversation-log.ts';
+import { type ConversationLog, type ConversationLogOptions, createConversationLog } from '../chat/conversation-log.ts';
+import type { Writer } from '../chat/conversation-writer.ts';
 import { ConversationClosedError } from '../chat/errors.ts';
 import { type NostrEvent, tagValue } from '../nostr/event.ts';
 import type { PastScope } from '../room/epochs/past-epochs.ts';

@@ -47,10 +47,16 @@ const SWEEP_MS = 5000;
 
 export function createRoomPeople(context: SessionContext, needs: PeopleNeeds): RoomPeople {
   const { clock } = context;
-  const { participant, followed, readImage = () => null } = needs;
+  const { voice, followed, readImage = () => null } = needs;
+  const { participant } = voice;
   const { devices } = followed;
   const listeners = createListeners<[participants: readonly Participant[]]>('room session');
-  const publisher = createPresencePublisher(context, { ...needs, name: sanitiseDisplayName(needs.name) });
+  const publisher = createPresencePublisher(context, {
+    voice,
+    sid: needs.sid,
+    name: sanitiseDisplayName(needs.name),
+    onHeartbeat: needs.onHeartbeat,
+  });
   const profileOf = (person: string) => (person === participant ? publisher.profile() : devices.profileOf(person));
   let people = peopleHere([publisher.entry()]);
   let told = textOf(people);

@@ -23,14 +23,14 @@ import { type CallDescriptors, createCallDescriptors } from './call-descriptors.
 import { type CallLink, createCallLink } from './call-link.ts';
 import { createCredentialDirectory } from './credential-directory.ts';
 import { createFixedPass, createRenewedPass, leftTheRoom } from './device-pass.ts';
-import type { EpochStanding } from './epoch-sync.ts';
+import type { EpochStanding } from './epoch-state.ts';
 import { followRoom } from './follow-room.ts';
 import { createLiveRecordings, type LiveRecordings } from './live-recordings.ts';
 import { type LockWatch, watchLock } from './lock-news.ts';
 import type { Participant } from './people-view.ts';
 import { createRoomEpochs } from './room-epochs.ts';
 import { createRoomPeople } from './room-people.ts';
-import type { SessionContext } from './session-context.ts';
+import type { SessionContext, SessionVoice } from './session-context.ts';
 import type { RoomSessionOptions, SessionPerson } from './session-options.ts';
 
 /** A room that this device is in, or is about to enter. */
@@ -109,6 +109,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     roomId,
     device: publicKeyOf(deviceSk),
     clock,
+    random,
     signal: left.signal,
     live: () => !left.signal.aborted && !hasEnded(),
   };
@@ -124,6 +125,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
   const directory = createCredentialDirectory(clock);
   /** This window of the device. */
   const own = { participant, device: context.device, sid: toHex(randomBytes(4)) };
+  const keys = { deviceSk, sealSks: pass.sealSks };
   const followed = followRoom(context, {
     room,
     participant,
@@ -137,7 +139,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
         events.gap?.(gap);
       },
     },
-    device: { deviceSk, sealSks: pass.sealSks },
+    device: keys,
     presence: {
       own,
       directory,
@@ -160,49 +162,42 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     },
     onStanding,
   });
-  const lock = watchLock(followed.ledger.read);
+  const lock = watchLock(followed.known.ledger.read);
   const epochs = createRoomEpochs(context, {
     room,
     roomKey,
     followed,
     participant,
-    deviceSk,
+    device: keys,
     directory,
     transport,
-    random,
-    sealSks: pass.sealSks,
     credential: mustBeIn,
     here: () => people.here(),
     onUnknownAsking: events.unknownAsking,
   });
-  const speaking = {
+  const voice: SessionVoice = {
     participant,
     deviceSk,
     endsAt,
-    epoch: () => followed.keys.current,
+    epoch: () => followed.known.state.current,
     publish: gate.publish,
     credential: () => credential,
   };
   const people = createRoomPeople(context, {
-    ...speaking,
+    voice,
     followed,
-    random,
     sid: own.sid,
     name: person.name,
     readImage: device.readImage,
     onHeartbeat: pass.check,
   });
-  const calls = createCallLink(context, { ...speaking, people, isExposed: () => followed.standing === 'exposed' });
+  const calls = createCallLink(context, { voice, people, isExposed: () => followed.standing === 'exposed' });
   const recordings = createLiveRecordings(context, { deviceSk, authority, people });
-  const descriptors = createCallDescriptors(context, {
-    ...speaking,
-    policy,
-    membership: followed.membership,
-  });
+  const descriptors = createCallDescriptors(context, { voice, policy, membership: followed.known.membership });
   giveKey();
 
   function giveKey(): void {
-    transport.rekey?.(followed.keys.current.key.slice());
+    transport.rekey?.(followed.known.state.current.key.slice());
     calls.rekey();
   }
 
@@ -316,7 +311,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
       if (!authoritySk) throw new Error('only the room authority can sign for it');
       return signStatement(statement, roomId, authoritySk);
     },
-    nextMembers: followed.rivals.nextMembers,
+    nextMembers: followed.known.rivals.nextMembers,
     isRemoved: followed.isRemoved,
     get epoch() {
       return followed.epoch;
@@ -332,7 +327,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     },
     participants: people.here,
     onChange: people.onChange,
-    letIn: (person) => followed.membership.letIn(person.toLowerCase()),
+    letIn: (person) => followed.known.membership.letIn(person.toLowerCase()),
     shareProfile(profile) {
       if (!followed.logs || left.signal.aborted) throw new Error('Profile sharing is unavailable in this room.');
       people.shareProfile(profile);

@@ -4,6 +4,13 @@ import { publicKeyOf } from '../crypto/nostr-keys.ts';
 /** Two a day, so a device that was away for two months still opens what was sealed to it. */
 const MOST_SECRETS = 128;
 
+/** What opens that which others seal to this device. */
+export type DeviceKeys = {
+  readonly deviceSk: Uint8Array;
+  /** The newest first. */
+  readonly sealSks: () => readonly Uint8Array[];
+};
+
 /** The secret halves of the seal keys that this device's credentials have named. */
 export type SealSecrets = {
   /** Takes the secret over and wipes it in the end. The oldest makes room. */

@@ -42,11 +42,10 @@ test.runIf(canHaveOwnRoot())(
     await ann.clicks('Sign in');
     await ann.sees('Advanced');
     const state = () => ann.evaluate('quendleDesktop.updateState()');
-    await expect.poll(state, { timeout: 70_000 }).toEqual({ phase: 'ready', version: '0.1.208' });
+    await expect.poll(state).toEqual({ phase: 'ready', version: '0.1.208' });
 
     await root.run('apt-get purge -y quendle');
     expect(await root.run(OF_THE_PROGRAM)).toBe(before);
     expect(await readdir(profile)).toContain('engine');
   },
-  240_000,
 );

@@ -34,4 +34,4 @@ test('whoever makes the packages of a version gets the same bytes, in whatever f
   });
   expect(made[0]).toHaveLength(FORMS.length);
   expect(made[1]).toEqual(made[0]);
-}, 120_000);
+});

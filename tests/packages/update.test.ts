@@ -1,12 +1,12 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { createReadStream, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { mkdir, rename, writeFile } from 'node:fs/promises';
+import { createReadStream, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, expect, inject, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
 import {
   endProgram,
   executableAt,
@@ -22,8 +22,6 @@ const STATE = 'quendleDesktop.updateState()';
 const RESTART = 'void quendleDesktop.installUpdate().then((started) => { window.started = started; })';
 /** The window is quicker than the answer. */
 const closedMeanwhile = () => {};
-/** The first look for an update comes after half a minute. */
-const PATIENCE = { timeout: 60_000 };
 
 let folder: string;
 let server: Server;
@@ -40,7 +38,7 @@ beforeAll(async () => {
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   older = await makePackage('linux', '0.1.207', folder, origin);
   await makePackage('linux', '0.1.209', join(folder, 'newer'), origin);
-}, 120_000);
+});
 
 const open: string[] = [];
 afterEach(async () => {
@@ -49,7 +47,7 @@ afterEach(async () => {
 afterAll(async () => {
   server.close();
   // the engine still writes for a moment once its window has gone
-  await vi.waitFor(() => rmSync(folder, { recursive: true, force: true }), 10_000);
+  await rm(folder, { recursive: true, force: true, maxRetries: 100 });
 });
 
 const offer = (packages: string) => makeRelease(join(folder, packages), join(folder, 'site'));
@@ -84,7 +82,7 @@ test('two people of one copy restart into its update, each in the same room and 
     await person.fills('Message', 'Who brings');
   }
   for (const { person } of [ann, bob]) {
-    await expect.poll(() => person.evaluate(STATE), PATIENCE).toEqual({ phase: 'ready', version: '0.1.209' });
+    await expect.poll(() => person.evaluate(STATE)).toEqual({ phase: 'ready', version: '0.1.209' });
   }
 
   // a page may object to being closed, and then the person decides
@@ -115,7 +113,7 @@ test('two people of one copy restart into its update, each in the same room and 
   expect(beside()).toEqual(['My Quendle']);
   const entry = readFileSync(join(home, 'ann/.local/share/applications/invalid.quendle.quendle.desktop'), 'utf8');
   expect(entry).toContain(`Exec="${program}" %u`);
-}, 240_000);
+});
 
 test('a version that does not start replaces nothing, and the one after it is taken', async () => {
   const broken = join(folder, 'broken');
@@ -131,7 +129,7 @@ test('a version that does not start replaces nothing, and the one after it is ta
     ['0.1.209', '0.1.209'],
   ]) {
     const now = offered === '0.1.208' ? person : await personAtWindow(profile);
-    await expect.poll(() => now.evaluate(STATE), PATIENCE).toEqual({ phase: 'ready', version: offered });
+    await expect.poll(() => now.evaluate(STATE)).toEqual({ phase: 'ready', version: offered });
     await offer('newer');
     await forgetWindow(profile);
     await now.evaluate(RESTART).catch(closedMeanwhile);
@@ -139,7 +137,7 @@ test('a version that does not start replaces nothing, and the one after it is ta
     expect(await executableAt(profile)).toBe(program);
     expect(version()).toBe(after);
   }
-}, 240_000);
+});
 
 test('whatever keeps a copy from opening is said on the screen, but no link', async () => {
   const { home, program } = await install();

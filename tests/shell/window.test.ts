@@ -55,7 +55,7 @@ test.runIf(process.env.DISPLAY)('a window on the screen: its place, its menu key
     const before = asked.length;
     await xdotool('key', 'alt+F4');
     await expect.poll(() => asked.length).toBe(before + 1);
-    await new Promise((resolve) => setTimeout(resolve, 300)); // until the question is drawn
+    await expect.poll(() => shell.evaluate('document.activeElement.localName')).toBe('div');
     await xdotool('key', '--delay', '50', ...keys);
   };
   await press('Escape');

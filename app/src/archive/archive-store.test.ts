@@ -160,7 +160,7 @@ test('a database of the first version is taken in little by little, and what was
   const first = await streams.read(STREAM, ALL);
   expect([first.events.length, first.gap]).toEqual([128, 'preparing']);
   await streams.add(STREAM, messages(0, 300));
-  await vi.waitUntil(() => streams.takeIn(STREAM));
+  await expect.poll(() => streams.takeIn(STREAM)).toBe(true);
   expect(await streams.read(STREAM, ALL)).toEqual({ events: newestFirst(kept), gap: null });
   expect(await listed(name)).toHaveLength(300);
 });
@@ -204,7 +204,7 @@ test('a stream is forgotten whole, also while another window writes, and after i
   });
   await expect(streams.forget(STREAM)).rejects.toThrow('cannot read or write');
   crash.mockRestore();
-  await vi.waitUntil(() => other.takeIn(STREAM));
+  await expect.poll(() => other.takeIn(STREAM)).toBe(true);
   expect(await other.read(STREAM, ALL)).toMatchObject({ gap: null, events: { length: 500 } });
   expect(await listed('forgotten')).toHaveLength(500);
 

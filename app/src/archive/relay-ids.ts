@@ -1,5 +1,6 @@
 import { compareNewestFirst } from '../../../lib/chat/archive-port.ts';
 import type { Filter, NostrEvent } from '../../../lib/nostr/event.ts';
+import { readPages } from '../../../lib/nostr/read-pages.ts';
 import type { PoolView } from '../relays/pool-view.ts';
 
 /** What one relay holds of a stream. */
@@ -9,7 +10,7 @@ export type RelayIds = {
   readonly floor?: number;
 };
 
-const MOST_PASSES = 10;
+const MOST_PAGES = 10;
 
 /** Null when the relay does not answer in full. */
 export async function pagedRelayIds(
@@ -18,17 +19,20 @@ export async function pagedRelayIds(
   filter: Filter,
 ): Promise<RelayIds | null> {
   const ids = new Set<string>();
-  let until: number | undefined;
-  for (let pass = 0; pass < MOST_PASSES; pass++) {
-    const { events, complete } = await pool.query(url, [{ ...filter, ...(until !== undefined && { until }) }]);
+  let floor = 0;
+  const pages = readPages({
+    ask: (range) => pool.query(url, [{ ...filter, ...range }]),
+    isEnough: (count) => count === MOST_PAGES,
+    repeatsSeconds: true,
+  });
+  for await (const { events, complete, hasNew, next } of pages) {
     if (!complete) return null;
-    const known = ids.size;
     for (const { id } of events) ids.add(id);
-    until = Math.min(...events.map(({ created_at }) => created_at));
     // relays answer with fewer than they hold: only an answer without anything new is the last one
-    if (ids.size === known || until <= (filter.since ?? 0)) return { ids };
+    if (!hasNew || next <= (filter.since ?? 0)) return { ids };
+    floor = next;
   }
-  return until === undefined ? { ids } : { ids, floor: until };
+  return { ids, floor };
 }
 
 /** What the relay has lost, newest first. One that holds as many events as there are here lacks nothing. */

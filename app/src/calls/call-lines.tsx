@@ -24,7 +24,7 @@ export type CallLinesNeeds = CallRules & {
 
 /** Says above the room what everybody there must know of its calls, and what has become of the person's own recording. */
 export function showCallLines(room: OpenRoom, needs: CallLinesNeeds): void {
-  const { element, meeting, notices, recording, kept } = needs;
+  const { element, meeting, notices, recording, kept, composer } = needs;
   const { clock, stage } = room.page;
   stage.whileShown(room, (shown) => {
     const draw = () =>
@@ -32,7 +32,9 @@ export function showCallLines(room: OpenRoom, needs: CallLinesNeeds): void {
         <>
           {meeting.isOn && <MeetingLine room={room} meeting={meeting} />}
           <RecordingLine recording={recording} notices={notices} />
-          {kept.current && <KeptLine room={room} {...needs} {...kept.current} />}
+          {kept.current && (
+            <KeptLine room={room} kept={kept} composer={composer} shown={needs.shown} {...kept.current} />
+          )}
         </>,
         element,
       );
@@ -53,10 +55,16 @@ function MeetingLine({ room, meeting }: { readonly room: OpenRoom } & Pick<CallL
     return meeting.hands.has(participant) && !meeting.isSpeaker(participant);
   });
   const isUp = meeting.hands.has(me);
+  const notice = meetingNoticeText({
+    isHost: meeting.host !== null,
+    isSpeaker: meeting.isSpeaker(me),
+    isHandUp: isUp,
+    raised: raised.length,
+  });
   return (
     <div class="call-line">
       <p id="meetingNotice" role="status">
-        {meetingNoticeText(meeting, me, raised.length)}
+        {notice}
       </p>
       {meeting.host && (
         <button type="button" onClick={() => openMeetingPanel(room, meeting)}>

@@ -10,10 +10,10 @@ export type CallRules = {
 };
 
 /** `readers` are for what is said about it on the room's control channel. */
-export function followCallRules(room: OpenRoom, needs: Omit<RoomMeetingNeeds, 'authority'>) {
+export function followCallRules(room: OpenRoom, { sayToRoom, note, silence }: Omit<RoomMeetingNeeds, 'authority'>) {
   const { access } = room;
   const authority = access?.invitation ? invitationAuthority(access.invitation) : null;
-  const meeting = createRoomMeeting(room, { ...needs, authority });
-  const notices = followRecordingNotices(room, { sayToRoom: needs.sayToRoom, note: needs.note, authority });
+  const meeting = createRoomMeeting(room, { authority, sayToRoom, note, silence });
+  const notices = followRecordingNotices(room, { authority, sayToRoom, note });
   return { meeting, notices, readers: { ...meeting.readers, ...notices.readers } };
 }

@@ -24,18 +24,18 @@ test('whoever wants another voice is heard with none while it cannot be made, an
   const tracks = createLocalTracks({ devices: media.devices, clock: systemClock, onChange() {}, onFailure });
   life.onClose(tracks.stop);
   tracks.turn('mic', true);
-  await vi.waitFor(() => expect(tracks.track('mic')?.enabled).toBe(true));
+  await expect.poll(() => tracks.track('mic')?.enabled).toBe(true);
   const plain = tracks.track('mic');
 
   media.voice.choose('deep');
   expect([plain?.readyState, tracks.track('mic'), tracks.isOn('mic')]).toEqual(['ended', null, true]);
-  await vi.waitFor(() => expect(onFailure).toHaveBeenCalledOnce(), { timeout: 10_000 });
+  await expect.poll(() => onFailure).toHaveBeenCalledOnce();
   expect([tracks.track('mic'), tracks.isOn('mic'), media.voice.state.at]).toEqual([null, false, 'failed']);
   expect(deviceProblem('Microphone', onFailure.mock.calls[0]?.[1])).toMatch('Microphone muted: voice masking failed.');
 
   media.voice.choose('off');
   expect(tracks.isOn('mic')).toBe(false);
   tracks.turn('mic', true);
-  await vi.waitFor(() => expect(tracks.track('mic')?.enabled).toBe(true));
+  await expect.poll(() => tracks.track('mic')?.enabled).toBe(true);
   await life.close();
 });

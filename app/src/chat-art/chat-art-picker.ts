@@ -1,24 +1,7 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { DeviceStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
-import type { ChatArtItem } from './catalogue.ts';
-
-/** Takes what was chosen, or throws the sentence that says why it cannot. */
-export type Take<Chosen> = (chosen: Chosen) => void;
-
-export type ReactionRequest = {
-  /** What the picker stands beside. */
-  readonly anchor: HTMLElement;
-  /** Gets the focus when the picker closes. */
-  readonly backTo: HTMLElement;
-  readonly pick: Take<string>;
-};
-
-export type ComposerRequest = ReactionRequest & {
-  /** Stays in sight, and can be used all the while. */
-  readonly form: HTMLFormElement;
-  readonly add: Take<ChatArtItem>;
-};
+import type { ComposerRequest, ReactionRequest } from './picker/picker-request.ts';
 
 /** Where emoji, stickers and GIFs are chosen. */
 export interface ChatArtPicker {

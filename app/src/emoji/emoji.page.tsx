@@ -1,5 +1,5 @@
 import { render } from 'preact';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import '../../../web/styles/emoji.css';
 import { EmojiText } from './emoji-in-text.tsx';
 
@@ -23,7 +23,7 @@ test('an emoji is its text until a picture covers it', () => {
 
 test('where neither of its files can be had, the text stays', async () => {
   const [thumb] = show('👍').emoji as [HTMLElement];
-  await vi.waitFor(() => expect(thumb.querySelector('img')).toBeNull());
+  await expect.poll(() => thumb.querySelector('img')).toBeNull();
   expect([thumb.textContent, getComputedStyle(thumb).color]).toEqual(['👍', 'rgb(0, 0, 0)']);
 });
 

@@ -6,32 +6,33 @@ import type { SignedInPerson } from '../account/while-signed-in.ts';
 import { createRoomFlow } from '../joining/create/create-room.ts';
 import type { Page } from '../open/page.ts';
 import type { PageInbox } from '../people/inbox/connect-inbox.ts';
+import type { KnownPeople } from '../people/known-people.ts';
 import { createSealing } from '../people/write/seal-message.ts';
 import { createKeptMap } from '../records/kept-map.ts';
-import { listRoomRecords, type SavedRoom } from '../records/saved-room.ts';
+import { listRoomRecords } from '../records/saved-room.ts';
 import { forgetSavedRoom } from '../records/saved-rooms.ts';
 import { publishToPublicRelays } from '../relays/public-publish.ts';
+import type { RoomList } from '../rooms/list/room-list.ts';
 import { isForgottenByAccount } from '../rooms/of-account/bookmark-store.ts';
 import { privateChatPolicy } from './chat-invitation.ts';
 import { chatRecordReader, writeChatRecord } from './chat-record.ts';
 import { createPrivateChats, type PrivateChats } from './private-chats.ts';
 
 export type PrivateChatNeeds = {
-  readonly inbox: Pick<PageInbox, 'current' | 'directory' | 'isPublicRelay'>;
-  listedRooms(): readonly SavedRoom[];
-  /** Settles when it is known who is blocked. */
-  readonly ready: Promise<unknown>;
-  isBlocked(pubkey: string): boolean;
-  isKnown(pubkey: string): boolean;
-  /** As this person calls somebody. */
-  nameOf(pubkey: string): string | null;
+  readonly inbox: PageInbox;
+  readonly known: KnownPeople;
+  readonly list: Pick<RoomList, 'rooms'>;
 };
 
 /** Only an account can be written to. */
-export function connectPrivateChats(person: SignedInPerson, page: Page, needs: PrivateChatNeeds): PrivateChats {
+export function connectPrivateChats(
+  person: SignedInPerson,
+  page: Page,
+  { inbox, known, list }: PrivateChatNeeds,
+): PrivateChats {
   const { pubkey: me, records, account, reconnect } = person;
   const { clock, random, relays, largeRecords, window, linkBase } = page;
-  const { directory, isPublicRelay } = needs.inbox;
+  const { directory, isPublicRelay } = inbox;
   const now = () => nowSeconds(clock);
   const signer = sealingSigner(me, { clock, account, reconnect });
   const createRoom = createRoomFlow({ store: records, clock, relays, base: linkBase });
@@ -49,38 +50,42 @@ export function connectPrivateChats(person: SignedInPerson, page: Page, needs: P
     account: me,
     clock,
     lock: page.lock,
-    ready: needs.ready,
-    isBlocked: needs.isBlocked,
-    isKnown: needs.isKnown,
-    kept: createKeptMap({
+    people: {
+      ready: known.current?.opened ?? Promise.resolve(),
+      isBlocked: known.isBlocked,
+      isKnown: (pubkey) => inbox.current?.isKnown(pubkey) ?? false,
+    },
+    records: createKeptMap({
       records: largeRecords.of(me, 'private-chats'),
       channel,
       read: chatRecordReader(me, now),
       write: writeChatRecord,
     }),
-    savedRooms: () => listRoomRecords(records),
-    listedRooms: needs.listedRooms,
-    isForgotten: (roomId) => isForgottenByAccount(records, me, roomId),
-    async createRoom(peer, called) {
-      const [theirs = [], mine = []] = await inboxesOf(peer, me);
-      const chat = {
-        policy: privateChatPolicy(me, peer),
-        relays: conversationRelays({ theirs, mine, fallback: defaults() }),
-      };
-      const name = needs.nameOf(peer) ?? called ?? 'Private chat';
-      const { access, link } = await createRoom({ name, asks: false, lifetime: null, chat }, person.signal);
-      return { roomId: access.roomId, link };
-    },
-    discardRoom(roomId) {
-      forgetSavedRoom(records, roomId);
-      relays.choices.forgetRoom(roomId);
+    rooms: {
+      saved: () => listRoomRecords(records),
+      listed: () => list.rooms,
+      isForgotten: (roomId) => isForgottenByAccount(records, me, roomId),
+      async create(peer, called) {
+        const [theirs = [], mine = []] = await inboxesOf(peer, me);
+        const chat = {
+          policy: privateChatPolicy(me, peer),
+          relays: conversationRelays({ theirs, mine, fallback: defaults() }),
+        };
+        const name = known.nameOf(peer) ?? called ?? 'Private chat';
+        const { access, link } = await createRoom({ name, asks: false, lifetime: null, chat }, person.signal);
+        return { roomId: access.roomId, link };
+      },
+      discard(roomId) {
+        forgetSavedRoom(records, roomId);
+        relays.choices.forgetRoom(roomId);
+      },
     },
     async seal(rumor, peer) {
       const sealed = await createSealing(rumor, peer)(
         { signer: sealing(signer, person), now: now(), random },
         () => {},
       );
-      needs.inbox.current?.skip(sealed.mine);
+      inbox.current?.skip(sealed.mine);
       return sealed;
     },
     async publish(event, reader) {

@@ -1,16 +1,16 @@
 import { messageOf } from '../../../lib/message-of.ts';
 import type { SignedInPerson } from '../account/while-signed-in.ts';
 import type { JoinChoices } from '../calls/join-choices.ts';
-import { formatClock } from '../conversation/log/message-time.ts';
+import { formatShortTime } from '../conversation/log/message-time.ts';
 import type { WaysIn } from '../joining/ways-in.ts';
 import type { Page } from '../open/page.ts';
 import type { ChosenPerson, PeopleOffers } from '../people/pane/host.ts';
 import type { PersonPicture } from '../pictures/people-pictures.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import { rememberRoom } from '../records/saved-rooms.ts';
-import { dayOf } from '../rooms/list/room-list-model.ts';
+import type { PrivateChat } from './find-chats.ts';
 import { ChatInvitationsList, type ShownInvitation } from './invitations-list.tsx';
-import type { PrivateChat, PrivateChats } from './private-chats.ts';
+import type { PrivateChats } from './private-chats.ts';
 import { type RoomsToShareNeeds, type RoomToShare, roomsToShare } from './rooms-to-share.ts';
 
 /** What is done in the room on screen. */
@@ -102,7 +102,7 @@ export function offerPrivateChats(person: SignedInPerson, page: Page, needs: Cha
       name: null,
       picture: null,
       ...looksOf(sender),
-      time: dayOf(new Date(sentAt * 1000), new Date(clock.nowMs())) ?? formatClock(sentAt),
+      time: formatShortTime(sentAt, clock.nowMs()),
     }));
 
   offers.add(person, {

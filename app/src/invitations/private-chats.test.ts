@@ -90,23 +90,23 @@ function setUp(random = () => 0.5) {
     const needs: PrivateChatsNeeds = {
       account,
       clock,
-      kept,
-      publish,
-      isBlocked: () => false,
-      isKnown: (pubkey) => pubkey === CAT,
-      lock: (_name, work) => work(),
-      ready: Promise.resolve(),
-      savedRooms: () => [...saved.values()],
-      listedRooms: () => [...saved.values()],
-      isForgotten: (room) => forgotten.has(room),
-      async createRoom(peer) {
-        const room = roomId(++rooms + Math.floor(random() * 2 ** 30) * 2 ** 10);
-        const link = chatLink(account, peer);
-        save(room, link, nowSeconds(clock));
-        return { roomId: room, link };
-      },
-      discardRoom: (room) => void saved.delete(room),
+      records: kept,
       seal,
+      publish,
+      lock: (_name, work) => work(),
+      people: { ready: Promise.resolve(), isBlocked: () => false, isKnown: (pubkey) => pubkey === CAT },
+      rooms: {
+        saved: () => [...saved.values()],
+        listed: () => [...saved.values()],
+        isForgotten: (room) => forgotten.has(room),
+        async create(peer) {
+          const room = roomId(++rooms + Math.floor(random() * 2 ** 30) * 2 ** 10);
+          const link = chatLink(account, peer);
+          save(room, link, nowSeconds(clock));
+          return { roomId: room, link };
+        },
+        discard: (room) => void saved.delete(room),
+      },
     };
     const chats = createPrivateChats(createLife(), needs);
     return {
@@ -115,7 +115,7 @@ function setUp(random = () => 0.5) {
       saved,
       publish,
       seal,
-      startsAgain: (more: Partial<PrivateChatsNeeds> = {}) => createPrivateChats(createLife(), { ...needs, ...more }),
+      startsAgain: (people = needs.people) => createPrivateChats(createLife(), { ...needs, people }),
       async open(peer: string) {
         const { roomId: room, link, sentAt } = await chats.start(peer);
         if (!saved.has(room)) save(room, link, sentAt);
@@ -237,7 +237,7 @@ test('an invitation that waits reaches nobody who was blocked since', async () =
   const ready = clock.pass(1000).then(() => {
     isRead = true;
   });
-  const chats = ann.startsAgain({ ready, isBlocked: () => isRead });
+  const chats = ann.startsAgain({ ready, isBlocked: () => isRead, isKnown: () => true });
   chats.wake();
   await ready;
   await clock.pass(0);
@@ -296,4 +296,4 @@ test('whatever two people do at whatever time, they meet in one room', async () 
     const rooms = [await ann.open(BEN), await ben.open(ANN)];
     expect(rooms[0], `seed ${seed}: ${history.join('; ')}`).toBe(rooms[1]);
   }
-}, 60_000);
+});

@@ -1,28 +1,18 @@
-import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
 import type { Rumor } from '../../../lib/gift-wrap/layers.ts';
 import { readersOf } from '../../../lib/gift-wrap/strict-event.ts';
-import type { NostrEvent } from '../../../lib/nostr/event.ts';
-import { backoffDelay } from '../../../lib/nostr/relay-backoff.ts';
-import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
 import type { InvitationKept } from '../people/inbox/people-inbox.ts';
 import type { KeptMap } from '../records/kept-map.ts';
-import { isRoomOver, type SavedRoom } from '../records/saved-room.ts';
-import { buildInvitationRumor, type ChatInvitation, otherInChat, parseInvitationRumor } from './chat-invitation.ts';
-import { type ChatRecord, invitationIn, newChatRecord } from './chat-record.ts';
-import { type ChatCandidate, chooseChat } from './which-chat.ts';
-
-/** Where this person and another one write to each other, both in Quendle. */
-export type PrivateChat = {
-  readonly roomId: string;
-  readonly link: string;
-  /** Whole seconds. */
-  readonly sentAt: number;
-  /** It stands in the list of rooms. */
-  readonly isSaved: boolean;
-};
+import type { SavedRoom } from '../records/saved-room.ts';
+import { type ChatBeginnerNeeds, createChatBeginner, type RoomsForTwo } from './begin-chat.ts';
+import { type ChatInvitation, parseInvitationRumor } from './chat-invitation.ts';
+import { type ChatRecord, newChatRecord } from './chat-record.ts';
+import { createChatFinder, type FoundChat, type PrivateChat } from './find-chats.ts';
+import { createKeptChats } from './kept-chats.ts';
+import { createInvitationSender, type InvitationSenderNeeds } from './send-invitations.ts';
 
 export interface PrivateChats {
   readonly opened: Promise<void>;
@@ -33,7 +23,7 @@ export interface PrivateChats {
   /** Whether the person knows of it, whatever they have made of it. */
   knows(roomId: string): boolean;
   /** What others have sent, and the person has not answered. Those of strangers come last. */
-  readonly invitations: readonly ChatInvitation[];
+  readonly invitations: readonly Pick<ChatInvitation, 'roomId' | 'sender' | 'sentAt'>[];
   /** Some of their own have not reached any relay. */
   readonly isSending: boolean;
   /**
@@ -55,229 +45,87 @@ export type PrivateChatsNeeds = {
   readonly account: string;
   readonly clock: Clock;
   readonly lock: Lock;
-  readonly kept: KeptMap<ChatRecord>;
-  /** Settles when it is known who is blocked. */
-  readonly ready: Promise<unknown>;
-  savedRooms(): readonly SavedRoom[];
-  /** The same, as the list has them at hand: a moment old. */
-  listedRooms(): readonly SavedRoom[];
-  /** The person has forgotten it, on any of their devices. */
-  isForgotten(roomId: string): boolean;
-  isBlocked(pubkey: string): boolean;
-  /** Whether somebody is more than a stranger. */
-  isKnown(pubkey: string): boolean;
-  /** Makes a room for two. */
-  createRoom(peer: string, name?: string): Promise<Pick<PrivateChat, 'roomId' | 'link'>>;
-  /** Leaves nothing of a room to which nobody was invited. */
-  discardRoom(roomId: string): void;
-  /** A copy for each of the two. */
-  seal(rumor: Rumor, peer: string): Promise<{ readonly theirs: NostrEvent; readonly mine: NostrEvent }>;
-  /** Rejects when none of that person's relays takes it. */
-  publish(event: NostrEvent, reader: string): Promise<void>;
+  readonly records: KeptMap<ChatRecord>;
+  readonly people: {
+    /** Settles when it is known who is blocked. */
+    readonly ready: Promise<unknown>;
+    isBlocked(pubkey: string): boolean;
+    /** Whether somebody is more than a stranger. */
+    isKnown(pubkey: string): boolean;
+  };
+  readonly rooms: RoomsForTwo & {
+    saved(): readonly SavedRoom[];
+    /** The same, as the list has them at hand: a moment old. */
+    listed(): readonly SavedRoom[];
+    /** The person has forgotten it, on any of their devices. */
+    isForgotten(roomId: string): boolean;
+  };
+  readonly seal: ChatBeginnerNeeds['seal'];
+  readonly publish: InvitationSenderNeeds['publish'];
 };
 
-const MOST_KEPT = 256;
-const FIRST_PAUSE_MS = 10_000;
-const LONGEST_PAUSE_MS = 3_600_000;
 const STARTING = 'A private conversation is already opening.';
-const BLOCKED = 'The room or contact permission changed.';
-
-type Candidate = ChatCandidate & PrivateChat & { readonly isForgotten: boolean };
 
 export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): PrivateChats {
-  const { account, clock, lock, kept, savedRooms, listedRooms, isForgotten, isBlocked, isKnown } = needs;
-  const { createRoom, discardRoom, seal, publish } = needs;
+  const { account, clock, lock, records, rooms, seal, publish } = needs;
+  const { ready, isBlocked, isKnown } = needs.people;
   const changes = createListeners('private chats');
-  const now = () => nowSeconds(clock);
-  /** With whom the rooms of these links are private chats. */
-  const others = new Map<string, string | null>();
+  const opened = Promise.all([records.opened, ready]).then(() => {});
+  const kept = createKeptChats({ account, records, isKnown, savedRooms: rooms.saved });
+  const findChats = createChatFinder({ account, clock, kept, isForgotten: rooms.isForgotten });
+  const sender = createInvitationSender(life, { account, clock, kept, isBlocked, publish });
+  const beginner = createChatBeginner(life, { account, clock, kept, rooms, isBlocked, seal });
   let isStarting = false;
-  let isDelivering = false;
-  let failures = 0;
-  let stopWaiting = () => {};
-  const opened = Promise.all([kept.opened, needs.ready]).then(() => {});
 
-  const invitations = () => Array.from(kept.all.values(), (record) => invitationIn(record, account));
-  const otherOf = ({ sender, recipient }: ChatInvitation) => (sender === account ? recipient : sender);
-  const recordOf = (roomId: string) => kept.all.get(roomId);
+  /** Another window may be at it just now. */
   const inTurn = <T>(work: () => Promise<T>) => lock(`quendle.private-chats.${account}`, work);
 
-  function otherIn(link: string): string | null {
-    const known = others.get(link);
-    if (known !== undefined) return known;
-    const other = readOther(link, account);
-    others.set(link, other);
-    return other;
-  }
+  /** The other one has invited this person, who has not answered. */
+  const isOffered = (peer: string, { inviter, isSaved, isDeclined, isForgotten }: FoundChat) =>
+    inviter === peer && !(isSaved || isDeclined || isForgotten || isBlocked(peer));
 
-  /** By the other person. Also those that this one has forgotten: the other one knows nothing of that. */
-  function chatsIn(saved: readonly SavedRoom[]): ReadonlyMap<string, readonly Candidate[]> {
-    const rooms = new Map(saved.map((room) => [room.roomId, room]));
-    const invited = invitations().flatMap((invitation): readonly (readonly [string, Candidate])[] => {
-      const { roomId, link, sentAt, sender } = invitation;
-      const room = rooms.get(roomId);
-      const peer = otherOf(invitation);
-      // anybody can name a room in which this person is with others
-      if (room && otherIn(room.link) !== peer) return [];
-      const { usedAt, isBegun } = recordOf(roomId) as ChatRecord;
-      if (isBegun) return [];
-      const standing = { isSaved: room !== undefined, isForgotten: !room && isForgotten(roomId) };
-      return [[peer, { roomId, sentAt, usedAt, inviter: sender, link: room?.link ?? link, ...standing }]];
-    });
-    const known = new Set(invited.map(([, { roomId }]) => roomId));
-    const fromElsewhere = saved.flatMap(
-      ({ roomId, link, startsAt, openedAt }): readonly (readonly [string, Candidate])[] => {
-        const other = known.has(roomId) || recordOf(roomId)?.isBegun ? null : otherIn(link);
-        const standing = { isSaved: true, isForgotten: false };
-        const chat = { roomId, link, sentAt: startsAt ?? openedAt, inviter: null, usedAt: new Map(), ...standing };
-        return other ? [[other, chat]] : [];
-      },
-    );
-    const all = new Map<string, Candidate[]>();
-    for (const [peer, chat] of [...invited, ...fromElsewhere]) {
-      const room = rooms.get(chat.roomId);
-      if (!room || !isRoomOver(room, now())) all.set(peer, [...(all.get(peer) ?? []), chat]);
-    }
-    return all;
-  }
-
-  /** The one that both choose. */
-  const chatIn = (saved: readonly SavedRoom[], peer: string) => chooseChat(chatsIn(saved).get(peer) ?? []);
-
-  function isOffered({ sender, roomId }: ChatInvitation, chat: Candidate | null): boolean {
-    if (sender === account || isBlocked(sender) || recordOf(roomId)?.isDeclined || isForgotten(roomId)) return false;
-    return chat?.roomId === roomId && !chat.isSaved;
-  }
-
-  /** Strangers may send as many as they like. */
-  async function makeSpace(): Promise<void> {
-    if (kept.all.size < MOST_KEPT) return;
-    const saved = new Set(savedRooms().map(({ roomId }) => roomId));
-    const rank = ({ sender, roomId }: ChatInvitation) =>
-      sender !== account && !isKnown(sender) && !saved.has(roomId) ? 0 : saved.has(roomId) ? 1 : 2;
-    const [first] = invitations().sort((a, b) => rank(a) - rank(b) || a.sentAt - b.sentAt);
-    if (first) await kept.set(first.roomId, null);
-  }
-
-  async function add(roomId: string, record: ChatRecord): Promise<void> {
-    await makeSpace();
-    await kept.set(roomId, record);
-  }
-
-  const update = async (roomId: string, change: Partial<ChatRecord>) => {
-    const record = recordOf(roomId);
-    if (record) await kept.set(roomId, { ...record, ...change });
-  };
-
-  /** Tries all that waits. One whose relays are gone holds up no other. */
-  async function deliver(): Promise<void> {
-    if (isDelivering || !life.current()) return;
-    isDelivering = true;
-    stopWaiting();
-    for (const [roomId, { unsent }] of kept.all) {
-      const { recipient } = invitationIn(recordOf(roomId) as ChatRecord, account);
-      for (const [copy, reader] of [
-        ['theirs', recipient],
-        ['mine', account],
-      ] as const) {
-        const event = unsent[copy];
-        if (!event || (copy === 'theirs' && isBlocked(recipient))) continue;
-        const isOut = await publish(event, reader).then(
-          () => true,
-          () => false,
-        );
-        const left = recordOf(roomId)?.unsent;
-        if (isOut && left) await update(roomId, { unsent: { ...left, [copy]: null } });
-      }
-    }
-    isDelivering = false;
-    if (!isSending()) failures = 0;
-    else if (life.current()) {
-      stopWaiting = clock.later(deliverOrWarn, backoffDelay(++failures, FIRST_PAUSE_MS, LONGEST_PAUSE_MS));
-    }
-  }
-  const deliverOrWarn = () => {
-    deliver().catch((error) => {
-      isDelivering = false;
-      console.warn('That an invitation was sent could not be kept:', error);
-    });
-  };
-  const isSending = () => [...kept.all.values()].some(({ unsent }) => unsent.theirs || unsent.mine);
-
-  async function make(peer: string, name?: string): Promise<PrivateChat> {
-    const { roomId, link } = await createRoom(peer, name);
-    const sentAt = now();
-    try {
-      const rumor = buildInvitationRumor({ sender: account, recipient: peer, roomId, link, sentAt });
-      // a signer may take minutes, and the program may end meanwhile
-      await add(roomId, { ...newChatRecord(rumor), isBegun: true });
-      const unsent = await seal(rumor, peer);
-      if (!life.current() || isBlocked(peer)) throw new Error(BLOCKED);
-      await kept.set(roomId, newChatRecord(rumor, unsent));
-    } catch (error) {
-      await discard(roomId);
-      throw error;
-    }
-    deliverOrWarn();
-    return { roomId, link, sentAt, isSaved: true };
-  }
-
-  async function open(peer: string, name?: string): Promise<PrivateChat> {
-    const chat = chatIn(savedRooms(), peer);
-    // the other one only learns by another invitation that this person reads there no more
-    const hasLeft = chat?.isForgotten && recordOf(chat.roomId)?.usedAt.has(account);
-    if (!chat) return await make(peer, name);
-    if (hasLeft) {
-      await make(peer, name);
-      // they may have invited this person meanwhile
-      return chatIn(savedRooms(), peer) as PrivateChat;
-    }
-    // one that was declined as well: the other one writes there
-    if (recordOf(chat.roomId)?.isDeclined) await update(chat.roomId, { isDeclined: false });
+  async function begin(peer: string, name?: string): Promise<PrivateChat> {
+    const chat = await beginner.begin(peer, name);
+    sender.send();
     return chat;
   }
 
-  async function discard(roomId: string): Promise<void> {
-    discardRoom(roomId);
-    await kept.set(roomId, null).catch((error) => console.warn('A chat without an invitation is still kept:', error));
+  async function open(peer: string, name?: string): Promise<PrivateChat> {
+    const chat = findChats(rooms.saved()).get(peer);
+    if (!chat) return begin(peer, name);
+    // the other one only learns by another invitation that this person reads there no more
+    if (chat.isForgotten && chat.usedAt.has(account)) {
+      await begin(peer, name);
+      // they may have invited this person meanwhile
+      return findChats(rooms.saved()).get(peer) as PrivateChat;
+    }
+    // one that was declined as well: the other one writes there
+    if (chat.isDeclined) await kept.change(chat.roomId, { isDeclined: false });
+    return chat;
   }
 
-  /** Another window may be at it just now. */
-  const discardBegun = () =>
-    inTurn(async () => {
-      for (const [roomId, { isBegun }] of kept.all) if (isBegun) await discard(roomId);
-    });
-
-  void opened.then(deliverOrWarn);
-  opened.then(discardBegun).catch((error) => console.warn('Chats without an invitation are still there:', error));
-  life.onClose(kept.onChange(changes.tell));
-  life.onClose(() => stopWaiting());
+  void opened.then(sender.send);
+  opened
+    .then(() => inTurn(beginner.discardBegun))
+    .catch((error) => console.warn('Chats without an invitation are still there:', error));
+  life.onClose(records.onChange(changes.tell));
   return {
     opened,
     with(peer) {
-      const chat = chatIn(listedRooms(), peer);
-      const isWanted =
-        chat && (chat.isSaved || isOffered(invitationIn(recordOf(chat.roomId) as ChatRecord, account), chat));
-      return isWanted ? chat : null;
+      const chat = findChats(rooms.listed()).get(peer);
+      return chat && (chat.isSaved || isOffered(peer, chat)) ? chat : null;
     },
-    people() {
-      return [...chatsIn(listedRooms())].flatMap(([peer, chats]) => {
-        const chat = chooseChat(chats);
-        return chat?.isSaved ? [[peer, chat] as const] : [];
-      });
-    },
+    people: () => [...findChats(rooms.listed())].filter(([, { isSaved }]) => isSaved),
     knows: (roomId) =>
-      recordOf(roomId) !== undefined || isForgotten(roomId) || savedRooms().some((room) => room.roomId === roomId),
+      kept.all.has(roomId) || rooms.isForgotten(roomId) || rooms.saved().some((room) => room.roomId === roomId),
     get invitations() {
-      const all = chatsIn(listedRooms());
-      const offered = invitations().filter((invitation) =>
-        isOffered(invitation, chooseChat(all.get(otherOf(invitation)) ?? [])),
-      );
-      const isStranger = ({ sender }: ChatInvitation) => Number(!isKnown(sender));
-      return offered.sort((a, b) => isStranger(a) - isStranger(b) || b.sentAt - a.sentAt);
+      const offered = [...findChats(rooms.listed())].filter(([peer, chat]) => isOffered(peer, chat));
+      return offered
+        .map(([peer, { roomId, sentAt }]) => ({ sender: peer, roomId, sentAt }))
+        .sort((a, b) => Number(isKnown(b.sender)) - Number(isKnown(a.sender)) || b.sentAt - a.sentAt);
     },
     get isSending() {
-      return isSending();
+      return sender.isSending;
     },
     async start(peer, name) {
       if (isStarting) throw new Error(STARTING);
@@ -289,7 +137,7 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
         isStarting = false;
       }
     },
-    decline: (roomId) => update(roomId, { isDeclined: true }),
+    decline: (roomId) => kept.change(roomId, { isDeclined: true }),
     async keep(rumor) {
       await opened;
       // somebody else may have acted here when it came
@@ -297,28 +145,17 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
       const invitation = parseInvitationRumor(rumor, account);
       if (!invitation) return 'unreadable';
       const { roomId } = invitation;
-      if (!recordOf(roomId)) await add(roomId, newChatRecord(rumor));
-      return recordOf(roomId)?.isDeclined || isForgotten(roomId) ? 'declined' : 'open';
+      if (!kept.all.has(roomId)) await kept.save(roomId, newChatRecord(rumor));
+      return kept.all.get(roomId)?.isDeclined || rooms.isForgotten(roomId) ? 'declined' : 'open';
     },
     noteUse(roomId, who, at) {
-      const { usedAt } = recordOf(roomId) ?? {};
+      const { usedAt } = kept.all.get(roomId) ?? {};
       if (!usedAt || (usedAt.get(who) ?? Number.POSITIVE_INFINITY) <= at) return;
-      update(roomId, { usedAt: new Map(usedAt).set(who, at) }).catch((error) =>
-        console.warn('That somebody was in a private chat could not be kept:', error),
-      );
+      kept
+        .change(roomId, { usedAt: new Map(usedAt).set(who, at) })
+        .catch((error) => console.warn('That somebody was in a private chat could not be kept:', error));
     },
-    wake() {
-      failures = 0;
-      void opened.then(deliverOrWarn);
-    },
+    wake: () => void opened.then(sender.wake),
     onChange: changes.add,
   };
-}
-
-function readOther(link: string, account: string): string | null {
-  try {
-    return otherInChat(parseRoomLink(link), account);
-  } catch {
-    return null;
-  }
 }

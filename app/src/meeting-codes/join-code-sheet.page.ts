@@ -61,11 +61,11 @@ test('a code asks for its words, unless they came with the link', async () => {
   await expect.element(problem()).toHaveTextContent('Enter the password words you were given.');
   await userEvent.fill(words, WORDS);
   await join();
-  await vi.waitFor(() => expect(open).toHaveBeenCalledExactlyOnceWith(LINK));
+  await expect.poll(() => open).toHaveBeenCalledExactlyOnceWith(LINK);
   expect(resolve).toHaveBeenCalledExactlyOnceWith('ABCDEFGH');
 
   const openAtOnce = show({ resolve }, 'abacus-above-absorb-abundant');
-  await vi.waitFor(() => expect(openAtOnce).toHaveBeenCalledExactlyOnceWith(LINK));
+  await expect.poll(() => openAtOnce).toHaveBeenCalledExactlyOnceWith(LINK);
 });
 
 test('only a service that is not reached is worth another try, and opens no strange links', async () => {

@@ -46,7 +46,7 @@ const ROOM_NOT_SHOWN =
 export function createChatPage(needs: ChatPageNeeds) {
   let known: KnownPeople | null = null;
   const isVerifiedBox = (url: string) => known?.current?.boxes.isVerifiedBox(url) === true;
-  const page = part('connections and archive', () => createPage({ ...needs, isVerifiedBox }));
+  const page = part('connections and archive', () => createPage(needs, isVerifiedBox));
   const { stage, network, clock, window, linkBase, dialogs, showStatus } = page;
   let commands: RoomCommands | null = null;
   const invite = () => commands?.invite();
@@ -74,20 +74,8 @@ export function createChatPage(needs: ChatPageNeeds) {
     compareWords: (participant, name) => commands?.compareWords(participant, name),
     inviteToRoom: (participant, name) => commands?.inviteToRoom(participant, name),
   };
-  const { deliver, inbox, offers, pictures, conversation } = parts;
-  const partsOf = (person: Person) =>
-    personParts(person, page, {
-      ...needs,
-      deliver,
-      inbox,
-      offers,
-      pictures,
-      composer,
-      conversation,
-      known: parts.known,
-      showChats,
-      inShownRoom,
-    });
+  const { unreadChanged } = needs;
+  const partsOf = (person: Person) => personParts(person, page, parts, { unreadChanged, inShownRoom });
   let here = partsOf(people.current);
 
   /** What people have chosen at the door of a room. */
@@ -144,17 +132,7 @@ export function createChatPage(needs: ChatPageNeeds) {
   stage.onEntered((room, joined) => {
     showStatus({ kind: 'done', text: '' });
     try {
-      furnish(openRoom(room, joined, here.person, page), {
-        ...parts,
-        list: here.list,
-        chats: here.chats,
-        notices: here.notices,
-        notifications: here.notifications,
-        holds: here.holds,
-        photos: here.photos,
-        recording: here.recording,
-        replaceKey: here.ways.replaceKey,
-        openAccount: () => void parts.showSettingsPage('account'),
+      furnish(openRoom(room, joined, here.person, page), parts, here, {
         invite,
         callChoices: callChoices.get(room) ?? null,
         offer(next) {

@@ -1,12 +1,12 @@
 import { createLife } from '../../../lib/flow/life.ts';
 import type { ActingPerson } from '../account/acting-person.ts';
 import type { LookupSettings } from '../account/profile/profile-settings.ts';
-import { formatClock } from '../conversation/log/message-time.ts';
 import type { Page } from '../open/page.ts';
 import type { PageInbox } from '../people/inbox/connect-inbox.ts';
 import { openInboxRelaySettings } from '../people/inbox/inbox-relays-dialog.tsx';
-import type { InboxStatus } from '../people/inbox/people-inbox.ts';
+import type { InboxStatus } from '../people/inbox/inbox-status.ts';
 import type { KnownPeople } from '../people/known-people.ts';
+import { createChosenPerson } from '../people/pane/chosen-person.tsx';
 import type { PeopleOffers } from '../people/pane/host.ts';
 import { createPeoplePane } from '../people/pane/people-pane.tsx';
 import { canSeal, createMessagingRules } from '../people/rules.ts';
@@ -14,7 +14,6 @@ import { createPeopleSearch } from '../people/search/people-search.ts';
 import { createThreadView } from '../people/thread/thread-view.tsx';
 import { connectComposer } from '../people/write/connect-composer.ts';
 import type { PeoplePictures } from '../pictures/people-pictures.ts';
-import { dayOf } from '../rooms/list/room-list-model.ts';
 import { findRelay } from '../signer-contacts/find-relay.ts';
 import { byId } from './page-elements.ts';
 
@@ -95,16 +94,30 @@ export function connectPeople(page: Page, parts: PeopleParts): PeopleOnScreen {
     mend: (code) => mendInbox({ code }),
   });
   composer.onChange(thread.draw);
+  const person = createChosenPerson({
+    bar: byId('peopleBar'),
+    clock,
+    known,
+    offers,
+    pictures,
+    rules: createMessagingRules({ account, network, known }),
+    write: (pubkey, text) => composer.current?.send(pubkey, text),
+    show(person) {
+      byId('shell').toggleAttribute('data-person', person !== null);
+      thread.show(person);
+    },
+    say: page.showStatus,
+    leave: (note) => pane.leave(note),
+  });
   const pane = createPeoplePane({
     list: byId('peopleList'),
-    bar: byId('peopleBar'),
     clock,
     known,
     inbox,
     offers,
     pictures,
+    person,
     mendInbox,
-    rules: createMessagingRules({ account, network, known }),
     search: createPeopleSearch(page, { lookups, known, inbox }),
     publicProfiles: {
       get mayUse() {
@@ -112,14 +125,7 @@ export function connectPeople(page: Page, parts: PeopleParts): PeopleOnScreen {
       },
       turnOn: () => lookups.chooseProfiles(true),
     },
-    timeText: (seconds) => dayOf(new Date(seconds * 1000), new Date(clock.nowMs())) ?? formatClock(seconds),
     signIn: people.actions.signIn,
-    write: (pubkey, text) => composer.current?.send(pubkey, text),
-    show(person) {
-      byId('shell').toggleAttribute('data-person', person !== null);
-      thread.show(person);
-    },
-    say: page.showStatus,
   });
   offers.add(createLife(), {
     async linkObrin() {

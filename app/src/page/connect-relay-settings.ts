@@ -3,13 +3,13 @@ import { createRelayAuthPrompt, type RelayAuthPromptNeeds } from '../account/rel
 import type { Page } from '../open/page.ts';
 import type { RelayScope } from '../relays/relay-choices.ts';
 import { openRelaySettings } from '../relays/settings/relay-settings.tsx';
-import type { RoomCommands } from './room-parts.ts';
+import type { RoomFacts } from '../room/facts/room-facts.ts';
 
 /** Joins the dialog to the account and the room on screen. Gives what opens it: on that room's relays, unless told otherwise. */
 export function connectRelaySettings(
   { relays, clock, stage, dialogs, window }: Page,
   account: AccountContext,
-  shareRelays: () => RoomCommands['shareRelays'],
+  shareRelays: () => RoomFacts['shareRelays'],
 ): (scope?: RelayScope) => void {
   let shownRoom: ReturnType<RelayAuthPromptNeeds['room']> = null;
   const room = () => shownRoom;

@@ -2,15 +2,14 @@ import type { ActingPerson } from '../account/acting-person.ts';
 import type { Page } from '../open/page.ts';
 import { createSettings, type SettingsNeeds, type ShowSettingsPage } from '../settings/settings-pane.tsx';
 import { connectNetwork } from './connect-network.ts';
-import type { PageNeeds } from './create-page.ts';
 import { byId } from './page-elements.ts';
 
 /** Joins the settings to all that they are about. Gives what leads to one of their pages. */
 export function connectSettings(
   page: Page,
-  { textSize }: PageNeeds,
   parts: Pick<
     SettingsNeeds,
+    | 'textSize'
     | 'lookups'
     | 'known'
     | 'inbox'
@@ -20,23 +19,19 @@ export function connectSettings(
     | 'diagnose'
     | 'publicRelays'
     | 'showDestination'
-  > & {
-    readonly people: ActingPerson;
-  },
-  openRelays: SettingsNeeds['openRelays'],
+    | 'openRelays'
+  > & { readonly people: ActingPerson },
 ): ShowSettingsPage {
   const { stage, fileServers } = page;
   const { people } = parts;
   return createSettings({
     ...page,
     ...parts,
-    textSize,
     element: byId('settings'),
     defaultServer: fileServers[0],
     version: import.meta.env.VERSION,
     connectedRelays: () => [...page.relays.connected()].sort(),
     openNetwork: connectNetwork(page),
-    openRelays,
     rename(name) {
       people.current.rename(name);
       for (const room of [stage.shown, stage.docked]) room?.joined?.session.setDisplayName(name);

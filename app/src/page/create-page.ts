@@ -1,3 +1,4 @@
+import { type Endpoints, PUBLIC_WEB_HOST } from '../../../lib/config/endpoints.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { createSecondHand } from '../../../lib/flow/second-hand.ts';
@@ -23,22 +24,16 @@ export type PageNeeds = {
   readonly storage: KeyValueStore;
   /** This window's own. */
   readonly tab: KeyValueStore;
-  /** The program's servers. */
-  readonly defaultRelays: readonly string[];
-  /** Where public profiles are looked up. */
-  readonly profileRelays: readonly string[];
-  readonly inboxRelays: readonly string[];
-  readonly searchRelay: string | undefined;
-  readonly fileServers: readonly string[];
-  /** They tell a device how others see its address, which calls need. */
-  readonly stunServers: readonly string[];
-  /** What stands before the "#" of an invitation. */
-  readonly linkBase: string;
+  /** The program's servers. Null when their list cannot be read. */
+  readonly endpoints: Endpoints | null;
   readonly textSize: TextSizeSetting;
   readonly clock: Clock;
   readonly window: Window & ExtensionHost;
   showStatus(status: Status): void;
 };
+
+/** Invitations are written with the public address, whatever the page runs on. */
+const LINK_BASE = `https://${PUBLIC_WEB_HOST}/j/`;
 
 const NOT_ARCHIVED =
   'This device cannot save what is said in your rooms. Check its storage: what relays forget would be lost.';
@@ -46,9 +41,9 @@ const NOT_ARCHIVED =
 const WRONG_CLOCK = 'This computer’s clock seems to be wrong. Until it is right, others may not see you here.';
 
 /** Opens what the window has for as long as it is open. */
-export function createPage(needs: PageNeeds & { isVerifiedBox(url: string): boolean }): Page {
-  const { storage, clock, window, showStatus } = needs;
-  const { defaultRelays, profileRelays, inboxRelays, searchRelay, fileServers, stunServers, linkBase } = needs;
+export function createPage(needs: PageNeeds, isVerifiedBox: (url: string) => boolean): Page {
+  const { storage, endpoints, clock, window, showStatus } = needs;
+  const defaultRelays = endpoints?.relays ?? [];
   const { document } = window;
   const store = createDeviceStore(storage);
   const random = Math.random;
@@ -60,7 +55,7 @@ export function createPage(needs: PageNeeds & { isVerifiedBox(url: string): bool
     random,
     isVisible,
     network,
-    isVerifiedBox: needs.isVerifiedBox,
+    isVerifiedBox,
     shownRoom: () => stage.shown?.access?.roomId ?? null,
     clockDoubted: (isWrong) => showStatus({ kind: 'problem', text: isWrong ? WRONG_CLOCK : '', lasts: 'clock' }),
     openSocket: (url) => new WebSocket(url),
@@ -88,12 +83,12 @@ export function createPage(needs: PageNeeds & { isVerifiedBox(url: string): bool
     relays,
     showStatus,
     defaultRelays,
-    profileRelays,
-    inboxRelays,
-    searchRelay,
-    fileServers,
-    stunServers,
-    linkBase,
+    profileRelays: endpoints?.profileRelays ?? defaultRelays,
+    inboxRelays: endpoints?.inboxRelays ?? defaultRelays,
+    searchRelay: endpoints?.searchRelay ?? defaultRelays[0],
+    fileServers: endpoints?.fileServers ?? [],
+    stunServers: endpoints?.stunServers ?? [],
+    linkBase: LINK_BASE,
     largeRecords: createLargeRecordStore(),
     seconds: createSecondHand(clock),
     archives: createRoomArchives(archive, store, clock),

@@ -23,6 +23,7 @@ import { createPeopleOffers } from '../people/pane/host.ts';
 import { prepareLogoImage } from '../pictures/crop.ts';
 import { createKeptPictures } from '../pictures/kept-pictures.ts';
 import { createPeoplePictures, type PeoplePictures, type PictureRing } from '../pictures/people-pictures.ts';
+import type { RoomFacts } from '../room/facts/room-facts.ts';
 import { laterPage } from '../settings/later-page.tsx';
 import type { ShowSettingsPage } from '../settings/settings-pane.tsx';
 import { createDestinations } from '../shell/destinations.tsx';
@@ -32,14 +33,13 @@ import { connectRelaySettings } from './connect-relay-settings.ts';
 import { connectSettings } from './connect-settings.ts';
 import type { PageNeeds } from './create-page.ts';
 import { byId } from './page-elements.ts';
-import type { RoomCommands } from './room-parts.ts';
 import { part } from './start-problem.ts';
 
 export type PageParts = ReturnType<typeof pageParts>;
 
 /** What the window asks of the room on screen, and of whoever acts here. */
 type HereNeeds = Pick<LogNeeds, 'invite' | 'joinRule'> &
-  Pick<PeopleInboxNeeds, 'keepInvitation'> & { shareRelays(): RoomCommands['shareRelays'] };
+  Pick<PeopleInboxNeeds, 'keepInvitation'> & { shareRelays(): RoomFacts['shareRelays'] };
 
 /** Everything that the window has once, whoever acts in it. A new subject adds a line. */
 export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvitation, ...room }: HereNeeds) {
@@ -91,23 +91,20 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
   });
   const openRelays = connectRelaySettings(page, people.account, shareRelays);
   const showPage = part('settings', () =>
-    connectSettings(
-      page,
-      needs,
-      {
-        people,
-        lookups,
-        known,
-        inbox,
-        openInboxRelays,
-        extensionMessages,
-        chime,
-        diagnose,
-        publicRelays,
-        showDestination,
-      },
-      () => openRelays('default'),
-    ),
+    connectSettings(page, {
+      textSize: needs.textSize,
+      people,
+      lookups,
+      known,
+      inbox,
+      openInboxRelays,
+      extensionMessages,
+      chime,
+      diagnose,
+      publicRelays,
+      showDestination,
+      openRelays: () => openRelays('default'),
+    }),
   );
   const search = createSearchDialog(window.document, clock);
   const picker = createChatArtPicker({ store, clock, say: page.showStatus });

@@ -2,8 +2,6 @@ import type { Person } from '../account/person.ts';
 import { whileSignedIn } from '../account/while-signed-in.ts';
 import { whoAsks } from '../account/who-goes-in.ts';
 import { createKeptRecording, type KeptRecording } from '../calls/recording/kept-recording.ts';
-import type { Composer } from '../conversation/composer/composer.ts';
-import type { ConversationScreen } from '../conversation/conversation-screen.ts';
 import { isReadingLatest } from '../conversation/log/read-marks.ts';
 import { keepDeletingFiles } from '../files/deleting/delete-files.ts';
 import { createUploadHolds, type UploadHolds } from '../files/group-storage/upload-holds.ts';
@@ -12,21 +10,17 @@ import { type InShownRoom, offerPrivateChats } from '../invitations/offer-privat
 import type { PrivateChats } from '../invitations/private-chats.ts';
 import { createAskToJoin } from '../joining/asking/ask-to-join.ts';
 import { createWaysIn, type WaysIn } from '../joining/ways-in.ts';
-import type { Deliver } from '../notifications/deliver.ts';
 import { createNotices, type Notices, type RoomNews } from '../notifications/notices.ts';
 import { createPersonNotifications, type PersonNotifications } from '../notifications/room-notifications.ts';
 import type { Page } from '../open/page.ts';
 import { offerContactCards } from '../people/cards/offer-cards.ts';
-import type { PageInbox } from '../people/inbox/connect-inbox.ts';
-import type { KnownPeople } from '../people/known-people.ts';
-import type { PeopleOffers } from '../people/pane/host.ts';
 import { createParticipantPhotos, type ParticipantPhotos } from '../pictures/participant-photos.ts';
-import type { PeoplePictures } from '../pictures/people-pictures.ts';
 import { conversationKey, MAIN_CONVERSATION } from '../room/conversations/conversation-list.ts';
 import { addKeptRelays } from '../room/facts/room-relays.ts';
 import { createRoomList, type RoomList } from '../rooms/list/room-list.ts';
 import { drawStart } from '../shell/start-view.tsx';
 import { byId } from './page-elements.ts';
+import type { PageParts } from './page-parts.ts';
 import { part } from './start-problem.ts';
 
 export type PersonParts = {
@@ -47,26 +41,23 @@ export type PersonParts = {
   readonly recording: KeptRecording;
 };
 
-export type PersonPartsNeeds = {
+type PersonPartsNeeds = {
   /** Told the number of unread messages in all rooms that are not muted. */
   unreadChanged(count: number): void;
-  readonly deliver: Deliver;
-  readonly inbox: PageInbox;
-  readonly known: KnownPeople;
-  readonly offers: PeopleOffers;
-  readonly pictures: Pick<PeoplePictures, 'at'>;
   readonly inShownRoom: InShownRoom;
-  /** Whatever else is on screen gives way to the rooms. */
-  showChats(): void;
-  readonly composer: Pick<Composer, 'forgetRoom'>;
-  readonly conversation: Pick<ConversationScreen, 'shown'>;
 };
 
 /** Everything that somebody has as long as they act at this window. A new subject adds a line. */
-export function personParts(person: Person, page: Page, needs: PersonPartsNeeds): PersonParts {
-  const { unreadChanged, showChats, deliver, composer, conversation } = needs;
-  const { inbox, known, offers, pictures, inShownRoom } = needs;
+export function personParts(
+  person: Person,
+  page: Page,
+  parts: PageParts,
+  { unreadChanged, inShownRoom }: PersonPartsNeeds,
+): PersonParts {
+  const { deliver, inbox, known, offers, pictures, composer, conversation } = parts;
   const { stage, clock, relays, attendance } = page;
+  // whatever else is on screen gives way to the rooms
+  const showChats = () => parts.showDestination('chats');
   addKeptRelays(person.records, relays.choices);
   const holds = createUploadHolds();
   person.onClose(() => holds.keepThoseOf(() => false));
@@ -136,14 +127,7 @@ export function personParts(person: Person, page: Page, needs: PersonPartsNeeds)
   const photos = createParticipantPhotos(person.records);
   const account = whileSignedIn(person, (signedIn) => {
     offerContactCards(signedIn, page, { known, offers });
-    const chats = connectPrivateChats(signedIn, page, {
-      inbox,
-      listedRooms: () => list.rooms,
-      ready: known.current?.opened ?? Promise.resolve(),
-      isBlocked: known.isBlocked,
-      nameOf: known.nameOf,
-      isKnown: (pubkey) => inbox.current?.isKnown(pubkey) ?? false,
-    });
+    const chats = connectPrivateChats(signedIn, page, { inbox, known, list });
     offerPrivateChats(signedIn, page, {
       chats,
       ways,

@@ -22,7 +22,6 @@ import { keepChoice } from '../joining/link/keep-choice.ts';
 import { keepLinkWorking } from '../joining/link/keep-link-working.ts';
 import { createLinkChanges } from '../joining/link/link-changes.ts';
 import { linksToEnd } from '../joining/link/link-rights.ts';
-import type { WaysIn } from '../joining/ways-in.ts';
 import type { RoomNotifications } from '../notifications/room-notifications.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
@@ -69,49 +68,39 @@ export type RoomCommands = {
   readonly isPinned: boolean;
 };
 
-export type RoomPartsNeeds = Pick<
-  PageParts,
-  | 'people'
-  | 'known'
-  | 'offers'
-  | 'inbox'
-  | 'composer'
-  | 'conversation'
-  | 'search'
-  | 'files'
-  | 'windowCall'
-  | 'publicRelays'
-  | 'openRelays'
-> &
-  Pick<PersonParts, 'chats' | 'list' | 'holds' | 'notices' | 'notifications' | 'photos' | 'recording'> &
-  Pick<WaysIn, 'replaceKey'> & {
-    openAccount(): void;
-    /** Null for whoever came in without a question. */
-    readonly callChoices: JoinChoices | null;
-    /** Invites into the room on screen. */
-    invite(): void;
-    offer(commands: RoomCommands | null): void;
-  };
+type RoomPartsNeeds = {
+  /** Invites into the room on screen. */
+  invite(): void;
+  /** Null for whoever came in without a question. */
+  readonly callChoices: JoinChoices | null;
+  offer(commands: RoomCommands | null): void;
+};
 
 /** Everything that an open room has, on screen or not. A new subject adds a line. */
-export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
+export function furnish(
+  room: OpenRoom,
+  parts: PageParts,
+  here: PersonParts,
+  { invite, callChoices, offer }: RoomPartsNeeds,
+): void {
   const { person, page, access, session } = room;
   const { records } = person;
   const { stage, clock, lock } = page;
-  const { composer, known, offers } = needs;
+  const { people, known, offers, inbox, composer } = parts;
+  const { list, notifications } = here;
 
   const ending = access && endingOf({ ...access, startsAt: loadSavedRoom(records, access.roomId)?.startsAt });
   if (ending) scheduleRoomEnd(room, ending);
   void tellOfPass(room);
   if (ending?.destruct) showRoomFuse(room, byId('roomLines'), ending);
   // before the conversation comes on screen: in a room that is new here, the account may know what was read
-  const appearance = needs.list.entered(room);
-  const photos = createRoomPhotos(room.session, needs.photos);
-  shareOwnProfile(room, needs.people);
+  const appearance = list.entered(room);
+  const photos = createRoomPhotos(room.session, here.photos);
+  shareOwnProfile(room, people);
   const links = createLinkChanges(room);
   const renewLink = keepLinkWorking(room, links.retired);
   const { storage, shareRelays, readers } = followRoomFacts(room, renewLink);
-  const files = needs.files(room, storage, needs.holds);
+  const files = parts.files(room, storage, here.holds);
   const control = followRoomControl(room);
   const conversations = followConversations(room, {
     files,
@@ -121,14 +110,14 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     hosts: control.hosts,
     news: roomNews(room),
     showPerson: (writer) => showPerson(writer),
-    show: (open, shown) => needs.conversation.show(open, shown, ending?.destruct ? ending.endsAt : undefined),
-    noteReading: (shown, onRead) => needs.list.reads(room, shown, onRead),
+    show: (open, shown) => parts.conversation.show(open, shown, ending?.destruct ? ending.endsAt : undefined),
+    noteReading: (shown, onRead) => list.reads(room, shown, onRead),
     viewport: byId('chatViewport'),
-    tellNews: (news) => needs.notices.follow(news, room),
+    tellNews: (news) => here.notices.follow(news, room),
   });
   showConversationTabs(room, byId('conversations'), conversations);
   const approved = createApprovedRooms({ store: records, clock, lock });
-  if (needs.chats) noteChatUse(room, needs.chats);
+  if (here.chats) noteChatUse(room, here.chats);
   followLink(room);
   reseedRoomArchive(room);
   answerGuests(room, {
@@ -136,25 +125,25 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     approved,
     retired: links.retired,
     blocked: known.inRooms,
-    knocked: (name) => needs.notices.knocked({ roomId: session.roomId, title: room.title }, name),
+    knocked: (name) => here.notices.knocked({ roomId: session.roomId, title: room.title }, name),
   });
 
   const silence = () => stopOwnMedia(call);
   const { note } = conversations;
   const { meeting, notices, ...rules } = followCallRules(room, { sayToRoom: control.sayToRoom, note, silence });
-  const call = createRoomCall(room, needs.windowCall, needs.publicRelays, needs.callChoices, { meeting, notices });
-  const recording = createCallRecording(room, { call, meeting, notices, kept: needs.recording });
+  const call = createRoomCall(room, parts.windowCall, parts.publicRelays, callChoices, { meeting, notices });
+  const recording = createCallRecording(room, { call, meeting, notices, kept: here.recording });
   const checks = followKeyChecks(room, known);
-  const chats = person.pubkey === session.participant ? needs.chats : null;
-  takeInvitationsInRoom(room, { chats, list: needs.list, note });
+  const chats = person.pubkey === session.participant ? here.chats : null;
+  takeInvitationsInRoom(room, { chats, list, note });
   const messagePrivately = privateMessages(room, {
     chats,
     offers,
-    directory: needs.inbox.directory,
+    directory: inbox.directory,
     invite: conversations.invite,
     isBlocked: known.isBlocked,
   });
-  const inviting = { list: needs.list, conversations, isBlocked: known.isBlocked };
+  const inviting = { list, conversations, isBlocked: known.isBlocked };
   const inviteToRoom = (writer: Writer) =>
     mayInviteToRoom(room, writer.participant) ? () => openInviteToRoom(room, inviting, writer) : null;
   const cardOf = (participant: string) => known.current?.cards.find(participant) ?? null;
@@ -179,7 +168,7 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     meeting,
     notices,
     recording,
-    kept: needs.recording,
+    kept: here.recording,
     composer,
     shown: () => conversations.shown,
   });
@@ -188,29 +177,29 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
   showRing(room, call, { element: byId('callNotice'), photos });
 
   const endRoom = createEndRoom(room, () => linksToEnd(room));
-  const leave = () => void leaveRoom(room, () => needs.list.tidyUp(session.roomId, endRoom?.endNow));
+  const leave = () => void leaveRoom(room, () => list.tidyUp(session.roomId, endRoom?.endNow));
   const details = createRoomDetails(room, {
     leave,
-    replaceKey: needs.replaceKey,
-    openAccount: needs.openAccount,
-    invite: needs.invite,
+    replaceKey: here.ways.replaceKey,
+    openAccount: () => void parts.showSettingsPage('account'),
+    invite,
     files,
     photos,
     checks,
     showPerson,
-    shareProfile: () => void openShareProfile(room, needs.people),
+    shareProfile: () => void openShareProfile(room, people),
     ending: endRoom,
     appearance,
     call,
     control,
     conversations,
-    openRelays: () => needs.openRelays(),
-    notifications: needs.notifications,
+    openRelays: () => parts.openRelays(),
+    notifications,
     asks: () => room.access !== null && letsInByHand(records, room.access),
     keep: () => keepChoice(room),
   });
   const commands = {
-    notifications: needs.notifications.in(session.roomId),
+    notifications: notifications.in(session.roomId),
     shareRelays,
     call: call.press,
     joinCall: call.join,
@@ -219,21 +208,21 @@ export function furnish(room: OpenRoom, needs: RoomPartsNeeds): void {
     get callLabel() {
       return CALL_BUTTONS[call.action].text;
     },
-    search: needs.search.open,
+    search: parts.search.open,
     invite: () => openInviteDialog(room, links),
     details: () => details(),
     leaveRoom: leave,
-    pin: () => needs.list.pin(room.session.roomId),
+    pin: () => list.pin(room.session.roomId),
     get isPinned() {
-      return needs.list.isPinned(room.session.roomId);
+      return list.isPinned(room.session.roomId);
     },
   };
   stage.whileShown(room, (shown) => {
-    needs.offer(commands);
-    shown.onClose(call.onChange(() => needs.offer(commands)));
-    shown.onClose(needs.notifications.onChange(() => needs.offer(commands)));
-    shown.onClose(needs.list.onPinned(() => needs.offer(commands)));
-    shown.onClose(() => needs.offer(null));
+    offer(commands);
+    shown.onClose(call.onChange(() => offer(commands)));
+    shown.onClose(notifications.onChange(() => offer(commands)));
+    shown.onClose(list.onPinned(() => offer(commands)));
+    shown.onClose(() => offer(null));
   });
   roomBar(room, byId('roomBar'), {
     ending,

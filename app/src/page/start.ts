@@ -1,4 +1,4 @@
-import { type Endpoints, PUBLIC_WEB_HOST } from '../../../lib/config/endpoints.ts';
+import type { Endpoints } from '../../../lib/config/endpoints.ts';
 import type { QuendleDesktop } from '../../../lib/desktop-bridge.ts';
 import { systemClock } from '../../../lib/flow/clock.ts';
 import { EMPTY_STATE, type MenuCommand, MUTE_LENGTHS, NOTIFY_MODES, TEXT_SIZES } from '../../../lib/menu-commands.ts';
@@ -30,9 +30,6 @@ export type PageStart = PageStores & {
   readonly endpoints: Endpoints | null;
 };
 
-/** Invitations are written with the public address, whatever the page runs on. */
-const LINK_BASE = `https://${PUBLIC_WEB_HOST}/j/`;
-
 const NO_SPACE =
   'This device has no space left to keep anything. Make space on its disk before you close Quendle: what changes now ' +
   'would be lost.';
@@ -59,13 +56,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
     const page = createChatPage({
       storage,
       tab,
-      defaultRelays: endpoints?.relays ?? [],
-      profileRelays: endpoints?.profileRelays ?? endpoints?.relays ?? [],
-      inboxRelays: endpoints?.inboxRelays ?? endpoints?.relays ?? [],
-      searchRelay: endpoints?.searchRelay ?? endpoints?.relays[0],
-      fileServers: endpoints?.fileServers ?? [],
-      stunServers: endpoints?.stunServers ?? [],
-      linkBase: LINK_BASE,
+      endpoints,
       textSize,
       clock: systemClock,
       window,

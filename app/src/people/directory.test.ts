@@ -60,7 +60,7 @@ function listOf(who: Who, query: Partial<Parameters<typeof peopleSections>[1]> =
   const lines = sections.map(({ title, people }) => [
     title,
     people.map((entry) => {
-      const { title: name, line } = rowOf(entry, () => '');
+      const { title: name, line } = rowOf(entry, 0);
       return line ? `${name}: ${line}` : name;
     }),
   ]);

@@ -1,5 +1,5 @@
 import type { Tier } from '../signer-contacts/projection.ts';
-import type { InboxThread } from './inbox/people-inbox.ts';
+import type { InboxThread } from './inbox/threads.ts';
 import type { AccountPeople, KnownPeople } from './known-people.ts';
 import type { ChatWithPerson } from './pane/host.ts';
 

@@ -28,13 +28,13 @@ test('a picture is cropped, shared as a small square, and can be taken away agai
   await choose(await photo(400, 300));
   await expect.element(page.getByText('Adjust the crop, then share it with everyone in this room.')).toBeVisible();
   await press('Share logo');
-  await vi.waitFor(() => expect(sheet.current()).toBe(false));
+  await expect.poll(() => sheet.current()).toBe(false);
   const logo = save.mock.calls[0]?.[0] as StillImage;
   expect(parseLogoRecord(logo)).toEqual(logo);
 
   const again = openEditor(logo);
   await press('Remove room logo');
-  await vi.waitFor(() => expect(again.save.mock.calls).toEqual([[null]]));
+  await expect.poll(() => again.save.mock.calls).toEqual([[null]]);
 });
 
 test('a photo of somebody is for this device alone', async () => {
@@ -42,7 +42,7 @@ test('a photo of somebody is for this device alone', async () => {
   await expect.element(page.getByText('This photo stays on this device.')).toBeVisible();
   await choose(await photo(40, 30));
   await press('Save photo');
-  await vi.waitFor(() => expect(save).toHaveBeenCalledOnce());
+  await expect.poll(() => save).toHaveBeenCalledOnce();
 });
 
 test('nothing but a button closes it while the logo is on its way, and what went wrong is said', async () => {
@@ -53,7 +53,7 @@ test('nothing but a button closes it while the logo is on its way, and what went
   await expect.element(page.getByText('Choose a valid PNG, JPG or still WebP image.')).toBeVisible();
   await choose(await photo(40, 30));
   await press('Share logo');
-  await vi.waitFor(() => expect(save).toHaveBeenCalled());
+  await expect.poll(() => save).toHaveBeenCalled();
   await userEvent.keyboard('{Escape}{Escape}');
   fail(new Error('No relay took it.'));
   await expect.element(page.getByText('No relay took it.')).toBeVisible();

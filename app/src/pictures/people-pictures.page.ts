@@ -41,7 +41,7 @@ function setUp() {
 }
 
 const asked = (load: ReturnType<typeof setUp>['load'], times: number) =>
-  vi.waitFor(() => expect(load).toHaveBeenCalledTimes(times));
+  expect.poll(() => load).toHaveBeenCalledTimes(times);
 const aMoment = () => new Promise((resolve) => setTimeout(resolve, 100));
 
 test('a picture is asked for once, when it can be seen, and again when it is too old', async () => {
@@ -53,11 +53,11 @@ test('a picture is asked for once, when it can be seen, and again when it is too
   await asked(load, 1);
   expect(load.mock.calls[0]).toMatchObject([PHOTO, { credentials: 'omit', referrerPolicy: 'no-referrer' }]);
   answers[0]?.reply();
-  await vi.waitFor(() => expect(images.every(({ src }) => src.startsWith('blob:'))).toBe(true));
+  await expect.poll(() => images.every(({ src }) => src.startsWith('blob:'))).toBe(true);
 
-  await vi.waitFor(async () => expect(await pictures.kept(PHOTO)).toMatchObject({ size: PIXELS.length }));
+  await expect.poll(() => pictures.kept(PHOTO)).toMatchObject({ size: PIXELS.length });
   const later = show();
-  await vi.waitFor(() => expect(later.src).toMatch(/^blob:/));
+  await expect.poll(() => later.src).toMatch(/^blob:/);
   expect(load).toHaveBeenCalledTimes(1);
   await clock.sleep(8 * DAY_MS);
   expect(await pictures.kept(PHOTO)).toBeNull();
@@ -72,7 +72,7 @@ test('a damaged picture is not kept', async () => {
   await asked(load, 1);
   answers[0]?.reply('no pixels');
   await isKept;
-  await vi.waitFor(async () => expect(await pictures.kept(PHOTO)).toBeNull());
+  await expect.poll(() => pictures.kept(PHOTO)).toBeNull();
 });
 
 test('where a server gives its pictures to pages alone, the page shows it', async () => {
@@ -80,7 +80,7 @@ test('where a server gives its pictures to pages alone, the page shows it', asyn
   const image = show();
   await asked(load, 1);
   answers[0]?.fail();
-  await vi.waitFor(() => expect(image.src).toBe(PHOTO));
+  await expect.poll(() => image.src).toBe(PHOTO);
 });
 
 test.each(['signs out', 'leaves public servers'])('nobody is asked any more once the person %s', async (what) => {

@@ -218,13 +218,13 @@ test('wherever the program ends while a room is forgotten, the next start goes o
 
     const next = forgettingIn(storage);
     next.goOn();
-    await vi.waitFor(() =>
-      expect(
+    await expect
+      .poll(() =>
         createSharedStore(storage)
           .keys()
           .filter((name) => name.includes('forgotten')),
-      ).toEqual([]),
-    );
+      )
+      .toEqual([]);
     const names = storage.keys().filter((name) => name.includes(choir));
     expect(names.toSorted(), `after ${writes} writes`).toEqual(LEFT);
   }

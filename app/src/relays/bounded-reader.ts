@@ -1,6 +1,8 @@
 import { type Clock, pause } from '../../../lib/flow/clock.ts';
 import type { Filter, NostrEvent } from '../../../lib/nostr/event.ts';
 import { matchesAny } from '../../../lib/nostr/filter.ts';
+import { readPages } from '../../../lib/nostr/read-pages.ts';
+import type { QueryResult } from '../../../lib/nostr/relay-pool.ts';
 import type { PoolView } from './pool-view.ts';
 
 export type RelayRead = {
@@ -39,21 +41,24 @@ const PATIENT: Patience = { answerMs: 15_000, pausesMs: [5000, 15_000] };
 /** For somebody who waits for the answer, and can ask again. */
 export const AWAITED: Patience = { answerMs: 8000, pausesMs: [2000] };
 
+const UNANSWERED: QueryResult = { events: [], complete: false };
+
 export function createBoundedReader({ pool, clock, signal }: BoundedReaderNeeds): BoundedHistoryReader {
   /** Nobody waits for a relay again and again in one run. */
   const givenUp = new Set<string>();
 
-  /** Null when the relay does not answer in full. */
-  async function ask(url: string, filter: Filter, patience: Patience): Promise<readonly NostrEvent[] | null> {
+  async function ask(url: string, filter: Filter, patience: Patience): Promise<QueryResult> {
     for (const wait of [0, ...patience.pausesMs]) {
       if (wait > 0) await pause(clock, wait);
-      if (signal.aborted || givenUp.has(url)) return null;
+      if (signal.aborted || givenUp.has(url)) return UNANSWERED;
       const answer = await pool.query(url, [filter], patience.answerMs, MOST_EVENTS).catch(() => null);
       // a relay must not choose what is deleted because it was found
-      if (answer?.complete) return answer.events.filter((event) => matchesAny([filter], event));
+      if (answer?.complete) {
+        return { events: answer.events.filter((event) => matchesAny([filter], event)), complete: true };
+      }
     }
     givenUp.add(url);
-    return null;
+    return UNANSWERED;
   }
 
   return {
@@ -61,28 +66,24 @@ export function createBoundedReader({ pool, clock, signal }: BoundedReaderNeeds)
       const found = new Map<string, NostrEvent>();
       let isComplete = true;
       let longestPage = SMALLEST_FULL_PAGE;
-      let until = wanted.until;
       const end = (isWhole: boolean): RelayRead => ({
         events: [...found.values()].sort((a, b) => a.created_at - b.created_at || (a.id < b.id ? -1 : 1)),
         isComplete: isWhole,
       });
 
-      while (found.size < MOST_EVENTS) {
-        const question = { ...wanted, limit: PAGE_EVENTS, ...(until !== undefined && { until }) };
-        const page = await ask(url, question, patience);
-        if (!page) return end(false);
-        const known = found.size;
-        for (const event of page) found.set(event.id, event);
-        const oldest = Math.min(...page.map(({ created_at }) => created_at));
-        if (found.size > known) {
-          longestPage = Math.max(longestPage, page.length);
-          until = oldest;
-          continue;
-        }
-        if (page.length < longestPage) return end(isComplete);
+      const pages = readPages({
+        ask: (range) => ask(url, { ...wanted, limit: PAGE_EVENTS, ...range }, patience),
+        isEnough: () => found.size >= MOST_EVENTS,
+        until: wanted.until,
+        repeatsSeconds: true,
+      });
+      for await (const { events, complete, hasNew } of pages) {
+        if (!complete) return end(false);
+        for (const event of events) found.set(event.id, event);
+        if (hasNew) longestPage = Math.max(longestPage, events.length);
+        else if (events.length < longestPage) return end(isComplete);
         // as many events of one second as the relay gives at once: nobody can tell how many more that second has
-        isComplete = false;
-        until = oldest - 1;
+        else isComplete = false;
       }
       return end(false);
     },

@@ -70,8 +70,7 @@ test('a watched room tells what came under many earlier keys, and what is new', 
     since,
     transport: openWindow().connections.pool(`room:${roomId}`),
     kept: { keepName() {}, keepLogo() {} },
-    onChange() {},
-    on: {},
+    on: { change() {} },
   });
   const texts = () => watch.chat?.messages().map(({ text }) => text);
   await clock.pass(5_000);

@@ -15,7 +15,7 @@ import { deriveRoom, generateRoomSecret } from '../../../lib/room/room-keys.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { createEndingProgram } from '../../../testing/ending-program.ts';
 import { EventStore } from '../../../testing/event-store.ts';
-import type { FakeClock } from '../../../testing/fake-clock.ts';
+import { createFakeClock, type FakeClock, settleQuickly } from '../../../testing/fake-clock.ts';
 import { type Account, createAccountContext } from '../account/account-context.ts';
 import { createAccountNetwork } from '../account/network/account-network.ts';
 import type { Person } from '../account/person.ts';
@@ -69,7 +69,8 @@ function createRelay(url: string, clock: FakeClock, deleted: (request: NostrEven
 }
 
 /** Relays, a file server, and everything that was ever deleted there. */
-export function createWorld(clock: FakeClock) {
+export function createWorld(lookMs = LOOK_MS) {
+  const clock = createFakeClock(undefined, settleQuickly);
   const deletions: { readonly by: string; readonly id: string }[] = [];
   const relays = RELAYS.map((url) =>
     createRelay(url, clock, ({ pubkey, tags }) => {
@@ -83,6 +84,7 @@ export function createWorld(clock: FakeClock) {
     relays,
     files,
     deletions,
+    lookMs,
     server: { isAway: false },
     connect(isOn: () => boolean) {
       const live = () => (isOn() ? relays.filter(({ mood }) => mood !== 'silent') : []);
@@ -122,15 +124,20 @@ export function createWorld(clock: FakeClock) {
   };
 }
 
-export function makeRoom(
-  world: World,
-  { lifetime, destruct }: { readonly lifetime: number | null; readonly destruct: boolean },
-) {
+export type RoomEnds = {
+  /** In seconds. */
+  readonly lifetime: number;
+  readonly destruct: boolean;
+};
+
+/** Without `ends` it lasts. */
+export function makeRoom(world: World, ends: RoomEnds | null = null) {
   const secret = generateRoomSecret();
   const { roomId } = deriveRoom(secret);
   const { invitation, inviterSk } = createRoomInvitation(true);
   const now = () => nowSeconds(world.clock);
-  const endsAt = lifetime === null ? null : now() + lifetime;
+  const endsAt = ends && now() + ends.lifetime;
+  const destruct = ends?.destruct === true;
   let endedAt: number | null = null;
   const link = encodeRoomLink('https://quendle.example/j/', { relays: [...RELAYS], iceUrls: [], invitation });
   return {
@@ -221,7 +228,7 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
       storage: kept,
       destructs: createListeners(),
       // whoever plays weeks looks less often
-      seconds: { now: 0, listen: (run: () => void) => every(clock, LOOK_MS, run) },
+      seconds: { now: 0, listen: (run: () => void) => every(clock, world.lookMs, run) },
       relays: { choices, pool, settled: async () => {} },
       async lock(name: string, work: () => Promise<unknown>) {
         while (locks.has(name)) await pause(clock, 1000);
@@ -229,7 +236,10 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
       },
       lockIfFree: async (name: string, work: () => Promise<unknown>) => (locks.has(name) ? null : hold(name, work)),
       network: createAccountNetwork({ store, load: fetch }),
-      window: { fetch: (url: string, init: RequestInit) => askFileServer(world, url, init) },
+      window: {
+        fetch: (url: string, init: RequestInit) => askFileServer(world, url, init),
+        performance: { now: clock.engineMs },
+      },
       showStatus: ({ text }: { readonly text: string }) => void said.push(text),
     } as unknown as Page;
     const person = { ...createLife(), account, records, pubkey } as unknown as Person;

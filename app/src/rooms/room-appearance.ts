@@ -77,8 +77,9 @@ export function followAppearance(
 /** Also calls the room so on screen: its link keeps the name that it had when it was made. Ends with the room. */
 export function followOpenRoomAppearance(room: OpenRoom, onChange: () => void): RoomAppearance {
   const { session, person, page } = room;
+  const { clock, random } = page;
   const kept = keptAppearance(person.records, session.roomId, (saved) => room.rename(roomTitle(saved)));
-  const appearance = followAppearance(session, { ...page, kept, onChange: show });
+  const appearance = followAppearance(session, { clock, random, kept, onChange: show });
   room.onClose(appearance.close);
 
   function show(): void {

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
-import { createFakeClock, settleQuickly } from '../../../testing/fake-clock.ts';
 import { seededRandom } from '../../../testing/moody-relay.ts';
 import { createDevice, createWorld, type Device, makeRoom, type Room } from './destruct-fixture.ts';
 
@@ -38,9 +37,9 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       return bytes;
     });
     const pick = <T>(from: readonly T[]): T => from[Math.floor(random() * from.length)] as T;
-    const clock = createFakeClock(undefined, settleQuickly);
+    const world = createWorld();
+    const { clock } = world;
     const start = clock.nowMs();
-    const world = createWorld(clock);
     // two people with two computers each, on which they are two personas
     const [ann, ben] = [1, 3].map((digit) => [digit, digit + 1].map((each) => new Uint8Array(32).fill(each))) as [
       [Uint8Array, Uint8Array],
@@ -50,8 +49,8 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
     const rooms = [
       makeRoom(world, { lifetime: 5 * DAY_SECONDS, destruct: true }),
       makeRoom(world, { lifetime: 8 * DAY_SECONDS, destruct: false }),
-      makeRoom(world, { lifetime: null, destruct: false }),
-      makeRoom(world, { lifetime: null, destruct: false }),
+      makeRoom(world),
+      makeRoom(world),
     ] as const;
     const said: Said[] = [];
     /** Where somebody has chosen to leave and tidy up, and is not out yet. */
@@ -199,5 +198,4 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
     }
     for (const device of devices) await device.off();
   },
-  60_000,
 );

@@ -1,11 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { signEvent } from '../../../lib/nostr/event.ts';
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
-import { createFakeClock, settleQuickly } from '../../../testing/fake-clock.ts';
 import { leaveSavedRoom } from '../records/saved-rooms.ts';
 import { recentSelfDestructs } from '../tidy-up/recent-self-destructs.ts';
 import { tidyUpSummary } from '../tidy-up/tidy-up-texts.ts';
-import { createDevice, createWorld, makeRoom, RELAYS, type Room, type World } from './destruct-fixture.ts';
+import { createDevice, createWorld, makeRoom, RELAYS, type World } from './destruct-fixture.ts';
 import { readPositionId } from './of-account/read-position-record.ts';
 
 vi.mock('../../../lib/crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
@@ -28,9 +27,19 @@ const { showDestructEffect } = vi.hoisted(() => ({ showDestructEffect: vi.fn() }
 
 const isOn = ({ relays }: World, id: string) => relays.map((relay) => relay.has({ ids: [id] }).length > 0);
 
+/** One of those who use a device has just said something in a room that lasts. */
+function speakInRoom(personas: readonly Uint8Array[], acting = 0) {
+  const world = createWorld();
+  const room = makeRoom(world);
+  const device = createDevice(world, personas);
+  device.on(acting);
+  device.joins(room);
+  return { world, clock: world.clock, room, device, said: device.says(room) };
+}
+
 test('a room with an end that is forgotten on one device lives on for the others, and goes everywhere at its end', async () => {
-  const clock = createFakeClock(undefined, settleQuickly);
-  const world = createWorld(clock);
+  const world = createWorld();
+  const { clock } = world;
   const room = makeRoom(world, { lifetime: 5 * 24 * 3600, destruct: true });
   const [laptop, phone] = [createDevice(world, [ANN]), createDevice(world, [ANN])];
   for (const device of [laptop, phone]) {
@@ -50,13 +59,7 @@ test('a room with an end that is forgotten on one device lives on for the others
 });
 
 test('a room that somebody has left stays as it is, and goes from their device when it was destroyed since', async () => {
-  const clock = createFakeClock(undefined, settleQuickly);
-  const world = createWorld(clock);
-  const room = makeRoom(world, { lifetime: null, destruct: false });
-  const ben = createDevice(world, [BEN]);
-  ben.on();
-  ben.joins(room);
-  const said = ben.says(room);
+  const { world, clock, room, device: ben, said } = speakInRoom([BEN]);
   leaveSavedRoom(ben.here().records, room.roomId);
   await ben.off();
   ben.on();
@@ -71,13 +74,7 @@ test('a room that somebody has left stays as it is, and goes from their device w
 });
 
 test('with a silent relay nothing can be read here any more, and the rest is finished when it is back', async () => {
-  const clock = createFakeClock(undefined, settleQuickly);
-  const world = createWorld(clock);
-  const room = makeRoom(world, { lifetime: null, destruct: false });
-  const ben = createDevice(world, [BEN]);
-  ben.on();
-  ben.joins(room);
-  const said = ben.says(room);
+  const { world, clock, room, device: ben, said } = speakInRoom([BEN]);
   await clock.pass(MINUTE);
   world.relays[1].mood = 'silent';
   world.server.isAway = true;
@@ -102,9 +99,9 @@ test('with a silent relay nothing can be read here any more, and the rest is fin
 });
 
 test('of two windows one removes the room and says so, and the other only leaves it', async () => {
-  const clock = createFakeClock(undefined, settleQuickly);
-  const world = createWorld(clock);
-  const room = makeRoom(world, { lifetime: null, destruct: false });
+  const world = createWorld();
+  const { clock } = world;
+  const room = makeRoom(world);
   const one = createDevice(world, [BEN]);
   const other = createDevice(world, [BEN], one.disk);
   for (const window of [one, other]) {
@@ -127,9 +124,9 @@ test('of two windows one removes the room and says so, and the other only leaves
 });
 
 test('whoever tidies up takes nothing from another persona, and a room that destroys itself goes from both', async () => {
-  const clock = createFakeClock(undefined, settleQuickly);
-  const world = createWorld(clock);
-  const room = makeRoom(world, { lifetime: null, destruct: false });
+  const world = createWorld();
+  const { clock } = world;
+  const room = makeRoom(world);
   const [laptop, elsewhere] = [createDevice(world, [ANN, BEN]), createDevice(world, [CLEO])];
   laptop.on(1);
   laptop.joins(room, true);
@@ -170,13 +167,7 @@ test('whoever tidies up takes nothing from another persona, and a room that dest
 test('a program that ends at any moment leaves nothing of the room, whoever uses the device next', async () => {
   // before that it has not even noted that the room is gone
   for (let writes = 3; writes < 30; writes++) {
-    const clock = createFakeClock(undefined, settleQuickly);
-    const world = createWorld(clock);
-    const room = makeRoom(world, { lifetime: null, destruct: false });
-    const laptop = createDevice(world, [ANN, BEN]);
-    laptop.on(1);
-    laptop.joins(room);
-    const said = laptop.says(room);
+    const { world, clock, room, device: laptop, said } = speakInRoom([ANN, BEN], 1);
     await clock.pass(MINUTE);
     room.end();
     laptop.here().endsAfter(writes);
@@ -192,13 +183,7 @@ test('a program that ends at any moment leaves nothing of the room, whoever uses
 });
 
 test('a full disk keeps nothing of a room from being deleted', async () => {
-  const clock = createFakeClock(undefined, settleQuickly);
-  const world = createWorld(clock);
-  const room = makeRoom(world, { lifetime: null, destruct: false });
-  const ben = createDevice(world, [BEN]);
-  ben.on();
-  ben.joins(room);
-  const said = ben.says(room);
+  const { world, clock, room, device: ben, said } = speakInRoom([BEN]);
   await clock.pass(MINUTE);
   const { get, set, keys } = ben.storage;
   const sizeOf = (key: string) => get(key)?.length ?? 0;
@@ -221,15 +206,9 @@ test('a full disk keeps nothing of a room from being deleted', async () => {
 });
 
 test('nothing is called gone whose key is no longer here', async () => {
-  const clock = createFakeClock(undefined, settleQuickly);
-  const world = createWorld(clock);
-  const [room, other] = [0, 1].map(() => makeRoom(world, { lifetime: null, destruct: false })) as [Room, Room];
-  const ben = createDevice(world, [BEN]);
-  ben.on();
-  ben.joins(room);
-  const said = ben.says(room);
+  const { world, clock, room, device: ben, said } = speakInRoom([BEN]);
   await clock.pass(31 * DAY);
-  ben.joins(other);
+  ben.joins(makeRoom(world));
   const running = ben.tidiesUp(room);
   await clock.pass(HOUR);
   const result = await running;
@@ -239,9 +218,9 @@ test('nothing is called gone whose key is no longer here', async () => {
 });
 
 test('what was written to relays from which the person reads nothing is found there, too', async () => {
-  const clock = createFakeClock(undefined, settleQuickly);
-  const world = createWorld(clock);
-  const room = makeRoom(world, { lifetime: null, destruct: false });
+  const world = createWorld();
+  const { clock } = world;
+  const room = makeRoom(world);
   const ben = createDevice(world, [BEN]);
   ben.on();
   const [one, two] = RELAYS.map((url, index) => ({ url, read: index === 0, write: true }));
@@ -257,9 +236,9 @@ test('what was written to relays from which the person reads nothing is found th
 });
 
 test('a signer that never answers keeps no other room from being deleted', async () => {
-  const clock = createFakeClock(undefined, settleQuickly);
-  const world = createWorld(clock);
-  const rooms = [0, 1].map(() => makeRoom(world, { lifetime: null, destruct: false }));
+  const world = createWorld();
+  const { clock } = world;
+  const rooms = [0, 1].map(() => makeRoom(world));
   const ben = createDevice(world, [BEN]);
   ben.on();
   for (const room of rooms) ben.joins(room);
@@ -287,15 +266,9 @@ test('a signer that never answers keeps no other room from being deleted', async
 test.each([0, 1])(
   'whoever lures one persona into a room by a link of their own cannot end it for the others at the device (%i)',
   async (acting) => {
-    const clock = createFakeClock(undefined, settleQuickly);
-    const world = createWorld(clock);
-    const room = makeRoom(world, { lifetime: null, destruct: false });
+    const { world, clock, room, device: laptop, said } = speakInRoom([ANN, BEN], 1);
     const { secret, roomId } = room;
     const lure = { ...makeRoom(world, { lifetime: 3600, destruct: true }), secret, roomId };
-    const laptop = createDevice(world, [ANN, BEN]);
-    laptop.on(1);
-    laptop.joins(room);
-    const said = laptop.says(room);
     await clock.pass(MINUTE);
     await laptop.off();
     laptop.on(0);

@@ -1,7 +1,7 @@
 import { openShortcuts } from '../shell/shortcuts-sheet.tsx';
 import { openLicences } from './licences-sheet.tsx';
+import type { SettingsPageProps } from './pages.ts';
 import { SettingsRow } from './setting-rows.tsx';
-import type { SettingsPageProps } from './settings-pane.tsx';
 
 export const AboutPage = ({ window, version, diagnose }: SettingsPageProps) => (
   <div class="rows">

@@ -6,7 +6,7 @@ import { accountWords } from '../account/account-texts.ts';
 import { signInLabel } from '../account/network/network-texts.ts';
 import { PersonAvatar } from '../account/profile/person-avatar.tsx';
 import { shortNpub } from '../account/short-npub.ts';
-import type { SettingsPageProps } from './settings-pane.tsx';
+import type { SettingsPageProps } from './pages.ts';
 
 export const AccountPage = (props: SettingsPageProps) => (
   <>

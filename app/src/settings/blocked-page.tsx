@@ -1,7 +1,7 @@
 import { messageOf } from '../../../lib/message-of.ts';
 import { PersonAvatar } from '../account/profile/person-avatar.tsx';
 import { shortNpub } from '../account/short-npub.ts';
-import type { SettingsPageProps } from './settings-pane.tsx';
+import type { SettingsPageProps } from './pages.ts';
 
 /** From whom the account does not want to hear on this device. */
 export function BlockedPage({ known, element, showStatus }: SettingsPageProps) {

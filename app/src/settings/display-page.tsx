@@ -1,6 +1,6 @@
 import { TEXT_SIZES } from '../../../lib/menu-commands.ts';
 import type { TextSize } from '../../../lib/ui/kept-text-size.ts';
-import type { SettingsPageProps } from './settings-pane.tsx';
+import type { SettingsPageProps } from './pages.ts';
 
 const NAMES: Readonly<Record<TextSize, string>> = { standard: 'Standard', large: 'Large', huge: 'Huge' };
 

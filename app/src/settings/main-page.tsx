@@ -1,8 +1,7 @@
 import { PersonAvatar } from '../account/profile/person-avatar.tsx';
 import { CallsLine } from './calls/pages-to-come.ts';
-import { SETTINGS_PAGES, type SettingsPageId } from './pages.ts';
+import { SETTINGS_PAGES, type SettingsPageId, type SettingsPageProps } from './pages.ts';
 import { SettingsRow } from './setting-rows.tsx';
-import type { SettingsPageProps } from './settings-pane.tsx';
 
 export function MainPage(props: SettingsPageProps) {
   const { window, people, open } = props;

@@ -1,7 +1,7 @@
 import { SwitchSetting } from '../../../lib/ui/switch-setting.tsx';
 import { areReceiptsOn, switchReceipts } from '../conversation/delivery/receipt-sender.ts';
 import { readSendDelay, SEND_DELAYS, saveSendDelay } from '../conversation/send/send-delay.ts';
-import type { SettingsPageProps } from './settings-pane.tsx';
+import type { SettingsPageProps } from './pages.ts';
 
 export const MessagesPage = ({ store, change }: SettingsPageProps) => (
   <div class="rows">

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { shortNpub } from '../account/short-npub.ts';
 import { formatFileSize } from '../files/file-size.ts';
 import { keptVisitor } from '../records/participant-key.ts';
-import type { SettingsPageProps } from './settings-pane.tsx';
+import type { SettingsPageProps } from './pages.ts';
 
 /** What others can tell this device by, and what it keeps. Nobody is asked for it. */
 export function MetadataPage({ window, people, connectedRelays }: SettingsPageProps) {

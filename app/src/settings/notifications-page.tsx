@@ -1,7 +1,7 @@
 import { SwitchSetting } from '../../../lib/ui/switch-setting.tsx';
 import { isNoticeSettingOn, type NoticeSetting, switchNoticeSetting } from '../notifications/notice-settings.ts';
 import { notificationScope, setNotificationScope } from '../notifications/notification-levels.ts';
-import type { SettingsPageProps } from './settings-pane.tsx';
+import type { SettingsPageProps } from './pages.ts';
 
 const LEVELS = [
   { level: 'all', label: 'Every message' },

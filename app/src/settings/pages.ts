@@ -1,4 +1,14 @@
 import type { IconName } from '../../../lib/ui/icon-drawings.ts';
+import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
+import type { ActingPerson } from '../account/acting-person.ts';
+import type { LookupSettings } from '../account/profile/profile-settings.ts';
+import type { WindowPublicRelays } from '../calls/public-relays/window-public-relays.ts';
+import type { Chime } from '../notifications/chime.ts';
+import type { Page } from '../open/page.ts';
+import type { PageInbox } from '../people/inbox/connect-inbox.ts';
+import type { KnownPeople } from '../people/known-people.ts';
+import type { ExtensionMessages } from '../people/messages-dialog/extension-messages.ts';
+import type { ShowShellDestination } from '../shell/destinations.tsx';
 
 type SettingsPage = {
   readonly title: string;
@@ -39,3 +49,33 @@ export type SettingsPageId = keyof typeof SETTINGS_PAGES;
 
 export const parentOf = (page: SettingsPageId): SettingsPageId =>
   (SETTINGS_PAGES[page].parent as SettingsPageId | undefined) ?? 'main';
+
+/** What each page gets. */
+export type SettingsPageProps = Pick<Page, 'window' | 'clock' | 'store' | 'network' | 'dialogs' | 'showStatus'> & {
+  /** `settings` of the page's own markup. */
+  readonly element: HTMLElement;
+  readonly people: Omit<ActingPerson, 'onChange'>;
+  /** Gives the person another name, also in the rooms where they are now. */
+  rename(name: string): void;
+  readonly textSize: TextSizeSetting;
+  readonly lookups: LookupSettings;
+  readonly known: KnownPeople;
+  readonly inbox: PageInbox;
+  openInboxRelays(): void;
+  extensionMessages(): readonly ExtensionMessages[];
+  readonly chime: Chime;
+  /** Opens the checks of what may not work. */
+  diagnose(): void;
+  readonly publicRelays: WindowPublicRelays;
+  /** The program's own file server. */
+  readonly defaultServer: string | undefined;
+  readonly version: string;
+  /** To which anything of this window is connected now. */
+  connectedRelays(): readonly string[];
+  openNetwork(): void;
+  openRelays(): void;
+  readonly showDestination: ShowShellDestination;
+  open(page: SettingsPageId): void;
+  /** Changes a setting, which counts at once. */
+  change(work: () => void): void;
+};

@@ -3,8 +3,8 @@ import { networkLabel } from '../account/network/network-texts.ts';
 import { hidesAddress } from '../calls/connections/hidden-address.ts';
 import { whereFilesGo } from '../files/settings/file-settings-model.ts';
 import { CallsPage } from './calls/pages-to-come.ts';
+import type { SettingsPageProps } from './pages.ts';
 import { SettingsRow } from './setting-rows.tsx';
-import type { SettingsPageProps } from './settings-pane.tsx';
 
 export function PrivacyPage(props: SettingsPageProps) {
   const { store, defaultServer, network, lookups, openNetwork, open, change } = props;

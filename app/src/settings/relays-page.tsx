@@ -1,5 +1,5 @@
+import type { SettingsPageProps } from './pages.ts';
 import { SettingsRow } from './setting-rows.tsx';
-import type { SettingsPageProps } from './settings-pane.tsx';
 
 export const RelaysPage = ({ openRelays }: SettingsPageProps) => (
   <div class="rows">

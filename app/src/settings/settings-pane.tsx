@@ -1,16 +1,6 @@
 import { type FunctionComponent, render } from 'preact';
 import { Icon } from '../../../lib/ui/icons.tsx';
-import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
-import type { ActingPerson } from '../account/acting-person.ts';
-import type { LookupSettings } from '../account/profile/profile-settings.ts';
-import type { WindowPublicRelays } from '../calls/public-relays/window-public-relays.ts';
 import { FileSettings } from '../files/settings/file-settings.tsx';
-import type { Chime } from '../notifications/chime.ts';
-import type { Page } from '../open/page.ts';
-import type { PageInbox } from '../people/inbox/connect-inbox.ts';
-import type { KnownPeople } from '../people/known-people.ts';
-import type { ExtensionMessages } from '../people/messages-dialog/extension-messages.ts';
-import type { ShowShellDestination } from '../shell/destinations.tsx';
 import { keepChoice } from '../shell/keep-choice.ts';
 import { AboutPage } from './about-page.tsx';
 import { AccountPage } from './account-page.tsx';
@@ -22,41 +12,11 @@ import { MainPage } from './main-page.tsx';
 import { MessagesPage } from './messages-page.tsx';
 import { MetadataPage } from './metadata-page.tsx';
 import { NotificationsPage } from './notifications-page.tsx';
-import { parentOf, SETTINGS_PAGES, type SettingsPageId } from './pages.ts';
+import { parentOf, SETTINGS_PAGES, type SettingsPageId, type SettingsPageProps } from './pages.ts';
 import { PrivacyPage } from './privacy-page.tsx';
 import { RelaysPage } from './relays-page.tsx';
 
-export type SettingsNeeds = Pick<Page, 'window' | 'clock' | 'store' | 'network' | 'dialogs' | 'showStatus'> & {
-  /** `settings` of the page's own markup. */
-  readonly element: HTMLElement;
-  readonly people: Omit<ActingPerson, 'onChange'>;
-  /** Gives the person another name, also in the rooms where they are now. */
-  rename(name: string): void;
-  readonly textSize: TextSizeSetting;
-  readonly lookups: LookupSettings;
-  readonly known: KnownPeople;
-  readonly inbox: PageInbox;
-  openInboxRelays(): void;
-  extensionMessages(): readonly ExtensionMessages[];
-  readonly chime: Chime;
-  /** Opens the checks of what may not work. */
-  diagnose(): void;
-  readonly publicRelays: WindowPublicRelays;
-  /** The program's own file server. */
-  readonly defaultServer: string | undefined;
-  readonly version: string;
-  /** To which anything of this window is connected now. */
-  connectedRelays(): readonly string[];
-  openNetwork(): void;
-  openRelays(): void;
-  readonly showDestination: ShowShellDestination;
-};
-
-export type SettingsPageProps = SettingsNeeds & {
-  open(page: SettingsPageId): void;
-  /** Changes a setting, which counts at once. */
-  change(work: () => void): void;
-};
+export type SettingsNeeds = Omit<SettingsPageProps, 'open' | 'change'>;
 
 const VIEWS: Readonly<Record<SettingsPageId, FunctionComponent<SettingsPageProps>>> = {
   main: MainPage,

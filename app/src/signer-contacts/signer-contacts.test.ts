@@ -73,7 +73,7 @@ test('whom the application knows and blocks is known here, and the signer is ask
   await publish(
     await signer.share([person('1', BEN, { displayName: 'Ben' }), person('2', CAT, { blocked: true })], now()),
   );
-  await vi.waitFor(() => expect(contacts.view.status).toBe('ready'));
+  await expect.poll(() => contacts.view.status).toBe('ready');
   expect(contacts.view.contacts).toEqual([{ pubkey: BEN, name: 'Ben', tier: null, verification: null, checks: [] }]);
   expect([...contacts.view.blocked]).toEqual([CAT]);
 
@@ -90,7 +90,7 @@ test('whom the application knows and blocks is known here, and the signer is ask
   expect([contacts.view.status, contacts.view.contacts.length]).toEqual(['lapsed', 0]);
 
   await publish(await signer.share([], now(), { revoked: true }));
-  await vi.waitFor(() => expect(contacts.view.status).toBe('revoked'));
+  await expect.poll(() => contacts.view.status).toBe('revoked');
   expect([...contacts.view.blocked]).toEqual([CAT]);
 });
 
@@ -108,7 +108,7 @@ test('nothing is taken that was not granted, or not whole', async () => {
   ];
   for (const event of await Promise.all(refused)) await publish(event);
   await publish(await signer.share([person('2', CAT)], now() + 5));
-  await vi.waitFor(() => expect(contacts.view.contacts.map(({ pubkey }) => pubkey)).toEqual([CAT]));
+  await expect.poll(() => contacts.view.contacts.map(({ pubkey }) => pubkey)).toEqual([CAT]);
 });
 
 test('a sleeping signer or a lost relay changes nothing; a damaged record does', async () => {
@@ -118,10 +118,10 @@ test('a sleeping signer or a lost relay changes nothing; a damaged record does',
   await link(contacts);
   decrypt.mockRejectedValueOnce(new Error('timeout'));
   await publish(await signer.share([person('1', BEN)], now()));
-  await vi.waitFor(() => expect(decrypt).toHaveBeenCalledTimes(2));
+  await expect.poll(() => decrypt).toHaveBeenCalledTimes(2);
   expect(contacts.view.status).toBe('waiting');
   await clock.pass(60_000);
-  await vi.waitFor(() => expect(contacts.view.status).toBe('ready'));
+  await expect.poll(() => contacts.view.status).toBe('ready');
 
   await store.of(ANN, 'contacts').write(new Map([['state', '{}']]));
   const damaged = open();

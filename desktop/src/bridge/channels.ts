@@ -2,20 +2,22 @@ import type { RelayView, UpdaterState } from '../../../lib/desktop-bridge.ts';
 import type { RelayHosting } from '../call-relay/relay-hosting.ts';
 import type { DesktopNotices } from '../desktop-notices.ts';
 import { logFailure } from '../log-failure.ts';
+import type { LinkOpener } from '../open-link.ts';
 import { isAppUrl } from '../origin-policy.ts';
 import type { ShareTools } from '../share-tools/share-tools.ts';
 import type { Sender } from '../shell/shell.ts';
-import { createInstallUpdate, type InstallUpdateNeeds } from '../updates/install-update.ts';
 import type { Updater } from '../updates/updater.ts';
 import type { CompositorDrawing } from './compositor-drawing.ts';
 
-export type ChannelNeeds = InstallUpdateNeeds & {
+export type ChannelNeeds = {
   /** The address that the main window shows now: what was trusted when it asked may have moved on since. */
   address(): string | undefined;
   /** A repeated value changes nothing. */
   readonly call: { readonly active: boolean; set(active: boolean): void };
   readonly hosting: RelayHosting;
-  readonly updates: Updater;
+  readonly updates: Pick<Updater, 'state'>;
+  /** Restarts into the update that is ready, while `trusted` says that the page may ask for it. */
+  installUpdate(trusted: () => boolean): Promise<boolean>;
   readonly tools: Omit<ShareTools, 'compositor'>;
   readonly drawing?: CompositorDrawing | undefined;
   readonly notices: Pick<DesktopNotices, 'show' | 'clearRoom' | 'clearTag'>;
@@ -27,14 +29,9 @@ export type ChannelNeeds = InstallUpdateNeeds & {
     close(id: unknown): void;
     closeAll(): void;
   };
-  roomsReady(): void;
-  pairingReady(): void;
+  readonly links: Pick<LinkOpener, 'roomsReady' | 'pairingReady'>;
   openDeviceSettings(kind: unknown): Promise<boolean>;
-  screenAccess(): string;
-  /** Every window of the program, as a screen share would name it. */
-  captureIds(): readonly string[];
-  /** Whether no other window of this profile shows the application. */
-  onlyRoomWindow(): boolean;
+  readonly screenAccess: 'granted' | 'not-determined';
 };
 
 type Test = (from: Sender) => boolean;
@@ -52,18 +49,18 @@ const NO_UPDATES: UpdaterState = { phase: 'disabled' };
 
 /** Answers the page. A request that fails its test or makes no sense gets the neutral answer, without a reason. */
 export function createChannels(needs: ChannelNeeds) {
-  const { call, tools, drawing, hosting, updates, notices, attachments } = needs;
+  const { call, tools, drawing, hosting, updates, links, notices, attachments } = needs;
   const { area, redaction, marks } = tools;
-  const installUpdate = createInstallUpdate(needs);
   const stillTrusted = () => isAppUrl(needs.address() ?? '');
 
   const channels = new Map<string, Channel>([
     ['desktop:device-settings', request(inMainFrame, false, (kind) => needs.openDeviceSettings(kind))],
-    ['desktop:screen-access', request(inWindow, 'unknown', () => needs.screenAccess())],
-    ['desktop:own-capture-ids', request(inWindow, [], () => needs.captureIds())],
-    ['desktop:yarnel-room-window-ready', request(inMainFrame, false, () => needs.onlyRoomWindow())],
-    ['desktop:open-room-ready', message(inMainFrame, () => needs.roomsReady())],
-    ['desktop:pairing-ready', message(inMainFrame, () => needs.pairingReady())],
+    ['desktop:screen-access', request(inWindow, 'unknown', () => needs.screenAccess)],
+    ['desktop:own-capture-ids', request(inWindow, [], () => [])],
+    // no other window can show the application: the ones that the page opens have no address
+    ['desktop:yarnel-room-window-ready', request(inMainFrame, false, () => true)],
+    ['desktop:open-room-ready', message(inMainFrame, () => links.roomsReady())],
+    ['desktop:pairing-ready', message(inMainFrame, () => links.pairingReady())],
     ['desktop:room-menu-state', message(inMainFrame, (state) => needs.menu.accept(state))],
 
     ['desktop:unread', message(inMainFrame, (count) => needs.unread.set(count))],
@@ -95,7 +92,7 @@ export function createChannels(needs: ChannelNeeds) {
     ['desktop:wirrel-relay-remove-keys', request(inMainFrame, false, () => hosting.removeKeys())],
 
     ['desktop:update-state', request(inMainFrame, NO_UPDATES, () => updates.state())],
-    ['desktop:update-install', request(inMainFrame, false, () => installUpdate(stillTrusted))],
+    ['desktop:update-install', request(inMainFrame, false, () => needs.installUpdate(stillTrusted))],
 
     ['desktop:attachment-begin', request(inMainFrame, null, (metadata) => attachments.begin(metadata))],
     [

@@ -4,7 +4,7 @@ import { mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { createConnection, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createInstanceLock, type InstanceLock } from './instance-lock.ts';
 import { meetingPlace } from './meeting-place.ts';
 
@@ -105,7 +105,7 @@ test('silent, foreign and endless peers neither get through nor hold up others',
   connect().end('["cut short"');
   const endless = connect();
   endless.write('["'.padEnd(1_000_000, 'a'));
-  await vi.waitUntil(() => endless.destroyed);
+  await expect.poll(() => endless.destroyed).toBe(true);
   expect(await starter().lock([link], second)).toBe(false);
   expect(received).toEqual([[link]]);
   for (const peer of peers) peer.destroy();

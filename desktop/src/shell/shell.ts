@@ -116,6 +116,12 @@ export interface Shell {
   sayFailure(sentence: string): Promise<void>;
 }
 
+/** What the operating system does of it. Each system has a folder beside this file. */
+export type System = Pick<
+  Shell,
+  'power' | 'keepAwake' | 'badge' | 'openOutside' | 'claimScheme' | 'keys' | 'sayFailure'
+>;
+
 /** Another executable to try first, or what starts the program when this process has ended. */
 export type Next = () => Promise<string | Helper | undefined>;
 export type Helper = { readonly helper: string; readonly args: readonly string[] };

@@ -1,14 +1,8 @@
 import type { InstalledCopy } from '../installed-copy.ts';
 import { createLinux } from './linux/linux.ts';
 import { createMacos } from './macos/macos.ts';
-import type { Shell } from './shell.ts';
+import type { System } from './shell.ts';
 import { createWindows } from './windows/windows.ts';
-
-/** What the operating system does for the program. */
-export type System = Pick<
-  Shell,
-  'power' | 'keepAwake' | 'badge' | 'openOutside' | 'claimScheme' | 'keys' | 'sayFailure'
->;
 
 export function createSystem(platform: string, installed: InstalledCopy | undefined): System {
   if (platform === 'win32') return createWindows(installed);

@@ -3,25 +3,29 @@ import { dirname, join } from 'node:path';
 import { isRecord } from '../../../lib/check.ts';
 import { systemClock } from '../../../lib/flow/clock.ts';
 import { bundleOf, type InstalledCopy, readPackageVersion } from '../installed-copy.ts';
+import { logFailure } from '../log-failure.ts';
 import { createArchiveUpdater } from './archive-updater.ts';
 import { createDesktopUpdater } from './macos-updater.ts';
 import { createPackageUpdater } from './package-updater.ts';
 import { archiveFor, type ThisCopy } from './update-manifest.ts';
 import { noUpdates, type Updater, type UpdaterNeeds } from './updater.ts';
 
-export type UpdaterChoice = UpdaterNeeds &
-  ThisCopy & {
-    readonly copy: InstalledCopy;
-    readonly profile: string;
-    /** What was built into this copy about updates. */
-    readonly settings: unknown;
-    /** On macOS, of the bundle's signature. */
-    readonly requirement: string | null;
-  };
+type UpdaterChoice = Omit<UpdaterNeeds, 'log'> & {
+  readonly copy: InstalledCopy;
+  readonly currentVersion: string;
+  readonly profile: string;
+  /** What was built into this copy about updates. */
+  readonly settings: unknown;
+  /** On macOS, of the bundle's signature. */
+  readonly requirement: string | null;
+};
+
+const log = (error: unknown) => logFailure('Desktop update failed', error);
 
 /** Each form in which the program is installed has its own way of being updated. */
 export function chooseUpdater(choice: UpdaterChoice): Updater {
-  const { copy, currentVersion, platform, arch, notify, log, relaunch } = choice;
+  const { copy, currentVersion, requirement, notify, relaunch } = choice;
+  const { platform, arch } = process;
   const { folder } = copy;
   const clock = systemClock;
   if (copy.isPackage) {
@@ -29,13 +33,12 @@ export function chooseUpdater(choice: UpdaterChoice): Updater {
     return createPackageUpdater({ clock, currentVersion, installedVersion, notify, log, relaunch });
   }
   const trusted = readSettings(choice.settings);
-  if (platform === 'darwin' && arch === 'arm64' && choice.requirement && trusted) {
-    const { requirement } = choice;
+  if (platform === 'darwin' && arch === 'arm64' && requirement && trusted) {
     const bundle = bundleOf(copy);
     const { origin } = trusted;
     return createDesktopUpdater({ clock, fetch, currentVersion, bundle, requirement, origin, notify, log, relaunch });
   }
-  if (!trusted || !canReplaceItself(folder, choice)) return noUpdates;
+  if (!trusted || !canReplaceItself(folder, { platform, arch, currentVersion })) return noUpdates;
   return createArchiveUpdater({
     clock,
     fetch,

@@ -1,17 +1,16 @@
 import type { CallLink } from '../../session/call-link.ts';
-import type { CallPeer, CallPeerNeeds, NamedTrack } from '../peers/call-peer.ts';
+import type { CallContext, CallPeer, CallPeerNeeds, NamedTrack } from '../peers/call-peer.ts';
 import { createNegotiatingPeer } from '../peers/negotiating-peer.ts';
 import { createFrameProtection } from './frame-protection.ts';
 import { codecPrefixLength } from './media-frame.ts';
 
-export type ForwarderLineNeeds = Omit<
+export type ForwarderLineNeeds = Pick<
   CallPeerNeeds,
-  'remoteDevice' | 'tier' | 'hasDetour' | 'onTrack' | 'onRelays' | 'onConnected'
+  'generation' | 'tracks' | 'openConnection' | 'transmit' | 'onFailed'
 > & {
   /** Its key. */
   readonly forwarder: string;
   readonly followKey: CallLink['followKey'];
-  openWorker(): Worker;
   onChange(): void;
 };
 
@@ -29,27 +28,32 @@ export type ForwarderLine = Pick<
   readStats(): Promise<readonly Readonly<Record<string, unknown>>[]>;
 };
 
-export function createForwarderLine(needs: ForwarderLineNeeds): ForwarderLine {
-  const { localDevice, forwarder, onChange } = needs;
-  const protection = createFrameProtection(needs.openWorker);
+const openWorker = () => new Worker(new URL('./frame-worker-start.ts', import.meta.url), { type: 'module' });
+
+export function createForwarderLine(context: CallContext, needs: ForwarderLineNeeds): ForwarderLine {
+  const { device } = context;
+  const { forwarder, onChange } = needs;
+  const protection = createFrameProtection(openWorker);
   const stopKeys = needs.followKey(protection.rekey);
   const offered = new Map<RTCRtpTransceiver, NamedTrack>();
   const sealed = new WeakSet<RTCRtpTransceiver>();
   let connection: RTCPeerConnection | null = null;
   let isUp = false;
-  const peer = createNegotiatingPeer({
-    ...needs,
+  const peer = createNegotiatingPeer(context, {
     remoteDevice: forwarder,
+    generation: needs.generation,
+    tracks: needs.tracks,
     tier: 'forwarder',
     hasDetour: () => false,
     onRelays() {},
+    transmit: needs.transmit,
+    onFailed: needs.onFailed,
     seal(place) {
       if (sealed.has(place)) return true;
       place.setCodecPreferences(sealableCodecs(place.receiver.track.kind));
       // with its own key, this device opens nothing that comes in
       const { sender, receiver } = place;
-      const isSealed =
-        protection.protectSender(sender, localDevice) && protection.protectReceiver(receiver, localDevice);
+      const isSealed = protection.protectSender(sender, device) && protection.protectReceiver(receiver, device);
       if (isSealed) sealed.add(place);
       return isSealed;
     },
@@ -76,7 +80,7 @@ export function createForwarderLine(needs: ForwarderLineNeeds): ForwarderLine {
     get generation() {
       return peer.generation;
     },
-    unseal: ({ receiver }, device) => protection.protectReceiver(receiver, device),
+    unseal: ({ receiver }, sender) => protection.protectReceiver(receiver, sender),
     async readStats() {
       const stats = await connection?.getStats().catch(() => null); // it has just closed
       return [...(stats?.values() ?? [])];

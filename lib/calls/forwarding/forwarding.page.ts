@@ -44,16 +44,13 @@ async function setUp({ answers = true } = {}) {
   ben.session.calls.followKey(protection.rekey);
   const connections: RTCPeerConnection[] = [];
   let passing: CallPeer | null = null;
+  const context = { device: forwarder.pubkey, clock, random: Math.random, allowRelays() {} };
   const openPassing = () =>
-    createNegotiatingPeer({
-      localDevice: forwarder.pubkey,
+    createNegotiatingPeer(context, {
       remoteDevice: ann.device,
       tracks: camera,
       generation: 0,
       tier: 'turn',
-      clock,
-      random: Math.random,
-      allowRelays() {},
       hasDetour: () => false,
       onTrack() {},
       onConnected() {},
@@ -146,7 +143,7 @@ async function setUp({ answers = true } = {}) {
 
 test('somebody without a direct way is seen by a forwarder, which sees nobody', async () => {
   const { state, stateOfCid, later, seen, publish, changeCamera, places, sealedPictures, programComes } = await setUp();
-  await expect.poll(() => later(), { timeout: 10_000 }).toBe('forwarded');
+  await expect.poll(() => later()).toBe('forwarded');
   expect(stateOfCid()).toBe('connected');
   expect(seen().map(({ role }) => role)).toEqual(['camera']);
   const video = document.createElement('video');
@@ -177,7 +174,7 @@ test('whoever does not come there is looked for over relays', async () => {
   expect(silent.state()).toBe('relaying');
 
   const { later, state, benSays } = await setUp();
-  await expect.poll(() => later(), { timeout: 10_000 }).toBe('forwarded');
+  await expect.poll(() => later()).toBe('forwarded');
   benSays({ type: 'offer', sdp: 'v=0', gen: 9, seq: 1, conn: 'c'.repeat(16), tier: 'turn' });
   await expect.poll(state).toBe('relaying');
 });

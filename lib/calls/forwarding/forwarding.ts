@@ -1,20 +1,15 @@
-import { type Clock, every } from '../../flow/clock.ts';
+import { every } from '../../flow/clock.ts';
 import type { RosterTrack } from '../../room/wire/roster-entry.ts';
 import type { RoomSession } from '../../session/room-session.ts';
-import type { CallPeer, CallPeerNeeds, NamedTrack } from '../peers/call-peer.ts';
+import type { CallContext, CallPeer, CallPeerNeeds, NamedTrack } from '../peers/call-peer.ts';
 import type { LocalTrack } from '../peers/media-slots.ts';
 import { createSlotHealth } from '../repair/slot-health.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
 import { chooseForwarder } from './choose-forwarder.ts';
 import { createForwarderLine, type ForwarderLine } from './forwarder-line.ts';
 
-export type ForwardingNeeds = Pick<CallPeerNeeds, 'openConnection' | 'allowRelays'> & {
+export type ForwardingNeeds = Pick<CallPeerNeeds, 'openConnection'> & {
   readonly session: Pick<RoomSession, 'participants' | 'calls' | 'descriptors'>;
-  /** This device's public key. */
-  readonly device: string;
-  readonly clock: Clock;
-  /** From 0 to below 1. */
-  random(): number;
   transmit(recipient: string, signal: CallSignal): void;
   isOnCall(device: string): boolean;
 };
@@ -49,8 +44,9 @@ type Carried = ForwardedPeerNeeds & {
 
 const LOOK_MS = 2000;
 
-export function createForwarding(needs: ForwardingNeeds): Forwarding {
-  const { session, device: own, clock, random, openConnection, allowRelays } = needs;
+export function createForwarding(context: CallContext, needs: ForwardingNeeds): Forwarding {
+  const { device: own, clock } = context;
+  const { session } = needs;
   const carried = new Map<string, Carried>();
   const failed = new Set<string>();
   let tracks: readonly LocalTrack[] = [];
@@ -71,17 +67,12 @@ export function createForwarding(needs: ForwardingNeeds): Forwarding {
   }
 
   function open(forwarder: string): void {
-    line = createForwarderLine({
+    line = createForwarderLine(context, {
       forwarder,
-      localDevice: own,
       generation: lastOffer,
       tracks,
-      clock,
-      random,
-      openConnection,
-      allowRelays,
+      openConnection: needs.openConnection,
       followKey: session.calls.followKey,
-      openWorker: () => new Worker(new URL('./frame-worker-start.ts', import.meta.url), { type: 'module' }),
       transmit: (signal) => needs.transmit(forwarder, signal),
       onChange() {
         follow();

@@ -47,8 +47,8 @@ async function setUp(senderKey: Uint8Array, receiverKey: Uint8Array) {
 
 test('a picture is seen by whoever has the room’s key, also after it changed', async () => {
   const { sending, receiving, decoded, arrived } = await setUp(epochKey(1), epochKey(2));
-  await expect.poll(arrived, { timeout: 10_000 }).toBeGreaterThan(30);
+  await expect.poll(arrived).toBeGreaterThan(30);
   expect(await decoded()).toBe(0);
   for (const each of [sending, receiving]) each.rekey(epochKey(3));
-  await expect.poll(decoded, { timeout: 10_000 }).toBeGreaterThan(5);
+  await expect.poll(decoded).toBeGreaterThan(5);
 });

@@ -84,7 +84,7 @@ test('a call connects those who are on it, and nobody else', async () => {
   expect(ben.mesh.publishAnnotation(stroke('of Ben'))).toBe(1);
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect([cid.connections, ann.connections, ann.mesh.stateOf(cid.device)]).toEqual([0, before, null]);
-  expect(seen).toEqual([['of Ben', ben.participant]]);
+  await expect.poll(() => seen).toEqual([['of Ben', ben.participant]]);
 
   ben.goes();
   await expect.poll(() => ann.mesh.stateOf(ben.device)).toBeNull();
@@ -117,9 +117,9 @@ test('with an older version of the program, a call connects in its way, whatever
   const [ann, old] = [await enterRoom(relay, 'Ann'), await enterRoom(relay, 'Old')];
   const mesh = createCallMesh({ ...ann, ...connections, onChange() {} });
   const { roomId } = ann.session;
-  const peer = createNegotiatingPeer({
-    ...connections,
-    localDevice: old.device,
+  const context = { device: old.device, clock: systemClock, random: Math.random, allowRelays() {} };
+  const peer = createNegotiatingPeer(context, {
+    openConnection: connections.openConnection,
     remoteDevice: ann.device,
     tracks,
     generation: 0,

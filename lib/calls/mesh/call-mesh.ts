@@ -1,4 +1,4 @@
-import { type Clock, nowSeconds } from '../../flow/clock.ts';
+import { nowSeconds } from '../../flow/clock.ts';
 import { createListeners } from '../../flow/listeners.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
@@ -9,7 +9,7 @@ import { createForwarding } from '../forwarding/forwarding.ts';
 import { assignReceivedTracks, type ReceiverRecord } from '../media/assign-tracks.ts';
 import { cameraRungFor } from '../media/camera-rung.ts';
 import { lastPacketAt, TrackProgress } from '../media/track-progress.ts';
-import type { CallPeer, CallPeerNeeds, PeerTrack } from '../peers/call-peer.ts';
+import type { CallContext, CallPeer, CallPeerNeeds, PeerTrack } from '../peers/call-peer.ts';
 import { limitOpenings } from '../peers/limit-openings.ts';
 import type { LocalTrack } from '../peers/media-slots.ts';
 import { createNegotiatingPeer } from '../peers/negotiating-peer.ts';
@@ -24,20 +24,14 @@ import { devicesToReach, type ReachedDevice } from './call-devices.ts';
 import { type CallRoute, createCallRoute, type RouteState } from './call-route.ts';
 import { createEarlySignals } from './early-signals.ts';
 
-export type CallMeshNeeds = {
+export type CallMeshNeeds = CallContext & {
   readonly session: Pick<RoomSession, 'roomId' | 'participants' | 'onChange' | 'calls' | 'descriptors'>;
-  /** This device's public key, and the secret half. */
-  readonly device: string;
+  /** The secret half of this device's key. */
   readonly deviceSk: Uint8Array;
   readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
   /** When the room ends, in whole seconds. */
   readonly endsAt?: number | undefined;
-  readonly clock: Clock;
-  /** From 0 to below 1. */
-  random(): number;
   openConnection(tier: RouteTier): RTCPeerConnection;
-  /** For one that has lost its way: the next one may lead over relays. */
-  allowRelays(connection: RTCPeerConnection): void;
   /** Somebody can be reached or no longer, or sends something else. */
   onChange(): void;
 };
@@ -100,6 +94,7 @@ type Way = {
 export function createCallMesh(needs: CallMeshNeeds): CallMesh {
   const { session, device: own, deviceSk, transport, endsAt, clock, random, onChange } = needs;
   const { roomId } = session;
+  const context: CallContext = { device: own, clock, random, allowRelays: needs.allowRelays };
   const ways = new Map<string, Way>();
   /** By device: how many connections the two have tried. Numbers that were used never come again. */
   const generations = new Map<string, number>();
@@ -110,15 +105,11 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
   const annotations = createListeners<[ShareAnnotation, string]>('call');
   const early = createEarlySignals(clock);
   const progress = new TrackProgress();
-  const forwarding = createForwarding({
+  const forwarding = createForwarding(context, {
     session,
-    device: own,
-    clock,
-    random,
+    openConnection: needs.openConnection,
     transmit,
     isOnCall: (device) => ways.has(device),
-    openConnection: needs.openConnection,
-    allowRelays: needs.allowRelays,
   });
   let tracks: readonly LocalTrack[] = [];
   /** The call on which this device was when it last looked. */
@@ -170,13 +161,9 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
       connect() {
         disconnect(device, way);
         const common: CallPeerNeeds = {
-          localDevice: own,
           remoteDevice: device,
           tracks,
-          clock,
-          random,
           openConnection,
-          allowRelays: needs.allowRelays,
           tier: way.tier,
           generation: generations.get(device) ?? 0,
           transmit: (signal) => transmit(device, signal),
@@ -210,8 +197,8 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
       if (way.tier === 'forwarder') {
         return forwarding.reach({ ...common, announced: () => tracksOf(device), onForwarded: route.forwarded });
       }
-      if (way.profile === 1) return createNegotiatingPeer(common);
-      return createSlotConnection({ ...common, announced: () => announcedBy(device), onSilent });
+      if (way.profile === 1) return createNegotiatingPeer(context, common);
+      return createSlotConnection(context, { ...common, announced: () => announcedBy(device), onSilent });
     }
 
     /** From the direct way to a forwarder, and from there to relays. False when this is not for the route to decide. */

@@ -1,4 +1,5 @@
 import type { Clock } from '../../flow/clock.ts';
+import { growingWait } from '../../flow/growing-wait.ts';
 
 /** Where no direct way stands, a forwarder is tried, and then relays. A forwarder does not tell whether the device is still there. */
 export type RouteState = 'connecting' | 'forwarding' | 'forwarded' | 'relaying' | 'connected' | 'resting';
@@ -31,9 +32,7 @@ export type CallRoute = {
 };
 
 const EXPECTED_MS = 1000;
-const REST_MS = 5000;
-const LONGEST_REST_MS = 60_000;
-const JITTER = 0.25;
+const REST = { firstMs: 5000, longestMs: 60_000, spread: 0.25 };
 
 export function createCallRoute({ clock, random, connect, disconnect, onChange }: CallRouteNeeds): CallRoute {
   let state: RouteState = 'resting';
@@ -59,9 +58,8 @@ export function createCallRoute({ clock, random, connect, disconnect, onChange }
     isTrying = false;
     change('resting');
     disconnect();
-    const wait = Math.min(REST_MS * 2 ** rests, LONGEST_REST_MS) * (1 + (2 * random() - 1) * JITTER);
+    stopResting = clock.later(begin, growingWait(REST, rests, random));
     rests += 1;
-    stopResting = clock.later(begin, wait);
   }
 
   return {

@@ -20,19 +20,25 @@ export type CallPeer = {
   close(): void;
 };
 
+/** What everything that connects this device with another one may know. */
+export type CallContext = {
+  /** This device's public key. */
+  readonly device: string;
+  readonly clock: Clock;
+  /** From 0 to below 1. */
+  random(): number;
+  /** For a connection that has lost its way: the next one may lead over relays. */
+  allowRelays(connection: RTCPeerConnection): void;
+};
+
 export type CallPeerNeeds = {
-  readonly localDevice: string;
   readonly remoteDevice: string;
   /** What came before goes on from here. */
   readonly generation: number;
   /** With which it begins. */
   readonly tier: RouteTier;
   readonly tracks: readonly LocalTrack[];
-  readonly clock: Clock;
-  random(): number;
   openConnection(tier: RouteTier): RTCPeerConnection;
-  /** For one that has lost its way: the next one may lead over relays. */
-  allowRelays(connection: RTCPeerConnection): void;
   /** When there is no direct way, another one comes before relays: then this one has failed. */
   hasDetour(): boolean;
   /** Hands it to relays. They may lose it. */

@@ -1,24 +1,33 @@
+import { growingWait } from '../../flow/growing-wait.ts';
 import { parseJson } from '../../parse-json.ts';
 import { applySenderEncoding, type CameraRung } from '../media/camera-rung.ts';
 import { sanitiseCandidate, sanitiseSdpCandidates } from '../media/candidate-privacy.ts';
 import { type DescribedSession, isNewSession, sameDescription, sdpSession, sentTrackId } from '../media/sdp.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
+import type { CallContext, NamedTrack } from './call-peer.ts';
 import { watchLine } from './line-watch.ts';
 import type { LocalTrack } from './media-slots.ts';
-import type { NegotiatingPeerNeeds } from './negotiating-peer.ts';
 import { ownDescription } from './own-description.ts';
-import { OPENING_MS } from './route-tier.ts';
+import { OPENING_MS, type RouteTier } from './route-tier.ts';
 import { wakeSilentAudio } from './silent-audio.ts';
 
-export type NegotiatedConnectionNeeds = Pick<
-  NegotiatingPeerNeeds,
-  'clock' | 'random' | 'tier' | 'tracks' | 'allowRelays' | 'transmit' | 'seal' | 'onTrack' | 'onConnected' | 'onFailed'
-> & {
+/** Has to seal what is sent at a place, from its first moment on. False when it cannot: then nothing is sent. */
+export type SealPlace = (place: RTCRtpTransceiver) => boolean;
+
+export type NegotiatedConnectionNeeds = {
   readonly connection: RTCPeerConnection;
   /** Gives way when both sides offer at once. */
   readonly polite: boolean;
+  readonly tier: RouteTier;
+  readonly tracks: readonly LocalTrack[];
   readonly rung: CameraRung | null;
+  readonly seal: SealPlace | undefined;
   nextOffer(): number;
+  transmit(signal: CallSignal): void;
+  onTrack(received: NamedTrack): void;
+  onConnected(): void;
+  /** It cannot be mended from here. */
+  onFailed(): void;
   /** The far side has another connection now. Gives what it said on that one. */
   onNewSession(said: readonly CallSignal[]): void;
 };
@@ -33,9 +42,7 @@ export type NegotiatedConnection = {
   close(): void;
 };
 
-const RESEND_MS = 1000;
-const LONGEST_RESEND_MS = 8000;
-const JITTER = 0.2;
+const RESEND = { firstMs: 1000, longestMs: 8000, spread: 0.2 };
 /** The far side has lost what this one's offer is about. */
 const WEDGED_MS = 10_000;
 const SILENT_MS = 6000;
@@ -43,8 +50,12 @@ const MOST_EARLY_CANDIDATES = 64;
 
 type Answered = { readonly seq: number | undefined; readonly offer: string; readonly answer: string | undefined };
 
-export function createNegotiatedConnection(needs: NegotiatedConnectionNeeds): NegotiatedConnection {
-  const { connection, polite, clock, tier, transmit, seal } = needs;
+export function createNegotiatedConnection(
+  context: CallContext,
+  needs: NegotiatedConnectionNeeds,
+): NegotiatedConnection {
+  const { clock } = context;
+  const { connection, polite, tier, transmit, seal } = needs;
   const senders = new Map<MediaStreamTrack, RTCRtpSender>();
   const woken = new WeakSet<RTCRtpSender>();
   let { rung, tracks } = needs;
@@ -104,14 +115,11 @@ export function createNegotiatedConnection(needs: NegotiatedConnectionNeeds): Ne
   }
 
   function repeatLater(attempt: number): void {
-    const wait = Math.min(RESEND_MS * 2 ** attempt, LONGEST_RESEND_MS);
-    stopRepeating = clock.later(
-      () => {
-        sayOffer();
-        repeatLater(attempt + 1);
-      },
-      wait * (1 + (2 * needs.random() - 1) * JITTER),
-    );
+    const again = () => {
+      sayOffer();
+      repeatLater(attempt + 1);
+    };
+    stopRepeating = clock.later(again, growingWait(RESEND, attempt, context.random));
   }
 
   function settle(): void {
@@ -212,7 +220,7 @@ export function createNegotiatedConnection(needs: NegotiatedConnectionNeeds): Ne
     openingMs: OPENING_MS[tier],
     onFailed: needs.onFailed,
     findNewWay() {
-      needs.allowRelays(connection);
+      context.allowRelays(connection);
       connection.restartIce(); // then the engine asks for an offer
     },
     onConnected() {

@@ -1,16 +1,12 @@
 import type { CameraRung } from '../media/camera-rung.ts';
-import type { CallPeer, CallPeerNeeds } from './call-peer.ts';
-import { createNegotiatedConnection, type NegotiatedConnection } from './negotiated-connection.ts';
+import type { CallContext, CallPeer, CallPeerNeeds } from './call-peer.ts';
+import { createNegotiatedConnection, type NegotiatedConnection, type SealPlace } from './negotiated-connection.ts';
 
-export type NegotiatingPeerNeeds = CallPeerNeeds & {
-  /** Has to seal what is sent at a place, from its first moment on. False when it cannot: then nothing is sent. */
-  readonly seal?: ((place: RTCRtpTransceiver) => boolean) | undefined;
-};
+export type NegotiatingPeerNeeds = CallPeerNeeds & { readonly seal?: SealPlace | undefined };
 
 /** Speaks with forwarders and older versions of the program, which number no connections, but the offers on them. */
-export function createNegotiatingPeer(needs: NegotiatingPeerNeeds): CallPeer {
-  const { clock, random, allowRelays, transmit, seal, onTrack, onConnected } = needs;
-  const polite = needs.localDevice < needs.remoteDevice;
+export function createNegotiatingPeer(context: CallContext, needs: NegotiatingPeerNeeds): CallPeer {
+  const polite = context.device < needs.remoteDevice;
   let { tracks, tier } = needs;
   let lastOffer = needs.generation;
   let rung: CameraRung | null = null;
@@ -28,25 +24,22 @@ export function createNegotiatingPeer(needs: NegotiatingPeerNeeds): CallPeer {
       needs.onFailed(); // the engine allows only so many
       return;
     }
-    current = createNegotiatedConnection({
+    current = createNegotiatedConnection(context, {
       connection,
       polite,
       tier,
       tracks,
       rung,
-      clock,
-      random,
-      allowRelays,
-      transmit,
-      seal,
-      onTrack,
+      seal: needs.seal,
+      transmit: needs.transmit,
+      onTrack: needs.onTrack,
       nextOffer() {
         lastOffer += 1;
         return lastOffer;
       },
       onConnected() {
         isConnected = true;
-        onConnected();
+        needs.onConnected();
       },
       onFailed() {
         if (tier === 'direct' && !needs.hasDetour()) openOverRelays();

@@ -1,5 +1,8 @@
 import type { Clock } from '../../flow/clock.ts';
+import type { CallSignal } from '../signals/call-signal.ts';
+import type { CallContext, CallPeer, CallPeerNeeds } from './call-peer.ts';
 import type { LocalTrack } from './media-slots.ts';
+import type { RouteTier } from './route-tier.ts';
 
 /** Everybody's time passes so many times as fast, but that of the engine. */
 export function fastClock(times: number): Clock {
@@ -18,4 +21,85 @@ export function fastClock(times: number): Clock {
 export async function openMedia(): Promise<readonly LocalTrack[]> {
   const stream = await navigator.mediaDevices.getUserMedia({ audio: true, video: { width: 320, height: 180 } });
   return stream.getTracks().map((track) => ({ role: track.kind === 'audio' ? 'mic' : 'camera', track }));
+}
+
+/** One of two devices that connect with each other. */
+export type End = {
+  peer: CallPeer;
+  readonly connections: RTCPeerConnection[];
+  readonly sent: CallSignal[];
+  /** By role, or by its id where the far side says no more. */
+  readonly seen: Map<string, MediaStreamTrack>;
+  /** The peer cannot be mended. */
+  failed(): void;
+  /** With another peer, which knows only how many attempts there were. */
+  beginAnew(generation?: number): void;
+};
+
+type PairOptions = {
+  readonly clock: Clock;
+  readonly random?: () => number;
+  /** With relays a connection has longer to open, which a busy engine needs while time passes fast. */
+  readonly tier?: RouteTier;
+  /** What both send. */
+  readonly tracks: readonly LocalTrack[];
+  create(context: CallContext, needs: CallPeerNeeds): CallPeer;
+};
+
+/** `line` is how the two hear of each other. */
+export function createPair({ clock, random = Math.random, tier = 'turn', tracks, create }: PairOptions) {
+  const line = { loses: 0, doubles: 0, delays: 1 };
+
+  function createEnd(device: string, remoteDevice: string, far: () => End): End {
+    const carry = (signal: CallSignal) => clock.later(() => far().peer.handleSignal(signal), random() * line.delays);
+    const context = { device, clock, random, allowRelays() {} };
+    const open = (generation: number) =>
+      create(context, {
+        remoteDevice,
+        generation,
+        tier,
+        tracks,
+        openConnection() {
+          const connection = new RTCPeerConnection({ bundlePolicy: 'max-bundle' });
+          end.connections.push(connection);
+          return connection;
+        },
+        hasDetour: () => false,
+        transmit(signal) {
+          end.sent.push(signal);
+          if (random() >= line.loses) carry(signal);
+          if (random() < line.doubles) carry(signal);
+        },
+        onTrack: (received) => void end.seen.set('role' in received ? received.role : received.trackId, received.track),
+        onConnected() {},
+        onRelays() {},
+        onFailed: () => end.failed(),
+      });
+    const end: End = {
+      peer: open(0),
+      connections: [],
+      sent: [],
+      seen: new Map(),
+      failed() {},
+      beginAnew(generation = 0) {
+        end.peer.close();
+        end.peer = open(generation);
+        end.peer.begin();
+      },
+    };
+    return end;
+  }
+
+  const ann: End = createEnd('ann', 'ben', () => ben);
+  const ben: End = createEnd('ben', 'ann', () => ann);
+  return { ann, ben, line };
+}
+
+export const latest = ({ connections }: End): RTCPeerConnection => connections.at(-1) as RTCPeerConnection;
+
+/** How much has come in. */
+export async function bytesOf(connection: RTCPeerConnection, kind: string): Promise<number> {
+  const stats = [...(await connection.getStats()).values()];
+  const inbound = stats.filter((each) => each.type === 'inbound-rtp' && each.kind === kind);
+  return inbound.reduce((sum, { bytesReceived }) => sum + bytesReceived, 0);
 }

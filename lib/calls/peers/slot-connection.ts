@@ -1,7 +1,7 @@
 import type { TrackRole } from '../../room/wire/roster-entry.ts';
 import type { CameraRung } from '../media/camera-rung.ts';
 import { supervisePair } from '../repair/pair-supervisor.ts';
-import type { CallPeer, CallPeerNeeds, SlotTrack } from './call-peer.ts';
+import type { CallContext, CallPeer, CallPeerNeeds, SlotTrack } from './call-peer.ts';
 import { limitOpenings } from './limit-openings.ts';
 import { decideOfferGeneration, isOpeningOffer, type OpeningOffer } from './offer-generation.ts';
 import { createGeneration, type Generation } from './slot-generation.ts';
@@ -20,9 +20,9 @@ const LONGEST_HANDOVER_MS = 20_000;
 const MOST_OPENINGS = 10;
 
 /** Opens one connection after the other, each numbered. */
-export function createSlotConnection(needs: SlotConnectionNeeds): CallPeer {
-  const { clock, localDevice, remoteDevice } = needs;
-  const polite = localDevice < remoteDevice;
+export function createSlotConnection(context: CallContext, needs: SlotConnectionNeeds): CallPeer {
+  const { clock } = context;
+  const polite = context.device < needs.remoteDevice;
   /** Asked when something went wrong that another connection mends. */
   const mayOpen = limitOpenings(clock, MOST_OPENINGS);
   let highest = needs.generation;
@@ -46,7 +46,7 @@ export function createSlotConnection(needs: SlotConnectionNeeds): CallPeer {
       needs.onFailed(); // the engine allows only so many
       return;
     }
-    current = createGeneration({
+    current = createGeneration(context, {
       gen,
       polite,
       offer,
@@ -54,9 +54,6 @@ export function createSlotConnection(needs: SlotConnectionNeeds): CallPeer {
       tier,
       tracks,
       rung,
-      clock,
-      random: needs.random,
-      allowRelays: needs.allowRelays,
       transmit: needs.transmit,
       onTrack(track) {
         if (retiring) received = [...received, track];

@@ -1,5 +1,4 @@
 import { randomBytes, toHex } from '../../crypto/bytes.ts';
-import type { Clock } from '../../flow/clock.ts';
 import { parseJson } from '../../parse-json.ts';
 import { TRACK_ROLES, type TrackRole } from '../../room/wire/roster-entry.ts';
 import type { CameraRung } from '../media/camera-rung.ts';
@@ -7,7 +6,7 @@ import { sanitiseCandidate, sanitiseSdpCandidates } from '../media/candidate-pri
 import type { SupervisedConnection } from '../repair/pair-supervisor.ts';
 import type { CallSignal, SlotMap } from '../signals/call-signal.ts';
 import { createSignalChannel } from '../signals/signal-channel.ts';
-import type { SlotTrack } from './call-peer.ts';
+import type { CallContext, SlotTrack } from './call-peer.ts';
 import { watchLine } from './line-watch.ts';
 import { bindSlots, type LocalTrack, type MediaSlots, openSlots } from './media-slots.ts';
 import type { OpeningOffer, StandingConnection } from './offer-generation.ts';
@@ -22,12 +21,8 @@ export type GenerationNeeds = {
   readonly offer: OpeningOffer | null;
   readonly connection: RTCPeerConnection;
   readonly tier: RouteTier;
-  /** Lets the connection use relays when it looks for its next way. */
-  allowRelays(connection: RTCPeerConnection): void;
   readonly tracks: readonly LocalTrack[];
   readonly rung: CameraRung | null;
-  readonly clock: Clock;
-  random(): number;
   transmit(signal: CallSignal): void;
   onTrack(received: SlotTrack): void;
   onConnected(): void;
@@ -52,8 +47,9 @@ export type Generation = StandingConnection &
 /** A slot takes as long to be seen working again. */
 const REVIVAL_MS = 10_000;
 
-export function createGeneration(needs: GenerationNeeds): Generation {
-  const { gen, polite, offer: opening, connection, tier, clock } = needs;
+export function createGeneration(context: CallContext, needs: GenerationNeeds): Generation {
+  const { clock, random, allowRelays } = context;
+  const { gen, polite, offer: opening, connection, tier } = needs;
   const conn = toHex(randomBytes(8));
   let { tracks, rung } = needs;
   let slots: MediaSlots | null = null;
@@ -71,7 +67,7 @@ export function createGeneration(needs: GenerationNeeds): Generation {
     conn,
     opener: opening ?? undefined,
     clock,
-    random: needs.random,
+    random,
     transmit: (signal) =>
       needs.transmit(signal.sdp === undefined ? signal : { ...signal, sdp: sanitiseSdpCandidates(signal.sdp) }),
     deliver: (signal) => enqueue(() => take(signal), `The far side’s ${signal.type}`),
@@ -125,7 +121,7 @@ export function createGeneration(needs: GenerationNeeds): Generation {
       if (offered !== null) channel.drop(offered);
       offered = null;
       slotMap ??= signal.slots ?? null;
-      if (signal.restart) needs.allowRelays(connection);
+      if (signal.restart) allowRelays(connection);
       await connection.setRemoteDescription({ type, sdp });
       if (!slots && slotMap) {
         slots = bindSlots(connection, slotMap);
@@ -161,7 +157,7 @@ export function createGeneration(needs: GenerationNeeds): Generation {
     onFailed: needs.onFailed,
     findNewWay: () =>
       enqueue(async () => {
-        needs.allowRelays(connection);
+        allowRelays(connection);
         connection.restartIce();
         await offer({ restart: true });
       }, 'A new way'),

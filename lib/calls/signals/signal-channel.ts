@@ -1,4 +1,5 @@
 import type { Clock } from '../../flow/clock.ts';
+import { growingWait } from '../../flow/growing-wait.ts';
 import { type CallSignal, MOST_CANDIDATES } from './call-signal.ts';
 
 export type SignalChannelNeeds = {
@@ -38,9 +39,7 @@ export type SignalChannel = {
   readonly queueDepth: number;
 };
 
-const RESEND_MS = 1000;
-const LONGEST_RESEND_MS = 8000;
-const JITTER = 0.2;
+const RESEND = { firstMs: 1000, longestMs: 8000, spread: 0.2 };
 const ACK_DELAY_MS = 200;
 const SYNC_MS = 2000;
 const MOST_EARLY = 64;
@@ -76,14 +75,15 @@ export function createSignalChannel(needs: SignalChannelNeeds): SignalChannel {
 
   function armResending(): void {
     if (queue.length === 0 || stopResending) return;
-    const wait = Math.min(RESEND_MS * 2 ** attempts, LONGEST_RESEND_MS);
-    const delay = Math.round(wait * (1 + (2 * needs.random() - 1) * JITTER));
-    stopResending = clock.later(() => {
-      stopResending = null;
-      resend();
-      attempts += 1;
-      armResending();
-    }, delay);
+    stopResending = clock.later(
+      () => {
+        stopResending = null;
+        resend();
+        attempts += 1;
+        armResending();
+      },
+      growingWait(RESEND, attempts, needs.random),
+    );
   }
 
   function resend(): void {

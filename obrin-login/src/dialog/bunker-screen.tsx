@@ -2,8 +2,7 @@ import { useRef, useState } from 'preact/hooks';
 import { cameraAvailable } from '../../../lib/qr/scan-qr-with-camera.ts';
 import { showApprovalLink } from './approval-link.tsx';
 import { CameraScan } from './camera-scan.tsx';
-import { problemText } from './problem-text.ts';
-import { BackButton, failure, hint, type Note, Screen, type ScreenProps, StatusLine, useLeft } from './screen.tsx';
+import { BackButton, failureOf, hint, type Note, Screen, type ScreenProps, StatusLine, useLeft } from './screen.tsx';
 
 /** The signer has a minute, in which nothing would be seen to happen. */
 const REMINDER_MS = 10_000;
@@ -36,7 +35,7 @@ export function BunkerScreen({ ways, page, back, proveWith }: ScreenProps) {
     } catch (error) {
       if (left.aborted) return;
       setConnecting(false);
-      setNote(failure(problemText(error)));
+      setNote(failureOf(error));
     } finally {
       stopReminder();
     }
@@ -54,7 +53,6 @@ export function BunkerScreen({ ways, page, back, proveWith }: ScreenProps) {
       title="Paste bunker URI"
       buttons={
         <>
-          {' '}
           <BackButton back={back} />
           {cameraAvailable(page) && !scanning && (
             <button type="button" data-action="scan" disabled={connecting} onClick={() => setScanning(true)}>

@@ -1,8 +1,7 @@
 import { useEffect, useRef } from 'preact/hooks';
 import { scanQrWithCamera } from '../../../lib/qr/scan-qr-with-camera.ts';
 import { isBunkerUri } from '../remote/signer-links.ts';
-import { problemText } from './problem-text.ts';
-import { failure, hint, type Note, useLeft } from './screen.tsx';
+import { failure, failureOf, hint, type Note, useLeft } from './screen.tsx';
 
 type CameraScanProps = {
   readonly onLink: (link: string) => void;
@@ -25,7 +24,7 @@ export function CameraScan({ onLink, say, stop }: CameraScanProps) {
     say(hint('Point your camera at a QR code...'));
     scanQrWithCamera({ view: view.current, signal: left, onText }).catch((error) => {
       if (left.aborted) return;
-      say(failure(problemText(error)));
+      say(failureOf(error));
       stop();
     });
   }, []);

@@ -1,17 +1,6 @@
 import { useEffect, useState } from 'preact/hooks';
 import { every } from '../../../lib/flow/clock.ts';
-import { problemText } from './problem-text.ts';
-import {
-  BackButton,
-  CancelButton,
-  failure,
-  hint,
-  type Note,
-  Screen,
-  type ScreenProps,
-  StatusLine,
-  useLeft,
-} from './screen.tsx';
+import { failureOf, hint, type Note, type ScreenProps, StatusLine, useLeft, WaitingScreen } from './screen.tsx';
 
 /** How long a failure can be read before the choice of ways comes back. */
 const READING_MS = 2_500;
@@ -37,7 +26,7 @@ export function ExtensionScreen({ ways, back, cancel, done }: ScreenProps) {
       (error) => {
         if (left.aborted) return;
         stopCounting();
-        setNote(failure(problemText(error)));
+        setNote(failureOf(error));
         stopReading = ways.clock.later(back, READING_MS);
       },
     );
@@ -48,21 +37,12 @@ export function ExtensionScreen({ ways, back, cancel, done }: ScreenProps) {
   }, []);
 
   return (
-    <Screen
-      title="Waiting for your extension"
-      buttons={
-        <>
-          {' '}
-          <BackButton back={back} />
-          <CancelButton cancel={cancel} />
-        </>
-      }
-    >
+    <WaitingScreen title="Waiting for your extension" back={back} cancel={cancel}>
       <p>
         Approve the sign-in prompt in skorl, Alby, nos2x, Ditto, or whichever NIP-07 extension you use. Some extensions
         ask once to connect and again to sign the login proof.
       </p>
       <StatusLine id="obrin-login-nip07-status" note={note} />
-    </Screen>
+    </WaitingScreen>
   );
 }

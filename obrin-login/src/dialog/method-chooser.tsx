@@ -29,12 +29,9 @@ export function MethodChooser({ ways, choose, cancel }: ChooserProps) {
     <Screen
       title={`Sign in to ${ways.appName}`}
       buttons={
-        <>
-          {' '}
-          <button type="button" data-choice="cancel" data-action="cancel" onClick={cancel}>
-            Cancel
-          </button>
-        </>
+        <button type="button" data-choice="cancel" data-action="cancel" onClick={cancel}>
+          Cancel
+        </button>
       }
     >
       <p>Choose how you want to sign in. Your keys never leave your control.</p>

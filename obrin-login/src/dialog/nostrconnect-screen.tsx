@@ -3,17 +3,15 @@ import { copyField } from '../../../lib/ui/copy-field.ts';
 import { showApprovalLink } from './approval-link.tsx';
 import { LoginQr } from './login-qr.tsx';
 import { nostrConnectStatusText } from './nostrconnect-status.ts';
-import { problemText } from './problem-text.ts';
 import {
-  BackButton,
-  CancelButton,
   failure,
+  failureOf,
   hint,
   type Note,
-  Screen,
   type ScreenProps,
   StatusLine,
   useLeft,
+  WaitingScreen,
 } from './screen.tsx';
 
 export function NostrConnectScreen({ ways, page, back, cancel, proveWith }: ScreenProps) {
@@ -45,28 +43,19 @@ export function NostrConnectScreen({ ways, page, back, cancel, proveWith }: Scre
           setNote(hint('Connected. Approve the sign-in in your signer.'));
           proveWith(signer, left);
         },
-        (error) => left.aborted || setNote(failure(problemText(error))),
+        (error) => left.aborted || setNote(failureOf(error)),
       );
   }, []);
 
   return (
-    <Screen
-      title="Connect a Nostr signer"
-      buttons={
-        <>
-          {' '}
-          <BackButton back={back} />
-          <CancelButton cancel={cancel} />
-        </>
-      }
-    >
+    <WaitingScreen title="Connect a Nostr signer" back={back} cancel={cancel}>
       <p>
         Scan this code with your signer (Amber, Keychat...) or paste the URI there. It answers over{' '}
         {link && new URL(link).searchParams.getAll('relay').length > 1 ? 'your relays' : 'your relay'}.
       </p>
       {link && <PairingLink link={link} say={setNote} clock={ways.clock} />}
       <StatusLine id="obrin-login-nc-status" note={note} />
-    </Screen>
+    </WaitingScreen>
   );
 }
 

@@ -1,8 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { isEncryptedNsec } from '../local-signer.ts';
 import { PasswordField } from './password-field.tsx';
-import { problemText } from './problem-text.ts';
-import { BackButton, failure, hint, type Note, Screen, type ScreenProps, StatusLine } from './screen.tsx';
+import { BackButton, failureOf, hint, type Note, Screen, type ScreenProps, StatusLine } from './screen.tsx';
 
 export function PastedKeyScreen({ ways, back, done }: ScreenProps) {
   const form = useRef<HTMLFormElement>(null);
@@ -37,7 +36,7 @@ export function PastedKeyScreen({ ways, back, done }: ScreenProps) {
       done(await ways.withPastedKey(text, password.current?.value ?? ''));
     } catch (error) {
       setBusy(false);
-      setNote(failure(problemText(error)));
+      setNote(failureOf(error));
     }
   }
 

@@ -3,6 +3,7 @@ import { useLayoutEffect, useState } from 'preact/hooks';
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
 import type { LoginWays, SignerSession } from '../login-types.ts';
 import type { Signer } from '../signer.ts';
+import { problemText } from './problem-text.ts';
 
 /** What the dialog hands to each of its screens. A screen that is left is unmounted, and ends what it began. */
 export type ScreenProps = {
@@ -34,16 +35,37 @@ export const Screen = ({ title, buttons, children }: FrameProps) => (
   </section>
 );
 
-export const BackButton = ({ back, text = '← Back' }: { readonly back: () => void; readonly text?: string }) => (
+type BackButtonProps = { readonly back: () => void; readonly text?: string | undefined };
+
+export const BackButton = ({ back, text = '← Back' }: BackButtonProps) => (
   <button type="button" data-action="back" onClick={back}>
     {text}
   </button>
 );
 
-export const CancelButton = ({ cancel }: { readonly cancel: () => void }) => (
-  <button type="button" data-action="cancel" onClick={cancel}>
-    Cancel
-  </button>
+type WaitingProps = {
+  readonly title: string;
+  readonly back: () => void;
+  readonly backText?: string | undefined;
+  readonly cancel: () => void;
+  readonly children: ComponentChildren;
+};
+
+/** As long as a signer has to answer, the ways out are all that there is to press. */
+export const WaitingScreen = ({ title, back, backText, cancel, children }: WaitingProps) => (
+  <Screen
+    title={title}
+    buttons={
+      <>
+        <BackButton back={back} text={backText} />
+        <button type="button" data-action="cancel" onClick={cancel}>
+          Cancel
+        </button>
+      </>
+    }
+  >
+    {children}
+  </Screen>
 );
 
 /** What a screen says about how things stand. */
@@ -52,6 +74,7 @@ export type Note = { readonly kind: 'hint' | 'error'; readonly text: ComponentCh
 export const hint = (text: ComponentChildren): Note => ({ kind: 'hint', text });
 /** The sign in front is how whoever dresses the dialog up knows a failure. */
 export const failure = (text: string): Note => ({ kind: 'error', text: `✗ ${text}` });
+export const failureOf = (error: unknown): Note => failure(problemText(error));
 
 /** Stands there from the start, also when it is empty: a line that comes with its text is not read out. */
 export const StatusLine = ({ id, note }: { readonly id: string; readonly note: Note | null }) => (

@@ -4,17 +4,7 @@ import { ApprovalFailure } from '../approval-wait.ts';
 import type { ApprovalScreen } from '../login-types.ts';
 import { LoginQr } from './login-qr.tsx';
 import { problemText } from './problem-text.ts';
-import {
-  BackButton,
-  CancelButton,
-  failure,
-  hint,
-  type Note,
-  Screen,
-  type ScreenProps,
-  StatusLine,
-  useLeft,
-} from './screen.tsx';
+import { failure, hint, type Note, type ScreenProps, StatusLine, useLeft, WaitingScreen } from './screen.tsx';
 
 type Request = Parameters<ApprovalScreen['showRequest']>[0];
 
@@ -63,16 +53,7 @@ export function SignerAppScreen({ ways, page, back, cancel, done, sameDevice }: 
   }, []);
 
   return (
-    <Screen
-      title={title}
-      buttons={
-        <>
-          {' '}
-          <BackButton back={back} {...(expired && { text: 'Start again' })} />
-          <CancelButton cancel={cancel} />
-        </>
-      }
-    >
+    <WaitingScreen title={title} back={back} backText={expired ? 'Start again' : undefined} cancel={cancel}>
       <p>{words}</p>
       {request && (
         <div class="sign-in-pairing">
@@ -92,7 +73,7 @@ export function SignerAppScreen({ ways, page, back, cancel, done, sameDevice }: 
       )}
       <StatusLine id="obrin-login-status" note={note} />
       {request && counting && <TimeLeft expiresAt={request.expiresAt} clock={ways.clock} />}
-    </Screen>
+    </WaitingScreen>
   );
 }
 

@@ -1,3 +1,4 @@
+import { clamp } from '../../../../lib/clamp.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 
 const LEAST_CHAT_PX = 360;
@@ -6,7 +7,7 @@ const KEY = 'quendle.call-chat-divider';
 
 /** How wide the chat is beside a call, in a room of this width. Without a choice it is as narrow as it may be. */
 export const chatWidth = (room: number, fraction: number | null): number =>
-  Math.max(LEAST_CHAT_PX, Math.min(room - LEAST_CALL_PX, (fraction ?? 0) * room));
+  clamp((fraction ?? 0) * room, LEAST_CHAT_PX, room - LEAST_CALL_PX);
 
 export const chatFraction = (room: number, width: number): number => chatWidth(room, width / room) / room;
 

@@ -1,3 +1,5 @@
+import { clamp } from '../../../../lib/clamp.ts';
+
 /** How the camera picture behind a person is blurred. */
 
 export const DEFAULT_BLUR_STRENGTH = 0.6;
@@ -18,7 +20,7 @@ export const SEGMENTER_RETRY_DELAYS_MS = [2000, 5000, 15_000, 30_000] as const;
 
 /** The strength comes from storage and from sliders. */
 export const clampBlurStrength = (value: unknown): number =>
-  typeof value !== 'number' || Number.isNaN(value) ? DEFAULT_BLUR_STRENGTH : Math.min(1, Math.max(0, value));
+  typeof value !== 'number' || Number.isNaN(value) ? DEFAULT_BLUR_STRENGTH : clamp(value, 0, 1);
 
 /** In whole pixels. */
 export function blurRadius(strength: unknown, frameWidth: number): number {

@@ -1,18 +1,20 @@
-import type { RoomMeeting } from './room-meeting.ts';
-
 /** To whoever would turn something on. */
 export const ONLY_SPEAKERS =
   'This call is in meeting mode: only speakers can use a microphone, camera or screen share. Raise your hand to ask to speak.';
 
-/** How the meeting stands for this person. `raised` counts those who ask to speak. */
-export function meetingNoticeText(
-  meeting: Pick<RoomMeeting, 'host' | 'isSpeaker' | 'hands'>,
-  me: string,
-  raised: number,
-): string {
-  if (meeting.host) return `Meeting mode is on. ${raised || 'No'} ${raised === 1 ? 'hand' : 'hands'} raised.`;
-  if (meeting.isSpeaker(me)) return 'Meeting mode: you are a speaker.';
-  if (meeting.hands.has(me)) return 'Meeting mode: your hand is up. The host can make you a speaker.';
+export type MeetingPart = {
+  readonly isHost: boolean;
+  readonly isSpeaker: boolean;
+  readonly isHandUp: boolean;
+  /** So many people ask to speak. */
+  readonly raised: number;
+};
+
+/** How the meeting stands for this person. */
+export function meetingNoticeText({ isHost, isSpeaker, isHandUp, raised }: MeetingPart): string {
+  if (isHost) return `Meeting mode is on. ${raised || 'No'} ${raised === 1 ? 'hand' : 'hands'} raised.`;
+  if (isSpeaker) return 'Meeting mode: you are a speaker.';
+  if (isHandUp) return 'Meeting mode: your hand is up. The host can make you a speaker.';
   return 'Meeting mode: only speakers can talk or show video.';
 }
 

@@ -53,12 +53,12 @@ test('the call gets the changed voice, and nothing once the mask has stopped', a
   };
   const { track, addedMs } = await maskVoice(own, VOICE_PRESETS.deep, { clock: systemClock, use: used, createContext });
   expect(Math.round(addedMs)).toBe(Math.round((1000 * 768) / (context?.sampleRate as number)));
-  expect(Math.abs(((await loudest(track)) ?? 0) - 630)).toBeLessThan(20);
+  await expect.poll(async () => Math.abs(((await loudest(track)) ?? 0) - 630)).toBeLessThan(20);
 
   await context?.suspend();
-  await vi.waitFor(() => expect(used.failed).toHaveBeenCalled(), { timeout: 5000 });
+  await expect.poll(() => used.failed).toHaveBeenCalled();
   expect(used.failed.mock.calls[0]?.[0]).toMatchObject({ message: 'the audio device stopped rendering' });
-  expect(await loudest(track)).toBeNull();
+  await expect.poll(() => loudest(track)).toBeNull();
 });
 
 test('without its worklet there is no voice', async () => {

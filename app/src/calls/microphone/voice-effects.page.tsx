@@ -38,7 +38,7 @@ test('somebody chooses a voice, and hears it while others hear nothing', async (
   await page.getByRole('button', { name: 'Hear yourself' }).click();
   await expect.element(page.getByRole('button', { name: 'Listening…' })).toBeDisabled();
   const player = document.querySelector('#voicePreviewAudio') as HTMLAudioElement;
-  await vi.waitFor(() => expect(player.src).not.toBe(''), { timeout: 10_000 });
+  await expect.poll(() => player.src).not.toBe('');
   expect(await loudnessOf(player.src)).toBeGreaterThan(0.1);
   expect(track.enabled).toBe(false);
 

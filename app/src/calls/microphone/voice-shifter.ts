@@ -1,3 +1,4 @@
+import { clamp } from '../../../../lib/clamp.ts';
 import { createFourier } from './fourier.ts';
 import type { VoiceChange } from './voice-presets.ts';
 
@@ -137,7 +138,7 @@ export class VoiceShifter {
 
     const [loudBefore, loudAfter] = [loudness(this.#input, FRAME), loudness(sum, HOP)];
     if (loudBefore > SILENCE && loudAfter > SILENCE) {
-      this.#gain += 0.1 * (Math.min(4, Math.max(0.25, loudBefore / loudAfter)) - this.#gain);
+      this.#gain += 0.1 * (clamp(loudBefore / loudAfter, 0.25, 4) - this.#gain);
     }
     for (let n = 0; n < HOP; n += 1) this.#output[n] = soften((sum[n] as number) * this.#gain);
     sum.copyWithin(0, HOP);

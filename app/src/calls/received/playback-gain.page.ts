@@ -21,7 +21,7 @@ test('whoever is to be louder is heard from the element until the louder sound i
   gain.apply(element, track, 1.5);
   expect([element.volume, element.muted]).toEqual([1, false]);
   start();
-  await vi.waitFor(() => expect(element.muted).toBe(true));
+  await expect.poll(() => element.muted).toBe(true);
   gain.apply(element, track, 0);
   expect([element.volume, element.muted]).toEqual([0, false]);
   gain.close();

@@ -1,3 +1,4 @@
+import { clamp } from '../../../../lib/clamp.ts';
 import { type Clock, every } from '../../../../lib/flow/clock.ts';
 import { fitAspect, layoutGrid, type Rect } from '../stage/layout.ts';
 import { SpeakerChooser } from '../stage/speaker-choice.ts';
@@ -177,12 +178,12 @@ function drawTile(pen: CanvasRenderingContext2D, place: Rect, tile: Tile, pictur
     pen.drawImage(picture, at.x, at.y, at.width, at.height);
   } else {
     const text = tile.track ? 'Video unavailable or reconnecting' : tile.text;
-    write(pen, text, free, Math.max(13, Math.min(24, width / 22)));
+    write(pen, text, free, clamp(width / 22, 13, 24));
   }
   pen.fillStyle = COLOURS.band;
   pen.fillRect(x, y + height - BAND, width, BAND);
   const band = { x: x + 8, y: y + height - BAND, width: width - 16, height: BAND };
-  write(pen, tile.label, band, Math.max(12, Math.min(20, width / 30)));
+  write(pen, tile.label, band, clamp(width / 30, 12, 20));
   if (!tile.isSpeaking) return;
   pen.strokeStyle = COLOURS.speaking;
   pen.lineWidth = 4;

@@ -46,13 +46,16 @@ const NOT_SHOWN = 'Everyone on this call needs a current Quendle version to see 
  * Each device says for itself that it records. While one of an older version is on the call, which would not show that, only
  * whoever keeps the room can record: what they say to the whole room, all versions show.
  */
-export function followRecordingNotices(room: OpenRoom, needs: Omit<RoomNoticeNeeds, 'onChange'>): RecordingNotices {
+export function followRecordingNotices(
+  room: OpenRoom,
+  { authority, sayToRoom, note }: Omit<RoomNoticeNeeds, 'onChange'>,
+): RecordingNotices {
   const { session, page } = room;
   const { clock } = page;
   const { recordings, calls } = session;
   const changes = createListeners('recording notices');
   let isOwnOn = false;
-  const roomNotice = followRoomNotice(room, { ...needs, onChange: changes.tell });
+  const roomNotice = followRoomNotice(room, { authority, sayToRoom, note, onChange: changes.tell });
 
   /** Those that are not over, as far as anybody knows. */
   function going(): readonly (Heard & Pick<RecordingNotice, 'state'>)[] {

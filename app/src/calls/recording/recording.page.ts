@@ -69,7 +69,7 @@ test('the picture shows who speaks, and the file opens again with its sound', as
   const red = camera('#ff0000');
   const people = [person('ann'), person('ben', { camera: red, isSpeaking: true })];
   const { track, onFailed } = compose('speaker', () => ({ origin: 'Choir', people, share: null }));
-  await vi.waitFor(async () => expect((await seen(track))[0]).toBeGreaterThan(200), { timeout: 5000 });
+  await expect.poll(async () => (await seen(track))[0]).toBeGreaterThan(200);
 
   const onEnded = vi.fn();
   const recorder = createCallRecorder({ video: track, mostBytes: 1e8, clock, onEnded });
@@ -96,7 +96,7 @@ test('a file that grows too large ends once, and says why', async () => {
   const onEnded = vi.fn();
   const recorder = createCallRecorder({ video: null, mostBytes: 1, clock, onEnded });
   recorder.setTracks([tone()]);
-  await vi.waitFor(() => expect(onEnded).toHaveBeenCalled(), { timeout: 15_000 });
+  await expect.poll(() => onEnded).toHaveBeenCalled();
   expect((await recorder.stop()).size).toBeGreaterThan(1);
   expect(onEnded.mock.calls).toEqual([['it reached the largest file a room can share']]);
 });
@@ -109,7 +109,7 @@ test('a call that is gone ends its picture', async () => {
   };
   const { onFailed } = compose('gallery', () => call);
   call = null;
-  await vi.waitFor(() => expect(onFailed.mock.calls).toEqual([['video composition failed']]));
+  await expect.poll(() => onFailed.mock.calls).toEqual([['video composition failed']]);
 });
 
 test('a file is called by its day and type', () => {

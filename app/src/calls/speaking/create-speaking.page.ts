@@ -22,12 +22,12 @@ test('whoever is heard speaks, also with the second of their devices, until they
   const changed = vi.fn();
   speaking.onChange(changed);
   speaking.follow([ann, annsPhone, ben]);
-  await vi.waitFor(() => expect(speak()).toEqual(['ann']));
+  await expect.poll(() => speak()).toEqual(['ann']);
   ben.volume.gain.value = 0.3;
   annsPhone.track.enabled = false;
-  await vi.waitFor(() => expect(speak()).toEqual(['ben']));
+  await expect.poll(() => speak()).toEqual(['ben']);
   speaking.follow([ann]);
-  await vi.waitFor(() => expect(speak()).toEqual([]));
+  await expect.poll(() => speak()).toEqual([]);
   expect(changed.mock.calls.length).toBeLessThanOrEqual(4);
   await Promise.all([life.close(), context.close()]);
 });

@@ -1,3 +1,4 @@
+import { clamp } from '../../../../lib/clamp.ts';
 import type { Participant } from '../../../../lib/session/people-view.ts';
 import { labelPeople } from '../../conversation/log/person-label.ts';
 import type { Sound } from './create-speaking.ts';
@@ -54,7 +55,7 @@ function silenceOf({ tracks, mic }: Participant): string | null {
 function traceOf(waveform: readonly number[]): string {
   const points = waveform.map((value, place) => {
     const x = (place * WIDTH) / (waveform.length - 1);
-    const y = MIDDLE - Math.max(-1, Math.min(1, 4 * value)) * (MIDDLE - 1);
+    const y = MIDDLE - clamp(4 * value, -1, 1) * (MIDDLE - 1);
     return `${x.toFixed(1)},${y.toFixed(1)}`;
   });
   return `M${points.join('L')}`;

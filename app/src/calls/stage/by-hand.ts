@@ -1,3 +1,4 @@
+import { clamp } from '../../../../lib/clamp.ts';
 import type { Corner, Rect } from './layout.ts';
 
 const SHORTEST_SWIPE = 64;
@@ -53,7 +54,7 @@ export function dragSelf(event: PointerEvent, around: Rect, moveTo: (corner: Cor
   event.preventDefault();
   const tile = event.currentTarget as HTMLElement;
   const { offsetLeft: left, offsetTop: top, offsetWidth: width, offsetHeight: height } = tile;
-  const within = (value: number, from: number, size: number) => Math.max(from, Math.min(from + size, value));
+  const within = (value: number, from: number, size: number) => clamp(value, from, from + size);
   const placeAt = (x: number, y: number) => ({
     x: within(left + x, around.x, around.width - width),
     y: within(top + y, around.y, around.height - height),

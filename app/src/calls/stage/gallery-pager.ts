@@ -1,3 +1,5 @@
+import { clamp } from '../../../../lib/clamp.ts';
+
 /** Keeps everybody on their page: whoever comes stands at the end, and what is looked at stays in sight. */
 export class GalleryPager {
   #ids: readonly string[] = [];
@@ -26,6 +28,6 @@ export class GalleryPager {
   }
 
   go(page: number): void {
-    this.#page = Math.max(0, Math.min(this.pages - 1, page));
+    this.#page = clamp(page, 0, this.pages - 1);
   }
 }

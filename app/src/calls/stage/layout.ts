@@ -1,3 +1,5 @@
+import { clamp } from '../../../../lib/clamp.ts';
+
 /** In CSS pixels. */
 export type Rect = { readonly x: number; readonly y: number; readonly width: number; readonly height: number };
 
@@ -56,8 +58,6 @@ const MOST_ON_PAGE = 9;
 /** A note below the pictures makes the stage a little lower for a moment: nothing changes sides for that. */
 const CLEARLY_LARGER = 1.3;
 const FLOATING_INSET = 16;
-
-const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value));
 
 /** The largest of that aspect inside, in the middle. */
 export function fitAspect({ x, y, width, height }: Rect, aspect: number): Rect {

@@ -1,18 +1,27 @@
 import { Component } from 'preact';
+import type { Clock } from '../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { readSkinTone, saveSkinTone } from '../../emoji/skin-tone-setting.ts';
+import type { DeviceStore } from '../../records/stores.ts';
 import { type ChatArtItem, searchChatArt } from '../catalogue.ts';
 import { type EmojiChoice, type EmojiCollection, type EmojiSearch, findEmoji } from './emoji-choices.ts';
 import { EmojiGrid } from './emoji-grid.tsx';
 import { ArtPreview, MediaGrid } from './media-grid.tsx';
 import { Collections, Filters, Tabs } from './picker-controls.tsx';
 import type { PickerPlace } from './picker-place.ts';
+import type { ComposerRequest, ReactionRequest } from './picker-request.ts';
 import { artLine, emojiLine, PICKER_TABS, type PickerTab } from './picker-words.ts';
 import { readRecentEmoji, rememberEmoji } from './recent-emoji.ts';
-import type { ShowPickerNeeds } from './show-picker.tsx';
 
-type PanelProps = ShowPickerNeeds & { readonly place: PickerPlace };
+export type PickerPanelProps = {
+  readonly store: DeviceStore;
+  readonly clock: Clock;
+  readonly request: ReactionRequest | ComposerRequest;
+  readonly place: PickerPlace;
+  /** Escape, a press beside it, or its own button. */
+  close(): void;
+};
 
 type PanelState = {
   readonly tab: PickerTab;
@@ -36,11 +45,11 @@ const NEARLY_PIXELS = 180;
 /** More than can be seen at once. Whoever types waits for no others. */
 const IN_SIGHT = 90;
 
-export class PickerPanel extends Component<PanelProps, PanelState> {
+export class PickerPanel extends Component<PickerPanelProps, PanelState> {
   #choices: HTMLElement | null = null;
   #stopDrawing = () => {};
 
-  constructor(props: PanelProps) {
+  constructor(props: PickerPanelProps) {
     super(props);
     const tone = readSkinTone(props.store);
     const search: EmojiSearch = { collection: 'familiar', query: '', category: '', tone, recents: [] };
@@ -113,7 +122,7 @@ export class PickerPanel extends Component<PanelProps, PanelState> {
     this.setState({ preview: null }, () => preview?.card.focus());
   };
 
-  override render({ request, place, clock, close }: PanelProps, state: PanelState) {
+  override render({ request, place, clock, close }: PickerPanelProps, state: PanelState) {
     const { tab, search, choices, shown, hasField, hasCollections, preview } = state;
     const { left, top, width, height, isCompact, isPhone } = place;
     const words = PICKER_TABS[tab];

@@ -68,9 +68,9 @@ test('a long collection comes bit by bit', async () => {
   await button('More emoji').click();
   await clock.pass(0);
   const choices = page.getByLabelText('Artwork choices').element();
-  await vi.waitFor(() => expect(choices.querySelectorAll('.emoji-grid > button')).toHaveLength(240));
+  await expect.poll(() => choices.querySelectorAll('.emoji-grid > button')).toHaveLength(240);
   choices.scrollTo(0, choices.scrollHeight);
-  await vi.waitFor(() => expect(choices.querySelectorAll('.emoji-grid > button')).toHaveLength(480));
+  await expect.poll(() => choices.querySelectorAll('.emoji-grid > button')).toHaveLength(480);
   await expect.element(button('Show more emoji (480 of 1508)')).toBeInTheDocument();
 });
 

@@ -1,20 +1,9 @@
 import { render } from 'preact';
-import type { Clock } from '../../../../lib/flow/clock.ts';
-import type { DeviceStore } from '../../records/stores.ts';
-import type { ComposerRequest, ReactionRequest } from '../chat-art-picker.ts';
-import { PickerPanel } from './picker-panel.tsx';
+import { PickerPanel, type PickerPanelProps } from './picker-panel.tsx';
 import { type PickerPlace, placePicker } from './picker-place.ts';
 
-export type ShowPickerNeeds = {
-  readonly store: DeviceStore;
-  readonly clock: Clock;
-  readonly request: ReactionRequest | ComposerRequest;
-  /** Escape, a press beside it, or its own button. */
-  close(): void;
-};
-
 /** Opens the picker beside what asked for it. Gives what ends it. */
-export function showPicker({ store, clock, request, close }: ShowPickerNeeds): () => void {
+export function showPicker({ store, clock, request, close }: Omit<PickerPanelProps, 'place'>): () => void {
   const { anchor, backTo } = request;
   const form = 'form' in request ? request.form : null;
   const { ownerDocument: document } = anchor;

@@ -3,7 +3,8 @@ import { splitMentions } from '../../../../lib/chat/mentions.ts';
 import { Emoji } from '../../emoji/emoji.tsx';
 import { EmojiText, isShortcode } from '../../emoji/emoji-in-text.tsx';
 import { foldMessage } from '../text/fold-message.ts';
-import { type MessageBlock, splitMessageBlocks, type Table, type TableCell } from '../text/message-blocks.ts';
+import type { MessageBlock, Table, TableCell } from '../text/message-blocks.ts';
+import { splitMessageBlocks } from '../text/split-message.ts';
 import type { MessageRow } from './log-model.ts';
 import { splitLinks } from './text-links.ts';
 

@@ -1,65 +1,68 @@
-const FORMS = {
-  clock: { hour: '2-digit', minute: '2-digit' },
-  month: { month: 'short' },
-  weekday: { weekday: 'short' },
-  wholeWeekday: { weekday: 'long' },
-  wholeMonth: { month: 'long' },
-  full: { dateStyle: 'full', timeStyle: 'short' },
-} as const;
+/** By hand: the engine's own formats take longer to load than a whole list of rooms. */
+const WEEKDAYS = 'Sunday Monday Tuesday Wednesday Thursday Friday Saturday'.split(' ');
+const MONTHS = 'January February March April May June July August September October November December'.split(' ');
+const SHORT = 3;
 
-/** Each is made at first use, which takes the engine some milliseconds. */
-const formats = new Map<keyof typeof FORMS, Intl.DateTimeFormat>();
+const weekdayOf = (date: Date) => WEEKDAYS[date.getDay()] ?? '';
+const monthOf = (date: Date) => MONTHS[date.getMonth()] ?? '';
+const withYear = (day: string, then: Date, now: Date) =>
+  then.getFullYear() === now.getFullYear() ? day : `${day} ${then.getFullYear()}`;
 
-function inWords(form: keyof typeof FORMS, date: Date): string {
-  const format = formats.get(form) ?? new Intl.DateTimeFormat(undefined, FORMS[form]);
-  formats.set(form, format);
-  return format.format(date);
+/** Such as "3 Mar", or "31 Dec 2025" in another year. */
+const shortDay = (then: Date, now: Date) => withYear(`${then.getDate()} ${monthOf(then).slice(0, SHORT)}`, then, now);
+
+/** Such as "Tuesday 3 March". */
+const longDay = (then: Date) => `${weekdayOf(then)} ${then.getDate()} ${monthOf(then)}`;
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** By the calendar: when clocks change, 24 hours ago may be two days ago. */
+const dayNumber = (date: Date) => Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / DAY_MS;
+
+export const isSameDay = (a: Date, b: Date): boolean => dayNumber(a) === dayNumber(b);
+
+let clockFormat: Intl.DateTimeFormat | null = null;
+
+/** The time of day, as people write it where the person lives. */
+export function formatClock(seconds: number): string {
+  clockFormat ??= new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' });
+  return clockFormat.format(seconds * 1000);
 }
 
 /** When it was: the time of day, with the day unless it is today. */
 export function formatExactTime(seconds: number, nowMs: number): string {
   const then = new Date(seconds * 1000);
   const now = new Date(nowMs);
-  const clock = inWords('clock', then);
-  return isSameDay(then, now) ? clock : `${dayOf(then, now)} · ${clock}`;
+  return isSameDay(then, now) ? formatClock(seconds) : `${shortDay(then, now)} · ${formatClock(seconds)}`;
 }
 
-export const formatClock = (seconds: number): string => inWords('clock', new Date(seconds * 1000));
+export function formatFullTime(seconds: number): string {
+  const then = new Date(seconds * 1000);
+  return `${longDay(then)} ${then.getFullYear()}, ${formatClock(seconds)}`;
+}
 
 /** For a line above everything that was said on a day. */
 export function formatDay(seconds: number, nowMs: number): string {
   const then = new Date(seconds * 1000);
   const now = new Date(nowMs);
-  if (isSameDay(then, now)) return 'Today';
-  if (isDayBefore(then, now)) return 'Yesterday';
-  const day = `${inWords('wholeWeekday', then)} ${then.getDate()} ${inWords('wholeMonth', then)}`;
-  return then.getFullYear() === now.getFullYear() ? day : `${day} ${then.getFullYear()}`;
+  const daysAgo = dayNumber(now) - dayNumber(then);
+  if (daysAgo === 0) return 'Today';
+  return daysAgo === 1 ? 'Yesterday' : withYear(longDay(then), then, now);
 }
 
-const DAY_MS = 24 * 60 * 60 * 1000;
-
-/** The same as short as can be. */
-export function dayLabel(seconds: number, nowMs: number): string {
+/** The same as short as can be, or null for today. */
+export function earlierDay(seconds: number, nowMs: number): string | null {
   const then = new Date(seconds * 1000);
   const now = new Date(nowMs);
-  const [begin, today] = [then, now].map((date) => new Date(date).setHours(0, 0, 0, 0)) as [number, number];
-  // rounded: when clocks change, a day has an hour more or less
-  const days = Math.round((today - begin) / DAY_MS);
-  if (days <= 0) return 'Today';
-  if (days === 1) return 'Yesterday';
-  return days < 7 ? inWords('weekday', then) : dayOf(then, now);
+  const daysAgo = dayNumber(now) - dayNumber(then);
+  // somebody's clock may be ahead
+  if (daysAgo <= 0) return null;
+  if (daysAgo === 1) return 'Yesterday';
+  return daysAgo < WEEKDAYS.length ? weekdayOf(then).slice(0, SHORT) : shortDay(then, now);
 }
 
-export const formatFullTime = (seconds: number): string => inWords('full', new Date(seconds * 1000));
+export const dayLabel = (seconds: number, nowMs: number): string => earlierDay(seconds, nowMs) ?? 'Today';
 
-export const isSameDay = (a: Date, b: Date): boolean =>
-  a.getDate() === b.getDate() && a.getMonth() === b.getMonth() && a.getFullYear() === b.getFullYear();
-
-/** By the calendar: when clocks change, 24 hours ago may be two days ago. */
-const isDayBefore = (then: Date, now: Date) =>
-  isSameDay(then, new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1));
-
-function dayOf(then: Date, now: Date): string {
-  const day = `${then.getDate()} ${inWords('month', then)}`;
-  return then.getFullYear() === now.getFullYear() ? day : `${day} ${then.getFullYear()}`;
-}
+/** For a row of a list: the time of day, or else the day. */
+export const formatShortTime = (seconds: number, nowMs: number): string =>
+  earlierDay(seconds, nowMs) ?? formatClock(seconds);

@@ -1,4 +1,4 @@
-import type { PreparedMessage } from '../../../../lib/chat/conversation-log.ts';
+import type { PreparedMessage } from '../../../../lib/chat/conversation-writer.ts';
 import type { WaitingFiles } from '../../files/group-storage/waiting-files.ts';
 import type { Conversation } from '../conversation.ts';
 import type { Outbox } from '../outbox/outbox.ts';

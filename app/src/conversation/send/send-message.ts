@@ -1,5 +1,5 @@
 import type { MessageOptions } from '../../../../lib/chat/compose-message.ts';
-import type { PreparedMessage } from '../../../../lib/chat/conversation-log.ts';
+import type { PreparedMessage } from '../../../../lib/chat/conversation-writer.ts';
 import { calledIn } from '../../../../lib/chat/mentions.ts';
 import { MESSAGE_QUEUE_FAILED } from '../../diagnostics/check-result.ts';
 import type { AttachFlow } from '../../files/attach/attach-files.ts';

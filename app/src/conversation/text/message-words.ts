@@ -1,5 +1,6 @@
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
-import { type MessageBlock, splitMessageBlocks } from './message-blocks.ts';
+import type { MessageBlock } from './message-blocks.ts';
+import { splitMessageBlocks } from './split-message.ts';
 
 const LONGEST_SNIPPET = 160;
 

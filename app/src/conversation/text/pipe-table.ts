@@ -1,4 +1,6 @@
-import { type Align, type FoundBlock, MAX_TABLE_COLUMNS, MAX_TABLE_ROWS } from './message-blocks.ts';
+import { type Align, MAX_TABLE_COLUMNS, MAX_TABLE_ROWS, type MessageBlock } from './message-blocks.ts';
+
+export type FoundBlock = { readonly block: MessageBlock; readonly end: number };
 
 /** A line with cells, and under it one such as "|:--|--:|", which says how its columns stand. */
 export function readPipeTable(lines: readonly string[], at: number): FoundBlock | null {

@@ -3,18 +3,11 @@ import type { Account } from '../../account/account-context.ts';
 import type { ActingPerson } from '../../account/acting-person.ts';
 import type { Page } from '../../open/page.ts';
 import { unlessSealed } from '../../records/records.ts';
-import { INBOX_SCOPE } from '../../relays/identity-grants.ts';
 import type { KnownPeople } from '../known-people.ts';
-import { createNostrDirectory, type NostrDirectory } from './directory.ts';
-import { inboxSigner } from './inbox-signer.ts';
-import {
-  type AccountInbox,
-  createPeopleInbox,
-  type InboxSigner,
-  type PeopleInbox,
-  type PeopleInboxNeeds,
-} from './people-inbox.ts';
-import type { InboxPool } from './read-relay.ts';
+import type { NostrDirectory } from './directory.ts';
+import { type InboxSigner, inboxSigner } from './inbox-signer.ts';
+import { createMessageRelays } from './message-relays.ts';
+import { type AccountInbox, createPeopleInbox, type PeopleInbox, type PeopleInboxNeeds } from './people-inbox.ts';
 
 /** The inbox of whoever acts here. */
 export interface PageInbox {
@@ -42,19 +35,13 @@ export function connectInbox(
   known: KnownPeople,
   keepInvitation: PeopleInboxNeeds['keepInvitation'],
 ): PageInbox {
-  const { window, clock, relays, network, largeRecords, profileRelays } = page;
+  const { window, clock, network, largeRecords } = page;
   const { document, navigator } = window;
   const { account } = people;
   const changed = createListeners('inbox');
+  const relays = createMessageRelays(page, account);
   let here: Here | null = null;
   let signer: { readonly of: Account; readonly opens: InboxSigner | null } | null = null;
-
-  const isPublicRelay = (url: string) => !relays.circle.has(url);
-  const directoryRelays = () => {
-    const own = relays.configuration('default').flatMap(({ url, read }) => (read ? [url] : []));
-    return [...new Set([...own, ...profileRelays])].filter(isPublicRelay);
-  };
-  const directory = createNostrDirectory({ clock, openPool: () => relays.pool('nostr-directory', directoryRelays()) });
 
   const switchName = () => SWITCH + account.remembered?.pubkey;
   const isOn = () => unlessSealed(() => people.current.records.get(switchName()), null) !== '0';
@@ -70,28 +57,13 @@ export function connectInbox(
     return signer.opens ?? 'cannot';
   }
 
-  function openPool(url: string): InboxPool {
-    const scope = INBOX_SCOPE + account.generation;
-    const relay = [{ url, read: true, write: false }];
-    const pool = relays.pool(scope, relay);
-    return Object.assign(pool, {
-      identify() {
-        const identity = account.current?.signer;
-        const isUnheard = relays.grants.get(scope, url) === undefined;
-        if (identity?.capabilities.canSignEvents && isUnheard) relays.grants.set(scope, url, identity, relay);
-      },
-    });
-  }
-
   function open(pubkey: string): Here {
     const inbox = createPeopleInbox({
       account: pubkey,
       clock,
       lock: page.lock,
       records: largeRecords.of(pubkey, 'inbox'),
-      directory,
-      isPublicRelay,
-      openPool,
+      relays,
       signer: currentSigner,
       conditions: () => ({
         mayUseRelays: network.nostr,
@@ -125,7 +97,7 @@ export function connectInbox(
   });
   account.onChange(update);
   network.listen(() => {
-    directory.forget();
+    relays.directory.forget();
     update();
   });
   known.onChange(update);
@@ -138,8 +110,8 @@ export function connectInbox(
     get current() {
       return here?.inbox ?? null;
     },
-    directory,
-    isPublicRelay,
+    directory: relays.directory,
+    isPublicRelay: relays.isPublicRelay,
     get isOn() {
       return isOn();
     },

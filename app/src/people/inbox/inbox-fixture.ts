@@ -8,7 +8,8 @@ import { eventId, type Filter, type NostrEvent, signEvent } from '../../../../li
 import { matchesAny } from '../../../../lib/nostr/filter.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import type { LargeRecords } from '../../../../lib/storage/large-records.ts';
-import { createPeopleInbox, type InboxSigner, type PeopleInboxNeeds } from './people-inbox.ts';
+import type { InboxSigner } from './inbox-signer.ts';
+import { createPeopleInbox, type PeopleInboxNeeds } from './people-inbox.ts';
 import type { InboxPool } from './read-relay.ts';
 
 const noTags: readonly (readonly string[])[] = [];
@@ -49,14 +50,16 @@ export function openInbox(
   const urls = relays.map(({ url }) => url);
   const inbox = createPeopleInbox({
     lock: (_name, work) => work(),
-    directory: {
-      lookUp: async ([pubkey = '']) => new Map([[pubkey, { relays: urls, createdAt: 1 }]]),
-      onNews: () => () => {},
-      learn() {},
-      forget() {},
+    relays: {
+      directory: {
+        lookUp: async ([pubkey = '']) => new Map([[pubkey, { relays: urls, createdAt: 1 }]]),
+        onNews: () => () => {},
+        learn() {},
+        forget() {},
+      },
+      isPublicRelay: () => true,
+      openPool: (url) => (relays.find((relay) => relay.url === url) as InboxRelay).openPool(),
     },
-    isPublicRelay: () => true,
-    openPool: (url) => (relays.find((relay) => relay.url === url) as InboxRelay).openPool(),
     conditions: () => ({ mayUseRelays: true, isOn: true, isOnline: true, isVisible: true }),
     ready: Promise.resolve(),
     isContact: () => false,

@@ -3,7 +3,11 @@ import { SIGNER_REFUSAL } from '../../../../obrin-login/src/remote/nip46-message
 import type { Account } from '../../account/account-context.ts';
 import { type CaptureNeeds, captureAccountSigner } from '../../account/account-signer.ts';
 import type { OpeningFailure } from './open-copies.ts';
-import type { InboxSigner } from './people-inbox.ts';
+
+export type InboxSigner = {
+  decrypt(author: string, payload: string): Promise<string>;
+  judge(failure: unknown): OpeningFailure;
+};
 
 const REFUSAL = /denied|reject|permission|not allowed|approval/i;
 

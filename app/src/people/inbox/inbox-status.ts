@@ -1,7 +1,25 @@
 import type { CopyOpener } from './open-copies.ts';
-import type { InboxStatus } from './people-inbox.ts';
 import type { InboxReading } from './read-inbox.ts';
 import type { RelayReader } from './read-relay.ts';
+
+/** Why the inbox does not bring everything at the moment. Buttons go by the code, people read the text. */
+export type InboxStatus = {
+  readonly code:
+    | 'networkOff'
+    | 'off'
+    | 'offline'
+    | 'connecting'
+    | 'otherWindow'
+    | 'noRelays'
+    | 'relaysUnchecked'
+    | 'signerRefused'
+    | 'signerCannot'
+    | 'signerAway'
+    | 'moreWaiting'
+    | 'incomplete'
+    | 'notSaved';
+  readonly text: string;
+};
 
 type Code = InboxStatus['code'];
 

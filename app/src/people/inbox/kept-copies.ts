@@ -4,11 +4,12 @@ import type { OrdinaryMessage } from '../../../../lib/gift-wrap/ordinary-message
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import type { LargeRecords } from '../../../../lib/storage/large-records.ts';
-import type { SendStatus } from './people-inbox.ts';
-import { isDue } from './threads.ts';
 
 /** The wrap in which something came. */
 type CopyMark = Pick<NostrEvent, 'id' | 'created_at'>;
+
+/** What is known of an own message: nothing yet, that it was sent, or that the person's other devices can read it too. */
+export type SendStatus = 'unconfirmed' | 'copy-unconfirmed' | 'sent';
 
 export type KeptMessage = {
   readonly message: OrdinaryMessage;
@@ -44,6 +45,11 @@ export const INBOX_SECONDS = 32 * SECONDS_A_DAY;
 const MOST_MESSAGES = 128;
 const MOST_FROM_STRANGERS = 64;
 const MOST_INVITATIONS = 256;
+/** Clocks of others may be ahead by as much. What is dated later waits until then. */
+const AHEAD_SECONDS = 60;
+
+export const isDue = (sentAt: number, now: number): boolean => sentAt <= now + AHEAD_SECONDS;
+
 /** In seconds, more than any date. */
 const ALL_TIME = 2 ** 40;
 

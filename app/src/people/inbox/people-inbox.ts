@@ -5,45 +5,12 @@ import { type OpenedCopy, openInboxCopy } from '../../../../lib/gift-wrap/open-c
 import type { OrdinaryMessage } from '../../../../lib/gift-wrap/ordinary-message.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { LargeRecords } from '../../../../lib/storage/large-records.ts';
-import { type InboxState, peopleInboxStatus } from './inbox-status.ts';
-import { createKeptCopies } from './kept-copies.ts';
-import { createCopyOpener, type OpeningFailure } from './open-copies.ts';
+import type { InboxSigner } from './inbox-signer.ts';
+import { type InboxState, type InboxStatus, peopleInboxStatus } from './inbox-status.ts';
+import { createKeptCopies, isDue, type SendStatus } from './kept-copies.ts';
+import { createCopyOpener } from './open-copies.ts';
 import { createInboxReading, type InboxReadingNeeds } from './read-inbox.ts';
-import { inboxThreads, isDue } from './threads.ts';
-
-/** What is known of an own message: nothing yet, that it was sent, or that the person's other devices can read it too. */
-export type SendStatus = 'unconfirmed' | 'copy-unconfirmed' | 'sent';
-
-export type ThreadMessage = OrdinaryMessage & { readonly sendStatus?: SendStatus };
-
-/** What the person and somebody else have written to each other, the oldest first. */
-export type InboxThread = {
-  readonly peer: string;
-  readonly messages: readonly ThreadMessage[];
-  /** Messages of the other one that the person has not seen. */
-  readonly unread: number;
-  /** How many the person has written. */
-  readonly sent: number;
-};
-
-/** Why the inbox does not bring everything at the moment. Buttons go by the code, people read the text. */
-export type InboxStatus = {
-  readonly code:
-    | 'networkOff'
-    | 'off'
-    | 'offline'
-    | 'connecting'
-    | 'otherWindow'
-    | 'noRelays'
-    | 'relaysUnchecked'
-    | 'signerRefused'
-    | 'signerCannot'
-    | 'signerAway'
-    | 'moreWaiting'
-    | 'incomplete'
-    | 'notSaved';
-  readonly text: string;
-};
+import { type InboxThread, inboxThreads } from './threads.ts';
 
 /** A message that the person has written, and the copy of it for their own devices. */
 export type OutgoingMessage = {
@@ -73,15 +40,7 @@ export interface PeopleInbox {
   refresh(): void;
 }
 
-export type InboxSigner = {
-  decrypt(author: string, payload: string): Promise<string>;
-  judge(failure: unknown): OpeningFailure;
-};
-
-export type PeopleInboxNeeds = Pick<
-  InboxReadingNeeds,
-  'account' | 'clock' | 'lock' | 'directory' | 'isPublicRelay' | 'openPool'
-> & {
+export type PeopleInboxNeeds = Pick<InboxReadingNeeds, 'account' | 'clock' | 'lock' | 'relays'> & {
   readonly records: LargeRecords;
   /** The same object as long as it is the same signer. `coming`: it may be back at any moment. */
   signer(): InboxSigner | 'coming' | 'away' | 'cannot';
@@ -109,7 +68,7 @@ export interface AccountInbox extends PeopleInbox {
 const STATUS_ORDER: readonly (SendStatus | undefined)[] = [undefined, 'unconfirmed', 'copy-unconfirmed', 'sent'];
 
 export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
-  const { account, clock, lock, directory, isPublicRelay, openPool, isBlocked, isContact } = needs;
+  const { account, clock, lock, relays, isBlocked, isContact } = needs;
   const changed = createListeners('people inbox');
   const now = () => nowSeconds(clock);
   let threads: readonly InboxThread[] = [];
@@ -153,9 +112,7 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
     account,
     clock,
     lock,
-    directory,
-    isPublicRelay,
-    openPool,
+    relays,
     spanOf: kept.spanOf,
     isNew: (copy) => !kept.has(copy) && !opener.has(copy.id) && readGiftWrap(copy, account, now()) !== null,
     take: opener.add,

@@ -1,15 +1,12 @@
 import { every } from '../../../../lib/flow/clock.ts';
 import { createLife, type Life } from '../../../../lib/flow/life.ts';
 import type { Lock } from '../../../../lib/flow/lock.ts';
-import type { NostrDirectory } from './directory.ts';
-import { createRelayReader, type InboxPool, type RelayReader, type RelayReaderNeeds } from './read-relay.ts';
+import type { MessageRelays } from './message-relays.ts';
+import { createRelayReader, type RelayReader, type RelayReaderNeeds } from './read-relay.ts';
 
 export type InboxReadingNeeds = Pick<RelayReaderNeeds, 'account' | 'clock' | 'isNew' | 'take'> & {
   readonly lock: Lock;
-  readonly directory: NostrDirectory;
-  /** Whether strangers may hear of this relay. */
-  isPublicRelay(url: string): boolean;
-  openPool(relay: string): InboxPool;
+  readonly relays: MessageRelays;
   /** How far a relay was read before. */
   spanOf(url: string): RelayReader['span'];
   /** It is this window's turn, until the signal aborts. Another one may have gone on with what is kept. */
@@ -42,11 +39,11 @@ const MOST_A_RUN = 256;
 
 /** Reads the account's inbox on all its relays, in one window at a time, so that the signer is asked once. */
 export function createInboxReading(needs: InboxReadingNeeds): InboxReading {
-  const { account, clock, lock, directory, isPublicRelay, openPool, spanOf, isNew, take, prepare, onChange } = needs;
+  const { account, clock, lock, relays, spanOf, isNew, take, prepare, onChange } = needs;
   let wanted: Life | null = null;
   /** The same while it is this window's turn. */
   let turn: Life | null = null;
-  let relays: readonly RelayReader[] = [];
+  let readers: readonly RelayReader[] = [];
   let published: InboxReading['published'] = 'asking';
   let isElsewhere = false;
 
@@ -55,21 +52,21 @@ export function createInboxReading(needs: InboxReadingNeeds): InboxReading {
     await prepare(life.signal);
     if (!life.current()) return;
     turn = life;
-    life.onClose(directory.onNews((pubkey) => pubkey === account && void findRelays(life)));
+    life.onClose(relays.directory.onNews((pubkey) => pubkey === account && void findRelays(life)));
     life.onClose(every(clock, RUN_MS, next));
     void findRelays(life);
     await new Promise<void>((resolve) => life.onClose(resolve));
   }
 
   async function findRelays(life: Life): Promise<void> {
-    const answer = await directory.lookUp([account]).catch(() => null);
+    const answer = await relays.directory.lookUp([account]).catch(() => null);
     if (!life.current()) return;
     const inbox = answer?.get(account);
-    const usable = inbox?.relays.filter(isPublicRelay) ?? [];
+    const usable = inbox?.relays.filter(relays.isPublicRelay) ?? [];
     published = usable.length > 0 ? 'known' : inbox ? 'none' : 'unchecked';
-    if (usable.join() !== relays.map(({ url }) => url).join()) {
+    if (usable.join() !== readers.map(({ url }) => url).join()) {
       closeRelays();
-      relays = usable.map(readerOf);
+      readers = usable.map(readerOf);
       beginRun();
     }
     onChange();
@@ -80,20 +77,20 @@ export function createInboxReading(needs: InboxReadingNeeds): InboxReading {
       account,
       clock,
       url,
-      pool: openPool(url),
+      pool: relays.openPool(url),
       isNew,
       take,
       spanBefore: () => spanOf(url),
       onChange(hasTaken) {
         // others may hold the same, for which they had no place
-        if (hasTaken) for (const relay of relays) relay.goOn();
+        if (hasTaken) for (const reader of readers) reader.goOn();
         onChange();
       },
     });
 
   /** A relay that makes copies up takes no places from the others. */
   function beginRun(): void {
-    for (const relay of relays) relay.next(Math.ceil(MOST_A_RUN / relays.length));
+    for (const reader of readers) reader.next(Math.ceil(MOST_A_RUN / readers.length));
   }
 
   function next(): void {
@@ -102,8 +99,8 @@ export function createInboxReading(needs: InboxReadingNeeds): InboxReading {
   }
 
   function closeRelays(): void {
-    for (const relay of relays) relay.close();
-    relays = [];
+    for (const reader of readers) reader.close();
+    readers = [];
   }
 
   return {
@@ -114,7 +111,7 @@ export function createInboxReading(needs: InboxReadingNeeds): InboxReading {
       return published;
     },
     get relays() {
-      return relays;
+      return readers;
     },
     get isWanted() {
       return wanted !== null;

@@ -1,6 +1,8 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { GIFT_WRAP_KIND } from '../../../../lib/gift-wrap/layers.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import { readPages } from '../../../../lib/nostr/read-pages.ts';
+import type { QueryResult } from '../../../../lib/nostr/relay-pool.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import { INBOX_SECONDS, type ReadSpan } from './kept-copies.ts';
 
@@ -45,13 +47,6 @@ const OVERLAP_SECONDS = 2 * 86_400 + 3_600;
 /** A relay may have got an old copy late. */
 const WHOLE_AFTER_SECONDS = 86_400;
 
-/** The latest date on the page behind this one. Infinity stands for the end of time. */
-export function endOfNextPage(events: readonly NostrEvent[], until: number): number {
-  const oldest = Math.min(...events.map(({ created_at }) => created_at));
-  // several can share a second, and more of them than fit on a page would bar the way
-  return oldest < until ? oldest : until - 1;
-}
-
 /** Reads the account's inbox on one relay: what comes in and, page by page, what it holds. */
 export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
   const { account, clock, url, pool, spanBefore, isNew, take, onChange } = needs;
@@ -63,6 +58,8 @@ export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
   /** Everything after this date has been taken. */
   let until = Number.POSITIVE_INFINITY;
   let startedAt = 0;
+  /** When it gave everything, if this run reads it to the end. */
+  let wholeAt = 0;
   /** Something newer may be there: it had no place, or there was no connection. */
   let isOverrun = false;
   let wasAway = false;
@@ -90,38 +87,52 @@ export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
     isAsking = true;
     state = 'reading';
     const before = places;
-    while (state === 'reading' && !isClosed) {
-      if (pages === 0) state = 'full';
-      else await readPage();
-    }
+    while (state === 'reading' && !isClosed) await readOn();
     isAsking = false;
     if (!isClosed) onChange(places < before);
   }
 
-  async function readPage(): Promise<void> {
+  /** From where it stopped. */
+  async function readOn(): Promise<void> {
+    for await (const page of readPages({ ask, isEnough: () => isClosed || pages === 0, until })) {
+      if (isClosed) return;
+      const left = page.events.find((copy) => !receive(copy));
+      if (left) {
+        until = left.created_at;
+        state = 'full';
+        return;
+      }
+      if (!page.complete) {
+        state = isUnknown() ? 'unknown' : 'silent';
+        return;
+      }
+      if (page.events.length === 0) {
+        reachEnd();
+        return;
+      }
+      until = page.next;
+    }
+    state = 'full';
+  }
+
+  function reachEnd(): void {
+    if (isOverrun) {
+      begin();
+      return;
+    }
+    state = 'whole';
+    span = { at: startedAt, wholeAt };
+  }
+
+  async function ask(range: { readonly until?: number }): Promise<QueryResult> {
     const now = nowSeconds(clock);
     const before = spanBefore();
     const isWholeDue = !before || before.wholeAt < now - WHOLE_AFTER_SECONDS;
     const since = isWholeDue ? now - INBOX_SECONDS : before.at - OVERLAP_SECONDS;
-    const page = { ...filter, since, limit: PAGE, ...(until < Number.POSITIVE_INFINITY && { until }) };
+    wholeAt = isWholeDue ? startedAt : before.wholeAt;
     pages--;
-    const { events, complete } = until < since ? { events: [], complete: true } : await pool.query(url, [page]);
-    if (isClosed) return;
-
-    const left = events.toSorted((a, b) => b.created_at - a.created_at).find((copy) => !receive(copy));
-    if (left) {
-      until = left.created_at;
-      state = 'full';
-    } else if (!complete) {
-      state = isUnknown() ? 'unknown' : 'silent';
-    } else if (events.length > 0) {
-      until = endOfNextPage(events, until);
-    } else if (isOverrun) {
-      begin();
-    } else {
-      state = 'whole';
-      span = { at: startedAt, wholeAt: isWholeDue ? startedAt : before.wholeAt };
-    }
+    if (until < since) return { events: [], complete: true };
+    return pool.query(url, [{ ...filter, since, limit: PAGE, ...range }]);
   }
 
   const isUnknown = () =>

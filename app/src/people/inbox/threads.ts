@@ -1,5 +1,17 @@
-import type { KeptMessage } from './kept-copies.ts';
-import type { InboxThread, ThreadMessage } from './people-inbox.ts';
+import type { OrdinaryMessage } from '../../../../lib/gift-wrap/ordinary-message.ts';
+import { isDue, type KeptMessage, type SendStatus } from './kept-copies.ts';
+
+export type ThreadMessage = OrdinaryMessage & { readonly sendStatus?: SendStatus };
+
+/** What the person and somebody else have written to each other, the oldest first. */
+export type InboxThread = {
+  readonly peer: string;
+  readonly messages: readonly ThreadMessage[];
+  /** Messages of the other one that the person has not seen. */
+  readonly unread: number;
+  /** How many the person has written. */
+  readonly sent: number;
+};
 
 export type ThreadsView = {
   readonly account: string;
@@ -7,11 +19,6 @@ export type ThreadsView = {
   readonly now: number;
   isBlocked(pubkey: string): boolean;
 };
-
-/** Clocks of others may be ahead by as much. What is dated later waits until then. */
-const AHEAD_SECONDS = 60;
-
-export const isDue = (sentAt: number, now: number): boolean => sentAt <= now + AHEAD_SECONDS;
 
 /** What is kept, by who wrote with whom. */
 export function inboxThreads(kept: Iterable<KeptMessage>, { account, now, isBlocked }: ThreadsView) {

@@ -1,7 +1,8 @@
 import { utf8 } from '../../../../lib/crypto/bytes.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { shortNpub } from '../../account/short-npub.ts';
-import type { ExtensionMessagesNeeds } from '../messages-dialog/extension-messages.ts';
+import type { Page } from '../../open/page.ts';
+import type { ExtensionAccount } from '../messages-dialog/extension-account.ts';
 import { createSealedMessages, type SealedMessage, type SealedMessages } from '../messages-dialog/sealed-messages.ts';
 import { openMessagesSheet } from '../messages-dialog/sealed-messages-sheet.tsx';
 import { isLegacyMessage, LEGACY_MESSAGE_KIND } from './legacy-message.ts';
@@ -21,9 +22,11 @@ const LINES: Readonly<Record<SealedMessage<Content>['state'], string>> = {
 };
 
 /** Lets the person read what others have written to them in the old way. Nothing of it is kept. */
-export function openLegacyMessages(needs: ExtensionMessagesNeeds): void {
-  const { account, clock, capture, openPool, isBlocked } = needs;
-
+export function openLegacyMessages(
+  { window, clock, relays }: Page,
+  { pubkey: account, life: signedIn, capture }: ExtensionAccount,
+  isBlocked: (pubkey: string) => boolean,
+): void {
   async function open({ pubkey, content }: NostrEvent, isWanted: () => boolean): Promise<Content> {
     const text: unknown = await capture().decryptNip04(pubkey, content, isWanted);
     if (typeof text !== 'string' || utf8(text).length > LONGEST_TEXT_BYTES) throw new Error('That is no message.');
@@ -31,9 +34,9 @@ export function openLegacyMessages(needs: ExtensionMessagesNeeds): void {
   }
 
   openMessagesSheet<Content>({
-    document: needs.document,
+    document: window.document,
     clock,
-    life: needs.life,
+    life: signedIn,
     id: 'legacyMessages',
     title: 'Legacy messages',
     lead: 'Choose Load legacy messages to read your configured account relays. Nothing is opened automatically.',
@@ -42,7 +45,7 @@ export function openLegacyMessages(needs: ExtensionMessagesNeeds): void {
     find: (life, onChange) =>
       createSealedMessages<Content>(life, {
         clock,
-        openPool,
+        openPool: () => relays.pool('default'),
         onChange,
         filter: { kinds: [LEGACY_MESSAGE_KIND], '#p': [account] },
         kept: [],

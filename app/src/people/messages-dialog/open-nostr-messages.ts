@@ -4,19 +4,18 @@ import { openInboxCopy } from '../../../../lib/gift-wrap/open-copy.ts';
 import type { OrdinaryMessage } from '../../../../lib/gift-wrap/ordinary-message.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { shortNpub } from '../../account/short-npub.ts';
+import type { Page } from '../../open/page.ts';
 import type { PeopleInbox, PeopleInboxNeeds } from '../inbox/people-inbox.ts';
-import type { ExtensionMessagesNeeds } from './extension-messages.ts';
+import type { ExtensionAccount } from './extension-account.ts';
 import { createSealedMessages, type SealedMessage, type SealedMessages } from './sealed-messages.ts';
 import { type MessageWords, openMessagesSheet } from './sealed-messages-sheet.tsx';
 
-export type NostrMessagesNeeds = ExtensionMessagesNeeds &
-  Pick<PeopleInboxNeeds, 'keepInvitation'> & {
-    readonly inbox: Pick<PeopleInbox, 'copies' | 'take' | 'markRead'>;
-    /** Shows what was written with somebody in People. */
-    reply(pubkey: string): void;
-    /** Shows the invitations that wait for an answer. */
-    reviewInvitations(): void;
-  };
+export type NostrMessagesNeeds = Pick<PeopleInboxNeeds, 'isBlocked' | 'keepInvitation'> & {
+  /** Shows what was written with somebody in People. */
+  reply(pubkey: string): void;
+  /** Shows the invitations that wait for an answer. */
+  reviewInvitations(): void;
+};
 
 type Invitation = { readonly isDeclined: boolean; readonly expiresAt?: never };
 type Content = OrdinaryMessage | Invitation;
@@ -50,8 +49,12 @@ const INVITED = 'Conversation invitation kept. Review it in People to open or di
 const DECLINED = 'This invitation was already dismissed. It has not been restored.';
 
 /** Private messages also lie on relays that are not the account's inbox: here the person looks for them. */
-export function openNostrMessages(needs: NostrMessagesNeeds): void {
-  const { account, clock, capture, openPool, isBlocked, inbox, keepInvitation, reply, reviewInvitations } = needs;
+export function openNostrMessages(
+  { window, clock, relays }: Page,
+  { pubkey: account, life: signedIn, capture }: ExtensionAccount,
+  inbox: PeopleInbox,
+  { isBlocked, keepInvitation, reply, reviewInvitations }: NostrMessagesNeeds,
+): void {
   const now = () => nowSeconds(clock);
 
   async function open(copy: NostrEvent, isWanted: () => boolean): Promise<Content> {
@@ -84,9 +87,9 @@ export function openNostrMessages(needs: NostrMessagesNeeds): void {
   }
 
   openMessagesSheet<Content>({
-    document: needs.document,
+    document: window.document,
     clock,
-    life: needs.life,
+    life: signedIn,
     id: 'nostrInbox',
     title: 'Nostr messages',
     lead:
@@ -97,7 +100,7 @@ export function openNostrMessages(needs: NostrMessagesNeeds): void {
     find: (life, onChange) =>
       createSealedMessages<Content>(life, {
         clock,
-        openPool,
+        openPool: () => relays.pool('default'),
         onChange,
         filter: { kinds: [GIFT_WRAP_KIND], '#p': [account] },
         kept: Array.from(inbox.copies, ([id, content]) => {

@@ -1,8 +1,8 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../lib/flow/life.ts';
 import type { Filter, NostrEvent } from '../../../../lib/nostr/event.ts';
+import { readPages } from '../../../../lib/nostr/read-pages.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
-import { endOfNextPage } from '../inbox/read-relay.ts';
 
 /** What only the person's signer can open, and opens when they ask for it. */
 export type SealedMessage<Content> = {
@@ -75,11 +75,13 @@ export function createSealedMessages<Content extends { readonly expiresAt?: numb
 
   async function readRelay(pool: Pick<PoolView, 'query'>, url: string, places: number): Promise<typeof reading> {
     let left = places;
-    for (let page = 0; page < MOST_PAGES && life.current(); page++) {
-      const until = ends.get(url) ?? Number.POSITIVE_INFINITY;
-      const wanted = { ...filter, limit: PAGE, ...(until < Number.POSITIVE_INFINITY && { until }) };
-      const answer = await pool.query(url, [wanted], LONGEST_WAIT_MS);
-      for (const event of answer.events.toSorted((a, b) => b.created_at - a.created_at)) {
+    const pages = readPages({
+      ask: (range) => pool.query(url, [{ ...filter, limit: PAGE, ...range }], LONGEST_WAIT_MS),
+      isEnough: (count) => count === MOST_PAGES || !life.current(),
+      until: ends.get(url),
+    });
+    for await (const page of pages) {
+      for (const event of page.events) {
         if (messages.has(event.id) || !isReadable(event)) continue;
         if (left === 0) {
           ends.set(url, event.created_at);
@@ -89,12 +91,12 @@ export function createSealedMessages<Content extends { readonly expiresAt?: numb
         add(event);
       }
       tell();
-      if (!answer.complete) return 'silent';
-      if (answer.events.length === 0) {
+      if (!page.complete) return 'silent';
+      if (page.events.length === 0) {
         ends.delete(url);
         return 'answered';
       }
-      ends.set(url, endOfNextPage(answer.events, until));
+      ends.set(url, page.next);
     }
     return 'full';
   }

@@ -1,8 +1,10 @@
 import { systemClock } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { NO_CONTACTS } from '../../signer-contacts/view.ts';
-import type { InboxThread, PeopleInbox } from '../inbox/people-inbox.ts';
+import type { PeopleInbox } from '../inbox/people-inbox.ts';
+import type { InboxThread } from '../inbox/threads.ts';
 import type { AccountPeople, KnownPeople } from '../known-people.ts';
+import { type ChosenPersonNeeds, createChosenPerson } from './chosen-person.tsx';
 import { createPeopleOffers } from './host.ts';
 import { createPeoplePane, type PeoplePaneNeeds } from './people-pane.tsx';
 
@@ -35,8 +37,16 @@ export const threadWith = (peer: string, text: string, unread = 1, author = peer
   messages: [{ id: text, author, sentAt: 1, text, members: [ME, peer], peer }],
 });
 
+const NO_SEARCH: PeoplePaneNeeds['search'] = { server: null, find: async () => [] };
+
 /** The pane of somebody for whom this is the world, in elements of their own. */
-export function openPane(first: Partial<PaneWorld>, needs: Partial<PeoplePaneNeeds> = {}) {
+export function openPane(
+  first: Partial<PaneWorld>,
+  {
+    show = () => {},
+    search = NO_SEARCH,
+  }: Partial<Pick<ChosenPersonNeeds, 'show'> & Pick<PeoplePaneNeeds, 'search'>> = {},
+) {
   const [list, bar] = [document.createElement('section'), document.createElement('header')];
   list.className = 'people-list';
   document.body.append(list, bar);
@@ -78,6 +88,7 @@ export function openPane(first: Partial<PaneWorld>, needs: Partial<PeoplePaneNee
       return world.account === null ? null : people;
     },
     isBlocked: (pubkey: string) => blocked.has(pubkey),
+    inRooms: blocked,
     onChange: changed.add,
     onProfile: () => () => {},
   } as unknown as KnownPeople;
@@ -91,14 +102,14 @@ export function openPane(first: Partial<PaneWorld>, needs: Partial<PeoplePaneNee
     isKnown: (pubkey: string) => !world.strangers.includes(pubkey),
   } as PeopleInbox;
   const offers = createPeopleOffers();
-  const pane = createPeoplePane({
-    list,
+  const pictures = { at: () => null };
+  const person = createChosenPerson({
     bar,
     known,
     offers,
+    pictures,
+    show,
     clock: systemClock,
-    pictures: { at: () => null },
-    inbox: { current, onChange: changed.add },
     rules: {
       whyCannotMessage: () => null,
       inviteOptions: (_pubkey, existing) => ({
@@ -106,15 +117,22 @@ export function openPane(first: Partial<PaneWorld>, needs: Partial<PeoplePaneNee
         room: { enabled: false, reason: 'Not now.' },
       }),
     },
+    write() {},
+    say() {},
+    leave: (note) => pane.leave(note),
+  });
+  const pane = createPeoplePane({
+    list,
+    known,
+    offers,
+    pictures,
+    person,
+    search,
+    clock: systemClock,
+    inbox: { current, onChange: changed.add },
     publicProfiles: { mayUse: true, turnOn() {} },
-    search: { server: null, find: async () => [] },
-    timeText: () => '14:20',
     signIn() {},
     mendInbox() {},
-    write() {},
-    show() {},
-    say() {},
-    ...needs,
   });
   return { list, bar, pane, offers, change, close: () => [list, bar].map((each) => each.remove()) };
 }

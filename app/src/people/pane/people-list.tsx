@@ -5,8 +5,8 @@ import { MenuButton, type MenuItem } from '../../../../lib/ui/menu.tsx';
 import { rowFrom } from '../../../../lib/ui/row-keys.ts';
 import { whenSeen } from '../../../../lib/ui/when-seen.ts';
 import type { PeopleEntry } from '../directory.ts';
+import type { InboxStatus } from '../inbox/inbox-status.ts';
 import { INBOX_ACTIONS } from '../inbox/inbox-status.ts';
-import type { InboxStatus } from '../inbox/people-inbox.ts';
 import type { followingNote, PeopleSection, PersonRow } from './people-sections.ts';
 import { Row, type RowActions } from './person-row.tsx';
 

@@ -2,9 +2,12 @@ import { npubEncode } from 'nostr-tools/nip19';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { createLife } from '../../../../lib/flow/life.ts';
+import { formatShortTime } from '../../conversation/log/message-time.ts';
 import { ME, openPane, threadWith } from './pane-fixture.ts';
 
 const [ANN, BEN, CEM, DOT] = ['a', 'b', 'c', 'd'].map((digit) => digit.repeat(64)) as [string, string, string, string];
+/** When all messages here were sent. */
+const SENT = formatShortTime(1, Date.now());
 const FRIENDS = new Map([
   [ANN, 'Ann'],
   [BEN, 'Ben'],
@@ -24,9 +27,9 @@ test('the list says who wrote, and of strangers only that they did', () => {
   const threads = [threadWith(ANN, 'Hello', 100), threadWith(CEM, 'Buy this'), threadWith(BEN, 'See you', 0, ME)];
   const { list, rows } = open({ follows: FRIENDS, threads, strangers: [CEM] });
   expect(rows()).toEqual([
-    'Ann, 100 unread, 14:20, Hello',
-    expect.stringMatching(/^npub1.*, message request, 14:20$/),
-    'Ben, 14:20, You: See you',
+    `Ann, 100 unread, ${SENT}, Hello`,
+    expect.stringMatching(`^npub1.*, message request, ${SENT}$`),
+    `Ben, ${SENT}, You: See you`,
   ]);
   expect([...list.querySelectorAll('.badge')].map(({ textContent }) => textContent)).toEqual(['99+', '1']);
   expect(list.textContent).not.toContain('Buy this');
@@ -56,7 +59,7 @@ test('rows stay where they are while somebody points at them', async () => {
   const names = () => rows().map((label) => label?.split(',')[0]);
   await userEvent.hover(page.getByRole('button', { name: 'Ben' }));
   change({ threads: [threadWith(BEN, 'Three'), threadWith(ANN, 'One')] });
-  expect([names(), rows()[1]]).toEqual([['Ann', 'Ben'], 'Ben, 1 unread, 14:20, Three']);
+  expect([names(), rows()[1]]).toEqual([['Ann', 'Ben'], `Ben, 1 unread, ${SENT}, Three`]);
   await userEvent.hover(field());
   expect(names()).toEqual(['Ben', 'Ann']);
 });
@@ -98,6 +101,8 @@ test('whoever is blocked is gone, and the person hears where they can be heard a
   await page.getByRole('button', { name: 'Block Ben' }).click();
   await expect.poll(rows).toEqual(['Ann']);
   expect(list.textContent).toContain('Ben is blocked on this device. Settings › Privacy');
+  await userEvent.fill(field(), npubEncode(BEN));
+  expect(list.textContent).toContain('You have blocked this person.');
 });
 
 test('strangers are looked for on a public relay only when the person asks', async () => {

@@ -1,31 +1,31 @@
 import { render } from 'preact';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import type { MenuItem } from '../../../../lib/ui/menu.tsx';
+import type { PeoplePictures } from '../../pictures/people-pictures.ts';
 import { type PeopleDirectory, type PeopleEntry, peopleDirectory, strangerEntry } from '../directory.ts';
 import type { PageInbox } from '../inbox/connect-inbox.ts';
-import type { InboxStatus } from '../inbox/people-inbox.ts';
+import type { InboxStatus } from '../inbox/inbox-status.ts';
 import type { KnownPeople } from '../known-people.ts';
+import type { PeopleSearch } from '../search/people-search.ts';
 import { looksLikeKey, parsePersonKey, peopleSearchText } from '../search/person-key.ts';
-import type { FoundProfile } from '../search/search-profiles.ts';
-import { type ChosenPersonNeeds, createChosenPerson } from './chosen-person.tsx';
+import type { ChosenPersonView } from './chosen-person.tsx';
+import type { PeopleOffers } from './host.ts';
 import { createNostrSearch } from './nostr-search.ts';
 import { type ListActions, PeopleList } from './people-list.tsx';
 import { followingNote, type PeopleQuery, peopleSections, rowOf } from './people-sections.ts';
 
-export type PeoplePaneNeeds = Omit<ChosenPersonNeeds, 'known' | 'leave'> & {
+export type PeoplePaneNeeds = {
   /** `peopleList` of the page's own markup. */
   readonly list: HTMLElement;
   readonly clock: Clock;
   readonly known: KnownPeople;
   readonly inbox: Pick<PageInbox, 'current' | 'onChange'>;
+  readonly offers: PeopleOffers;
+  readonly pictures: Pick<PeoplePictures, 'at'>;
+  /** Who was chosen in the list. */
+  readonly person: ChosenPersonView;
+  readonly search: PeopleSearch;
   readonly publicProfiles: { readonly mayUse: boolean; turnOn(): void };
-  /** Finds people whom nobody here knows. `server` is null while nobody may be asked. */
-  readonly search: {
-    readonly server: string | null;
-    find(text: string, signal: AbortSignal): Promise<readonly FoundProfile[]>;
-  };
-  /** Whole seconds, as people say them. */
-  timeText(seconds: number): string;
   signIn(): void;
   mendInbox(status: InboxStatus): void;
 };
@@ -35,9 +35,12 @@ export interface PeoplePane {
   /** The person has come here, or looks elsewhere now. */
   setShown(isShown: boolean): void;
   choose(pubkey: string): void;
+  /** Back to the list, where the note stands then. */
+  leave(note: string): void;
 }
 
 const NO_KEY = 'That is not a whole key. Copy all of it, from npub1 on.';
+const BLOCKED = 'You have blocked this person.';
 const NOBODY_FOUND = 'No matching contacts or conversations.';
 /** As many as a high window shows. */
 const FIRST_ROWS = 30;
@@ -46,7 +49,7 @@ const MORE_ROWS = 100;
 const TOGETHER_MS = 50;
 
 export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
-  const { list, clock, known, inbox, offers, publicProfiles, timeText } = needs;
+  const { list, clock, known, inbox, offers, person, publicProfiles } = needs;
   let isShown = false;
   let directory: PeopleDirectory | null = null;
   let query = '';
@@ -61,16 +64,6 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
   let places: ReadonlyMap<string, number> = new Map();
 
   const search = createNostrSearch({ clock, search: needs.search.find, onChange: draw });
-  const person = createChosenPerson({
-    ...needs,
-    leave(said) {
-      const before = chosen;
-      choose(null);
-      note = said;
-      draw();
-      list.querySelector<HTMLElement>(`[data-person="${before}"] > button`)?.focus();
-    },
-  });
 
   function changed(): void {
     directory = null;
@@ -133,7 +126,7 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
     const text = peopleSearchText(query.toLowerCase());
     const canSearch = server !== null && text !== null && asked.key === null;
     const isNobody = query.trim() !== '' && people.length === 0 && !canSearch;
-    const nobody = isNobody ? (looksLikeKey(query) ? NO_KEY : NOBODY_FOUND) : '';
+    const nobody = isNobody ? whyNobody(asked.key) : '';
     render(
       <PeopleList
         sections={sections}
@@ -141,7 +134,7 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
         most={most}
         chosen={chosen}
         ways={ways()}
-        rowOf={(entry) => rowOf(entry, timeText)}
+        rowOf={(entry) => rowOf(entry, clock.nowMs())}
         inboxStatus={inbox.current?.status ?? null}
         note={note || search.note || nobody || directory.note || ''}
         search={canSearch ? { text, server, isRunning: search.isRunning } : null}
@@ -155,6 +148,11 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
     // a key that is pressed in the search field changes nothing there
     if (entry !== drawnPerson) person.draw(entry);
     drawnPerson = entry;
+  }
+
+  function whyNobody(key: string | null): string {
+    if (key === null) return looksLikeKey(query) ? NO_KEY : NOBODY_FOUND;
+    return known.inRooms.has(key) ? BLOCKED : NOBODY_FOUND;
   }
 
   function ways(): readonly MenuItem[] {
@@ -223,6 +221,13 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
       person.closeInfo();
     },
     choose,
+    leave(said) {
+      const before = chosen;
+      choose(null);
+      note = said;
+      draw();
+      list.querySelector<HTMLElement>(`[data-person="${before}"] > button`)?.focus();
+    },
   };
 }
 

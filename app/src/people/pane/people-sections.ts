@@ -1,4 +1,5 @@
 import { npubOf, shortNpub } from '../../account/short-npub.ts';
+import { formatShortTime } from '../../conversation/log/message-time.ts';
 import type { PeopleDirectory, PeopleEntry } from '../directory.ts';
 
 export type PeopleSection = {
@@ -114,7 +115,7 @@ export type PersonRow = {
 };
 
 /** `timeText` says whole seconds as people do. */
-export function rowOf(entry: PeopleEntry, timeText: (seconds: number) => string): PersonRow {
+export function rowOf(entry: PeopleEntry, nowMs: number): PersonRow {
   const { pubkey, thread, isRequest, isChecked, picture } = entry;
   const text = thread?.last.text.replace(/\s+/gu, ' ').trim();
   const said = thread?.last.isMine ? `You: ${text}` : text;
@@ -125,7 +126,7 @@ export function rowOf(entry: PeopleEntry, timeText: (seconds: number) => string)
     picture,
     title: titleOf(entry),
     line: isRequest ? 'Message request' : (said ?? personSubtitle(entry)),
-    time: thread ? timeText(thread.last.at) : '',
+    time: thread ? formatShortTime(thread.last.at, nowMs) : '',
     unread: thread?.unread ?? 0,
   };
 }

@@ -1,4 +1,4 @@
-import type { SendStatus } from '../inbox/people-inbox.ts';
+import type { SendStatus } from '../inbox/kept-copies.ts';
 import type { WrittenMessage, WrittenPhase } from '../write/written-message.ts';
 
 /** What became of an own message, in one line below it. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { SendStatus, ThreadMessage } from '../inbox/people-inbox.ts';
+import type { SendStatus } from '../inbox/kept-copies.ts';
+import type { ThreadMessage } from '../inbox/threads.ts';
 import type { WrittenMessage } from '../write/written-message.ts';
 import { threadLines } from './thread-model.ts';
 

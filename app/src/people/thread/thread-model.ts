@@ -1,5 +1,5 @@
 import { dayLabel, isSameDay } from '../../conversation/log/message-time.ts';
-import type { InboxThread } from '../inbox/people-inbox.ts';
+import type { InboxThread } from '../inbox/threads.ts';
 import type { WrittenMessage } from '../write/written-message.ts';
 import { type DeliveryLine, deliveryLine } from './delivery-line.ts';
 

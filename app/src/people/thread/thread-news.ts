@@ -1,6 +1,6 @@
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { beginningOf, messagePlainText } from '../../conversation/text/message-words.ts';
-import type { InboxThread } from '../inbox/people-inbox.ts';
+import type { InboxThread } from '../inbox/threads.ts';
 import type { WrittenMessage } from '../write/written-message.ts';
 
 const LONGEST_TEXT = 100;

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { systemClock as clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import '../../../../testing/page-styles.ts';
-import type { ThreadMessage } from '../inbox/people-inbox.ts';
+import type { ThreadMessage } from '../inbox/threads.ts';
 import { ann, ben, createWritingAnn, never, ONE, OWN, TWO } from '../write/write-fixture.ts';
 import type { ThreadSubject } from './thread-intro.tsx';
 import { createThreadView } from './thread-view.tsx';

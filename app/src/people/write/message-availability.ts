@@ -1,4 +1,4 @@
-import type { InboxStatus } from '../inbox/people-inbox.ts';
+import type { InboxStatus } from '../inbox/inbox-status.ts';
 
 /** Why nothing can be written now, and what the person can do about it. */
 export type MessageAvailability = { readonly text: string; readonly action?: string };

@@ -61,14 +61,14 @@ test('one asks, the other accepts, and both find the same words', async () => {
     await expect.element(page.getByText(word, { exact: true }).first()).toBeVisible();
   }
   await press('They match, mark them checked');
-  await vi.waitFor(() => expect(onCompared).toHaveBeenCalledOnce());
+  await expect.poll(() => onCompared).toHaveBeenCalledOnce();
   expect(document.querySelector('dialog')).toBeNull();
 });
 
 test('whoever is asked may decline', async () => {
   const { ann, ben, show } = setUp();
   await ann.start(BEN);
-  await vi.waitFor(() => expect(ben.with(ANN)).toHaveLength(1));
+  await expect.poll(() => ben.with(ANN)).toHaveLength(1);
   show(ben, ANN);
   await expect.element(page.getByRole('status')).toHaveTextContent('They asked to compare words.');
   await press('Decline check');

@@ -8,10 +8,10 @@ import type { HostActions } from '../control/host-actions.ts';
 import type { RoomPhotos } from '../people/room-photos.ts';
 import type { PersonRow } from './people-rows.ts';
 
-export type PersonItemProps = {
+type PersonItemProps = {
   readonly person: PersonRow;
-  photoOf: RoomPhotos['of'];
-  checkOf: KeyChecks['chipOf'];
+  readonly picture: ReturnType<RoomPhotos['of']>;
+  readonly check: ReturnType<KeyChecks['chipOf']>;
   /** Who somebody is, and what can be done about them. */
   showPerson(person: PersonRow): void;
   /** Whose removal is under way. */
@@ -23,13 +23,12 @@ export type PersonItemProps = {
 };
 
 /** Somebody among the people of a room. */
-export function PersonItem({ person, photoOf, checkOf, showPerson, removing, remove, host, run }: PersonItemProps) {
+export function PersonItem({ person, picture, check, showPerson, removing, remove, host, run }: PersonItemProps) {
   const { participant, name, notes, isSelf, canBeRemoved, canBeManaged } = person;
-  const check = checkOf(participant);
   const line = notes.join(' · ');
   return (
     <li class="row">
-      <PersonAvatar pubkey={participant} name={name} picture={photoOf(participant)} />
+      <PersonAvatar pubkey={participant} name={name} picture={picture} />
       {isSelf ? (
         <span class="row-title" dir="auto">
           {name}

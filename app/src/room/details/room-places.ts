@@ -1,17 +1,42 @@
+import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
+import type { IconName } from '../../../../lib/ui/icon-drawings.ts';
 import { CALL_BUTTONS } from '../../calls/call-words.ts';
+import type { RoomCall } from '../../calls/room-call.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { isAgentChannel, wordsOf } from '../conversations/conversation-list.ts';
+import type { FollowedConversations } from '../conversations/follow-conversations.ts';
 import { appearanceIn } from '../people/own-appearance.ts';
-import type { RoomPlace } from './details-view.tsx';
 import type { DeviceAdder } from './device-adder.ts';
-import type { RoomDetailsNeeds } from './show-details.tsx';
+
+/** A row that leads to another page, or elsewhere. */
+export type RoomPlace = {
+  readonly id: string;
+  readonly icon: IconName;
+  readonly title: string;
+  readonly line?: string | undefined;
+  open(): void;
+};
 
 export type RoomPage = 'main' | 'name' | 'appear' | 'devices' | 'conversations';
 
 /** The id of the row that leads to a page. */
 export const placeOf = (page: RoomPage): string => `infoRow-${page}`;
 
-type PlacesNeeds = {
+/** What the places lead to. */
+export type PlacesNeeds = {
+  readonly call: Pick<RoomCall, 'action' | 'press'>;
+  invite(): void;
+  readonly conversations: Pick<FollowedConversations, 'rows'>;
+  readonly appearance: {
+    /** Undefined while this device does not know. */
+    readonly logo: StillImage | null | undefined;
+    replaceLogo(image: StillImage | null): Promise<unknown>;
+  };
+  /** The relays of this room. */
+  openRelays(): void;
+};
+
+type InDetails = {
   /** Null where no other device can be let in. */
   readonly devices: DeviceAdder | null;
   go(page: RoomPage): void;
@@ -22,8 +47,8 @@ type PlacesNeeds = {
 /** What leads from the first page of a room's details to another, or elsewhere. */
 export function roomPlaces(
   room: OpenRoom,
-  needs: RoomDetailsNeeds,
-  { devices, go, close }: PlacesNeeds,
+  needs: PlacesNeeds,
+  { devices, go, close }: InDetails,
 ): readonly RoomPlace[] {
   const rows = needs.conversations.rows();
   const { name, isGuest } = appearanceIn(room);
@@ -83,7 +108,7 @@ export function roomPlaces(
   return all.filter((place) => place !== null);
 }
 
-async function changeLogo(room: OpenRoom, { appearance }: RoomDetailsNeeds): Promise<void> {
+async function changeLogo(room: OpenRoom, { appearance }: PlacesNeeds): Promise<void> {
   const { openLogoEditor } = await import('../../pictures/logo-editor.tsx');
   const { logo: image = null, replaceLogo: save } = appearance;
   openLogoEditor(room.page.window.document, { kind: 'logo', name: room.title, image, life: room, save });

@@ -1,7 +1,7 @@
 import { messageOf } from '../../../../lib/message-of.ts';
-import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
+import { SwitchSetting } from '../../../../lib/ui/switch-setting.tsx';
 import type { RoomCall } from '../../calls/room-call.ts';
 import type { Writer } from '../../conversation/log/message-row.tsx';
 import { lockStateLine } from '../../conversation/notes/lock-lines.ts';
@@ -17,20 +17,24 @@ import type { RoomControl } from '../control/room-control.ts';
 import { ConversationsPage } from '../conversations/conversations-page.tsx';
 import type { FollowedConversations } from '../conversations/follow-conversations.ts';
 import type { EndRoom } from '../endings/end-room.tsx';
+import { EndRoomButtons } from '../endings/end-room-button.tsx';
 import { AppearPage } from '../people/appear-page.tsx';
 import type { RoomPhotos } from '../people/room-photos.ts';
-import { type KeepSetting, RoomDetails } from './details-view.tsx';
+import { LeaveRow, LeftBehind, People, Places, ReplaceKey, RoomCard } from './details-view.tsx';
 import { createDeviceAdder } from './device-adder.ts';
 import { joinRule } from './join-rule.ts';
 import { NameForm } from './name-form.tsx';
 import { OtherDevices } from './other-devices.tsx';
 import { leftBehind, type PersonRow, peopleRows } from './people-rows.ts';
-import { placeOf, type RoomPage, roomPlaces } from './room-places.ts';
+import { PersonItem } from './person-item.tsx';
+import { type PlacesNeeds, placeOf, type RoomPage, roomPlaces } from './room-places.ts';
 
-export type RoomDetailsNeeds = {
+/** Whether this device keeps the person's way back into the room. */
+type KeepSetting = { readonly isOn: boolean; readonly hint: string; choose(on: boolean): void };
+
+type RoomDetailsNeeds = PlacesNeeds & {
   /** Gives whether the room is open again, under another key. */
   replaceKey(room: RoomContext): Promise<boolean>;
-  invite(): void;
   readonly files: Pick<RoomFiles, 'whereTheyGo'>;
   /** Whether somebody in the room lets each newcomer in. */
   asks(): boolean;
@@ -39,12 +43,7 @@ export type RoomDetailsNeeds = {
   readonly photos: RoomPhotos;
   readonly checks: Pick<KeyChecks, 'chipOf' | 'onChange'>;
   showPerson(person: Writer): void;
-  readonly appearance: {
-    /** Undefined while this device does not know. */
-    readonly logo: StillImage | null | undefined;
-    replaceLogo(image: StillImage | null): Promise<unknown>;
-    rename(name: string): Promise<unknown>;
-  };
+  readonly appearance: { rename(name: string): Promise<unknown> };
   leave(): void;
   /** Null where the person may not end the room for everybody. */
   readonly ending: EndRoom | null;
@@ -52,9 +51,7 @@ export type RoomDetailsNeeds = {
   openAccount(): void;
   /** Asks which profile of the person the room gets. */
   shareProfile(): void;
-  /** The relays of this room. */
-  openRelays(): void;
-  readonly call: Pick<RoomCall, 'action' | 'press' | 'onChange'>;
+  readonly call: Pick<RoomCall, 'onChange'>;
   readonly notifications: Pick<PersonNotifications, 'in' | 'onChange'>;
   readonly control: RoomControl;
   readonly conversations: FollowedConversations;
@@ -161,41 +158,65 @@ function detailsIn(
 
   const rule = () => joinRule({ policy: room.access?.policy ?? null, asks: needs.asks() });
 
-  const main = () => (
-    <RoomDetails
-      roomId={roomId}
-      title={room.title}
-      logo={needs.appearance.logo}
-      line={`${peopleAndAgents(session.participants())} · ${rule()}`}
-      places={roomPlaces(room, needs, { devices, go, close: sheet.close })}
-      keep={keep()}
-      notifications={needs.notifications.in(roomId)}
-      agents={agents()}
-      host={host}
-      run={run}
-      people={peopleRows(session, host)}
-      photoOf={needs.photos.of}
-      checkOf={needs.checks.chipOf}
-      showPerson={needs.showPerson}
-      removing={removing}
-      status={status}
-      files={needs.files.whereTheyGo()}
-      lock={lockStateLine(session.epoch)}
-      canReplaceKey={session.keepsRoom && session.epoch === 0}
-      leftBehind={leftBehind(session, room.access?.approved?.before ?? [])}
-      remove={remove}
-      replaceKey={replaceKey}
-      invite={needs.invite}
-      leave={needs.leave}
-      ending={
-        needs.ending && {
-          destruct: room.access?.destruct === true,
-          endRoom: () => void needs.ending?.endRoom(sheet.close),
-          selfDestructNow: () => void needs.ending?.selfDestructNow(sheet.close),
-        }
-      }
-    />
-  );
+  function main() {
+    const keep = needs.keep();
+    const { ending } = needs;
+    return (
+      <>
+        <RoomCard
+          roomId={roomId}
+          title={room.title}
+          logo={needs.appearance.logo}
+          line={`${peopleAndAgents(session.participants())} · ${rule()}`}
+          files={needs.files.whereTheyGo()}
+          lock={lockStateLine(session.epoch)}
+        />
+        <Places
+          places={roomPlaces(room, needs, { devices, go, close: sheet.close })}
+          notifications={needs.notifications.in(roomId)}
+        />
+        {keep && (
+          <div class="rows">
+            <SwitchSetting
+              id="toggleKeep"
+              label="Remember this room here"
+              hint={keep.hint}
+              isOn={keep.isOn}
+              choose={(on) => {
+                keep.choose(on);
+                sheet.redraw();
+              }}
+            />
+          </div>
+        )}
+        <People invite={needs.invite} status={status}>
+          {peopleRows(session, host).map((person) => (
+            <PersonItem
+              key={person.participant}
+              person={person}
+              picture={needs.photos.of(person.participant)}
+              check={needs.checks.chipOf(person.participant)}
+              showPerson={needs.showPerson}
+              removing={removing}
+              remove={remove}
+              host={host}
+              run={run}
+            />
+          ))}
+        </People>
+        <LeftBehind names={leftBehind(session, room.access?.approved?.before ?? [])} invite={needs.invite} />
+        {session.keepsRoom && session.epoch === 0 && <ReplaceKey replaceKey={replaceKey} />}
+        {agents()}
+        <LeaveRow leave={needs.leave} />
+        {ending && <EndRoomButtons ending={ending} destruct={room.access?.destruct === true} confirmed={sheet.close} />}
+        {!ending && host.isAdmin && (
+          <button id="closeRoom" class="danger" type="button" onClick={() => run(host.closeRoomForEverybody)}>
+            Close this room for everybody…
+          </button>
+        )}
+      </>
+    );
+  }
 
   /** In a room without any, nobody has to hear of them. */
   function agents() {
@@ -205,19 +226,6 @@ function detailsIn(
     if (count === 0 && catalogues.length === 0) return null;
     const here = new Set(people.map(({ participant }) => participant));
     return <AgentsList catalogues={catalogues} here={here} count={count} run={run} actions={host} />;
-  }
-
-  function keep(): KeepSetting | null {
-    const setting = needs.keep();
-    return (
-      setting && {
-        ...setting,
-        choose(on) {
-          setting.choose(on);
-          sheet.redraw();
-        },
-      }
-    );
   }
 
   const views: Readonly<Record<RoomPage, () => ReturnType<typeof main>>> = {

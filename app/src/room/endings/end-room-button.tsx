@@ -1,22 +1,35 @@
 import { Icon } from '../../../../lib/ui/icons.tsx';
+import type { EndRoom } from './end-room.tsx';
 
-export type EndRoomButtonsProps = {
+type EndRoomButtonsProps = {
+  readonly ending: EndRoom;
   /** What was said in the room is deleted when it ends. */
   readonly destruct: boolean;
-  readonly endRoom: () => void;
-  readonly selfDestructNow: () => void;
+  /** The room is about to end. */
+  confirmed(): void;
 };
 
 /** They stand below the people: above them they would be what one sees first of a room. */
-export const EndRoomButtons = ({ destruct, endRoom, selfDestructNow }: EndRoomButtonsProps) => (
+export const EndRoomButtons = ({ ending, destruct, confirmed }: EndRoomButtonsProps) => (
   <section id="infoDanger">
-    <button id="endRoom" class="row danger" type="button" aria-describedby="endRoomNote" onClick={endRoom}>
+    <button
+      id="endRoom"
+      class="row danger"
+      type="button"
+      aria-describedby="endRoomNote"
+      onClick={() => void ending.endRoom(confirmed)}
+    >
       <span class="row-icon">
         <Icon name="people" />
       </span>
       <span class="row-title">End room for everyone…</span>
     </button>
-    <button id="selfDestructNow" class="row danger" type="button" onClick={selfDestructNow}>
+    <button
+      id="selfDestructNow"
+      class="row danger"
+      type="button"
+      onClick={() => void ending.selfDestructNow(confirmed)}
+    >
       <span class="row-icon">
         <Icon name="fuse" />
       </span>

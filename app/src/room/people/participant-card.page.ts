@@ -39,7 +39,7 @@ test('somebody’s card gives their key, and a place for a photo of them, until 
   expect(picture()).not.toBeNull();
   await card.getByRole('button', { name: 'Set photo on this device' }).click();
   await page.getByRole('button', { name: 'Remove photo' }).click();
-  await vi.waitFor(() => expect([photos.of(BEN), picture()]).toEqual([null, null]));
+  await expect.poll(() => [photos.of(BEN), picture()]).toEqual([null, null]);
 
   await card.getByRole('button', { name: 'Set photo on this device' }).click();
   await expect.element(page.getByRole('heading', { name: 'Photo for Ben' })).toBeVisible();

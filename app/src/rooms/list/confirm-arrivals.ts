@@ -15,7 +15,8 @@ export type ConfirmNeeds = Omit<ReceiptSenderNeeds, 'confirm' | 'isOn'> & {
 };
 
 /** Tells people that their messages have reached this device, also while their room is not on screen. Gives the end. */
-export function confirmArrivals(chat: ConversationLog, { settings, readAt, ...needs }: ConfirmNeeds): () => void {
+export function confirmArrivals(chat: ConversationLog, needs: ConfirmNeeds): () => void {
+  const { settings, readAt, store, roomId, participant, clock, random } = needs;
   if (chat.readOnly) return () => {};
   const { confirm } = chat.receipts;
   let sender: ReceiptSender | null = null;
@@ -27,7 +28,15 @@ export function confirmArrivals(chat: ConversationLog, { settings, readAt, ...ne
     chat.onChange((messages) => {
       // most rooms have nothing new, and each sender reads and writes a record
       if (!hasNews && messages.every(({ sentAt }) => sentAt <= readAt)) return;
-      sender ??= createReceiptSender({ ...needs, confirm, isOn: () => areReceiptsOn(settings) });
+      sender ??= createReceiptSender({
+        store,
+        roomId,
+        participant,
+        clock,
+        random,
+        confirm,
+        isOn: () => areReceiptsOn(settings),
+      });
       sender.received(messages);
     }),
   ];

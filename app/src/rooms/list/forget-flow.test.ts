@@ -35,7 +35,7 @@ function setUp({ remembered = true, followed = true } = {}) {
 test('a room is forgotten on all devices while the person is signed in, else on this one', async () => {
   const guest = setUp({ remembered: false, followed: false });
   guest.forget(CHOIR);
-  await vi.waitFor(() => expect(guest.rooms.forget).toHaveBeenCalledExactlyOnceWith(CHOIR.roomId));
+  await expect.poll(() => guest.rooms.forget).toHaveBeenCalledExactlyOnceWith(CHOIR.roomId);
   expect(guest.asked[0]).toMatchObject({
     title: 'Forget Choir?',
     message: expect.stringMatching('Remove it on this device.'),
@@ -46,21 +46,21 @@ test('a room is forgotten on all devices while the person is signed in, else on 
   ann.dialogs.confirmInRoom.mockResolvedValueOnce(false);
   ann.forget(CHOIR);
   ann.forget(CHOIR);
-  await vi.waitFor(() => expect(ann.rooms.forget).toHaveBeenCalledOnce());
+  await expect.poll(() => ann.rooms.forget).toHaveBeenCalledOnce();
   expect(ann.asked[0]?.message).toMatch('Remove it from your Nostr room bookmarks on all devices.');
 });
 
 test('without the signer, the person may reconnect it first, or forget the room here only', async () => {
   const ann = setUp();
   ann.forget(CHOIR);
-  await vi.waitFor(() => expect(ann.rooms.forget).toHaveBeenCalledOnce());
+  await expect.poll(() => ann.rooms.forget).toHaveBeenCalledOnce();
   expect(ann.titles()).toEqual(['Reconnect before forgetting Choir?', 'Forget Choir?']);
   expect(ann.asked[0]?.message).toMatch(/account \(npub1.*\), and your bunker is not connected in this tab\./);
 
   const here = setUp();
   here.dialogs.chooseAction.mockResolvedValueOnce('alternative' as never);
   here.forget(CHOIR);
-  await vi.waitFor(() => expect(here.rooms.forget).toHaveBeenCalledOnce());
+  await expect.poll(() => here.rooms.forget).toHaveBeenCalledOnce();
   expect(here.signIn).not.toHaveBeenCalled();
 
   const other = setUp();
@@ -69,7 +69,7 @@ test('without the signer, the person may reconnect it first, or forget the room 
     return {} as Account;
   });
   other.forget(CHOIR);
-  await vi.waitFor(() => expect(other.say).toHaveBeenCalledOnce());
+  await expect.poll(() => other.say).toHaveBeenCalledOnce();
   expect(other.say.mock.lastCall?.[0].text).toMatch('Nothing was forgotten.');
   expect(other.rooms.forget).not.toHaveBeenCalled();
 });

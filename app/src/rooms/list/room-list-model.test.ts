@@ -31,7 +31,7 @@ test('a row says on which day the person was there', () => {
     [secondsAt(2026, 1, 27, 0), 'Fri'],
     // a week ago, the weekday would be today's
     [secondsAt(2026, 1, 26, 23), '26 Feb'],
-    [secondsAt(2025, 11, 31, 12), 'Dec 2025'],
+    [secondsAt(2025, 11, 31, 12), '31 Dec 2025'],
     // a clock that was set back
     [secondsAt(2026, 2, 7, 12), '12:00'],
   ];

@@ -1,5 +1,5 @@
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
-import { isSameDay } from '../../conversation/log/message-time.ts';
+import { earlierDay } from '../../conversation/log/message-time.ts';
 import { isRoomOver, type SavedRoom } from '../../records/saved-room.ts';
 import { roomTitle } from '../../records/saved-rooms.ts';
 import { endingOf, type RoomEnding } from '../../room/endings/countdown.ts';
@@ -62,7 +62,7 @@ function rowOf(room: SavedRoom, { shownLink, now, pins, isMuted, timeOfDay, summ
     link: room.link,
     title: name ?? roomTitle(room),
     logo,
-    note: ended ? 'Ended' : (dayOf(new Date(activity * 1000), now) ?? timeOfDay(activity)),
+    note: ended ? 'Ended' : (earlierDay(activity, now.getTime()) ?? timeOfDay(activity)),
     unread,
     here,
     latest,
@@ -119,15 +119,3 @@ export function roomSections(
 
 const inSmall = (text: string) => text.normalize('NFC').toLowerCase();
 const wordsOf = (query: string) => inSmall(query).split(/\s+/u).filter(Boolean);
-
-const DAYS_OF_A_WEEK = 7;
-
-/** Null for today. By the calendar, and without the engine's formats: loading them would take longer than all the rest of the list. */
-export function dayOf(then: Date, now: Date): string | null {
-  const daysAgo = (days: number) => new Date(now.getFullYear(), now.getMonth(), now.getDate() - days);
-  if (then >= daysAgo(0)) return null;
-  if (isSameDay(then, daysAgo(1))) return 'Yesterday';
-  const [weekday = '', month = ''] = then.toDateString().split(' ');
-  if (then >= daysAgo(DAYS_OF_A_WEEK - 1)) return weekday;
-  return then.getFullYear() === now.getFullYear() ? `${then.getDate()} ${month}` : `${month} ${then.getFullYear()}`;
-}

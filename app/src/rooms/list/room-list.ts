@@ -86,7 +86,7 @@ const FORMATS_AFTER_MS = 200;
 export function createRoomList(person: Person, page: Page, needs: RoomListNeeds): RoomList {
   const { records, account } = person;
   const { notifications, blocked } = needs;
-  const { store, clock, random, lock, archives, network, relays, window, stage } = page;
+  const { store, storage, clock, archives, network, relays, window, stage, showStatus } = page;
   /** Who is in a room needs no watch over it. */
   const entered = new Map<string, OpenRoom>();
   let shownLink: string | null = null;
@@ -102,12 +102,12 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   /** When the next of the rooms ends, in whole seconds. */
   let nextEnd = Number.POSITIVE_INFINITY;
 
-  const ended = createRoomEnded({ ...page, records });
+  const ended = createRoomEnded({ records, stage, showStatus, destructs: page.destructs });
   const summaries = createRoomSummaries(drawSoon);
   const watches = watchRooms({ clock, open: watch });
   const forgettingOf = (own: PersonStore, pubkey: () => string | null) =>
     createRoomForgetting({
-      storage: page.storage,
+      storage,
       records: own,
       archives,
       clock,
@@ -123,16 +123,23 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     // what was left elsewhere may have to go, too
     destructs.look();
   }
-  const openPool = () => relays.pool('default');
-  const savedRooms = followAccount(person, { ...page, openPool, changed: readSoon, forgetRoomData });
+  const savedRooms = followAccount(person, {
+    network,
+    storage,
+    clock,
+    archives,
+    openPool: () => relays.pool('default'),
+    changed: readSoon,
+    forgetRoomData,
+  });
   const { reading } = savedRooms;
   const destructs = followSelfDestructs(person, page, {
     rooms: savedRooms,
     changed: readSoon,
     forgetting: (own, pubkey) => forgettingOf(own, () => pubkey),
   });
-  const forget = createForgetFlow({ person, dialogs: page.dialogs, rooms: savedRooms, say: page.showStatus });
-  const tidyUp = createTidyUpFlow({ ...page, account, rooms: savedRooms, plan: destructs.tidyUpPlan });
+  const forget = createForgetFlow({ person, dialogs: page.dialogs, rooms: savedRooms, say: showStatus });
+  const tidyUp = createTidyUpFlow({ window, showStatus, account, rooms: savedRooms, plan: destructs.tidyUpPlan });
   const screen = createRoomListScreen({
     element: needs.element,
     seconds: page.seconds,
@@ -156,17 +163,9 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   });
 
   function watch(room: SavedRoom): SavedRoomWatch | null {
-    const watched = watchSavedRoom(room, {
-      store: records,
-      settings: store,
-      clock,
-      random,
-      lock,
-      relays,
-      archives,
+    const watched = watchSavedRoom(room, person, page, {
       participant: newcomer,
       blocked,
-      name: person.name(),
       changed: drawSoon,
       resaved: readSoon,
       ended,
@@ -203,7 +202,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
       pinRoom(records, roomId, !pins.has(roomId));
     } catch (error) {
       console.warn('A pin could not be kept:', error);
-      page.showStatus({ kind: 'problem', text: NOT_PINNED });
+      showStatus({ kind: 'problem', text: NOT_PINNED });
     }
     read();
     pinned.tell();

@@ -65,7 +65,7 @@ function inOneGo(transport: Transport): Transport {
 
 function openWatch({ relay, clock }: World, needs: Partial<RoomWatchNeeds> = {}, epoch?: KeptEpoch) {
   const told = {
-    onChange: vi.fn(),
+    change: vi.fn(),
     onName: vi.fn(),
     epoch: vi.fn(),
     unreachable: vi.fn(),
@@ -83,7 +83,6 @@ function openWatch({ relay, clock }: World, needs: Partial<RoomWatchNeeds> = {},
     selfName: 'Ben',
     since: 0,
     kept: { keepName: told.onName, keepLogo() {} },
-    onChange: told.onChange,
     on: told,
     ...needs,
   });
@@ -109,14 +108,14 @@ test('a watch shows what is new in a room with one subscription, and says nothin
   expect(watch.unread({ readAt, readIds: [] })).toHaveLength(1);
   expect([watch.name, watch.logo, world.relay.events.length]).toEqual([null, undefined, said]);
 
-  const before = told.onChange.mock.calls.length;
+  const before = told.change.mock.calls.length;
   const { clock } = world;
   await watchRoomName(ann.here(), { clock, random: () => 0, onChange() {} }).rename('Garden');
   await clock.pass(30_000);
   expect([watch.name, names(), count]).toEqual(['Garden', ['Ann'], { opened: 1, open: 1 }]);
   expect(told.onName.mock.calls).toEqual([[expect.objectContaining({ name: 'Garden' })]]);
   // the name and Ann; that she is still there is no news
-  expect(told.onChange.mock.calls.length - before).toBeLessThanOrEqual(3);
+  expect(told.change.mock.calls.length - before).toBeLessThanOrEqual(3);
 
   watch.close();
   await ann.says('Unheard');

@@ -1,5 +1,6 @@
 import type { ArchivePort } from '../../../../lib/chat/archive-port.ts';
-import type { ConversationLog, Writer } from '../../../../lib/chat/conversation-log.ts';
+import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
+import type { Writer } from '../../../../lib/chat/conversation-writer.ts';
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { guardCalls } from '../../../../lib/flow/listeners.ts';
@@ -37,8 +38,7 @@ export interface RoomWatch {
   close(): void;
 }
 
-/** `onChange`: there may be something else to show. */
-export type RoomWatchNeeds = AppearanceNeeds & {
+export type RoomWatchNeeds = Omit<AppearanceNeeds, 'onChange'> & {
   readonly room: KnownRoom;
   /** As others in the room know it. Null for a room in which this device never was: its keys are not followed then. */
   readonly device: WatchingDevice | null;
@@ -54,6 +54,8 @@ export type RoomWatchNeeds = AppearanceNeeds & {
 };
 
 export type WatchEvents = Pick<SessionEvents, 'epoch' | 'removed' | 'closed'> & {
+  /** There may be something else to show. */
+  readonly change: () => void;
   /** The room has moved to a key that this device does not hold. */
   readonly unreachable?: (() => void) | undefined;
 };
@@ -70,7 +72,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
   const { policy } = room;
   const { roomId } = deriveRoom(room.secret);
   const life = new AbortController();
-  const { onChange, ...on } = guardCalls({ ...needs.on, onChange: needs.onChange }, 'room watch');
+  const on = guardCalls(needs.on, 'room watch');
   const line = bundleSubscriptions(needs.transport);
   let present: readonly Participant[] = [];
 
@@ -113,7 +115,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
     if (life.signal.aborted) return;
     // before that, somebody who was removed may seem to have had the last word
     if (followed.standing !== 'unknown') appearance.keep();
-    onChange();
+    on.change();
   }
 
   function presenceChanged(): void {

@@ -46,9 +46,8 @@ async function setUp() {
   const watch = () => {
     const room = saved();
     if (!room) throw new Error('The room is not saved');
-    return watchSavedRoom(room, {
-      store,
-      settings: deviceInMemory(),
+    const page = {
+      store: deviceInMemory(),
       clock,
       random: () => 0,
       relays: { pool },
@@ -59,13 +58,10 @@ async function setUp() {
         forgetRoom: async () => {},
         flushed: async () => true,
       },
-      lock: async (_name, work) => work(),
-      participant: () => '',
-      name: null,
-      changed() {},
-      resaved,
-      ended,
-    });
+      lock: async <T>(_name: string, work: () => Promise<T>) => work(),
+    };
+    const person = { records: store, name: () => null };
+    return watchSavedRoom(room, person, page, { participant: () => '', changed() {}, resaved, ended });
   };
   const open = () => keepAdmission(store, invitation, { roomSecret: secret }, now);
   return { ...world, store, ann, pool, resaved, ended, saved, watch, open };

@@ -1,41 +1,34 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
-import type { Lock } from '../../../../lib/flow/lock.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom, type RoomKeys } from '../../../../lib/room/room-keys.ts';
 import type { BlockList } from '../../../../lib/session/session-options.ts';
-import type { RoomArchives } from '../../archive/archive-streams.ts';
+import type { Person } from '../../account/person.ts';
 import { createKeptKeys } from '../../joining/enter/kept-keys.ts';
 import { createEndNotices } from '../../joining/link/end-notice.ts';
 import { createKnownAdmissions } from '../../joining/link/known-admission.ts';
+import type { Page } from '../../open/page.ts';
 import { createApprovedRooms } from '../../records/approved-rooms.ts';
 import { keptDeviceKey, ownCredential, ownSealKeys, pairedCredential } from '../../records/device-records.ts';
 import { watchedSince } from '../../records/late-messages.ts';
 import { hasRotatedRoom, isAccessReplaced } from '../../records/rotated-rooms.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
-import type { DeviceStore, PersonStore } from '../../records/stores.ts';
-import type { RelayConnections } from '../../relays/relay-connections.ts';
+import type { PersonStore } from '../../records/stores.ts';
 import type { RoomEnd } from '../../room/endings/room-ended.ts';
 import { keptAppearance } from '../room-appearance.ts';
 import { confirmArrivals } from './confirm-arrivals.ts';
 import { createRoomWatch, type RoomWatch, type WatchingDevice } from './room-watch.ts';
 
+export type WatchingPage = Pick<Page, 'store' | 'clock' | 'random' | 'lock' | 'archives'> & {
+  readonly relays: Pick<Page['relays'], 'pool'>;
+};
+
 export type SavedRoomWatchNeeds = {
-  /** Of whoever acts here. */
-  readonly store: PersonStore;
-  /** Of this device. */
-  readonly settings: DeviceStore;
-  readonly clock: Clock;
-  readonly random: () => number;
-  readonly lock: Lock;
-  readonly relays: Pick<RelayConnections, 'pool'>;
-  readonly archives: RoomArchives;
   readonly blocked?: BlockList;
   /** As whom the person goes into rooms that are new to them. */
   participant(): string;
-  readonly name: string | null;
   /** There is other news. */
   changed(): void;
   /** The room is over, or has lost its name, and is saved as such. */
@@ -56,10 +49,16 @@ export type SavedRoomWatch = {
  * Looks into a saved room, and keeps what it learns for the next visit. Null when somebody would have to be asked for the way
  * in.
  */
-export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): SavedRoomWatch | null {
-  const { store, clock, archives } = needs;
+export function watchSavedRoom(
+  saved: SavedRoom,
+  person: Pick<Person, 'records' | 'name'>,
+  page: WatchingPage,
+  needs: SavedRoomWatchNeeds,
+): SavedRoomWatch | null {
+  const { records: store } = person;
+  const { clock, random, archives } = page;
   const { roomId, joinedAs: participant = needs.participant(), readAt } = saved;
-  const approved = createApprovedRooms({ store, clock, lock: needs.lock });
+  const approved = createApprovedRooms({ store, clock, lock: page.lock });
   const { invitation, secret, policy, relays } = parseRoomLink(saved.link);
   const known = createKnownAdmissions({ store, clock, approved, participant: () => participant });
   const admission = invitation ? known(invitation) : { roomSecret: secret };
@@ -67,8 +66,8 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
 
   const { roomSecret } = admission;
   const keys = createKeptKeys({ store, clock, approved, archives }, roomId, admission.approved);
-  const device = deviceIn(needs, roomId, participant);
-  const transport = needs.relays.pool(`room:${roomId}`, cleanRelayUrls(relays));
+  const device = deviceIn(store, roomId, participant, nowSeconds(clock));
+  const transport = page.relays.pool(`room:${roomId}`, cleanRelayUrls(relays));
   const ended = (end: RoomEnd) => {
     needs.ended(end);
     needs.resaved();
@@ -76,7 +75,7 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
   let stopNotices = () => {};
   /** Where the room's keys cannot be followed, its end is only said at its link. */
   function awaitNotice(): void {
-    const openPool = () => needs.relays.pool(`room:${roomId}`, cleanRelayUrls(relays));
+    const openPool = () => page.relays.pool(`room:${roomId}`, cleanRelayUrls(relays));
     stopNotices();
     stopNotices = createEndNotices({ store, clock, ended, openPool }).follow({ roomId, invitation, relays });
   }
@@ -91,17 +90,17 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
     },
     transport,
     clock,
-    random: needs.random,
+    random,
     device,
     participant,
     since: watchedSince(saved),
     archive: archives.of(roomId, store),
     blocked: needs.blocked,
-    selfName: needs.name,
+    selfName: person.name(),
     kept: keptAppearance(store, roomId, needs.resaved),
-    onChange: needs.changed,
     // of a key that this device lacks hears whoever opens the room, and asks for it
     on: {
+      change: needs.changed,
       epoch: (kept) => orWarn(keys.moved(kept)),
       removed: () => orWarn(keys.removed()),
       closed: ({ destruct = false }) => ended({ roomId, how: 'byKeeper', at: nowSeconds(clock), destruct }),
@@ -109,7 +108,8 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
     },
   });
   if (!device) awaitNotice();
-  const stopConfirming = watch.chat && confirmArrivals(watch.chat, { ...needs, roomId, participant, readAt });
+  const confirming = { store, settings: page.store, clock, random, roomId, participant, readAt };
+  const stopConfirming = watch.chat && confirmArrivals(watch.chat, confirming);
   return {
     watch,
     participant,
@@ -126,8 +126,7 @@ export function watchSavedRoom(saved: SavedRoom, needs: SavedRoomWatchNeeds): Sa
 }
 
 /** Null when the person has not been in the room for long, or never. */
-function deviceIn({ store, clock }: SavedRoomWatchNeeds, roomId: string, participant: string): WatchingDevice | null {
-  const now = nowSeconds(clock);
+function deviceIn(store: PersonStore, roomId: string, participant: string, now: number): WatchingDevice | null {
   const deviceSk = keptDeviceKey(store, roomId, now);
   const passes = [pairedCredential(store, roomId, now), ownCredential(store, roomId, now)];
   return (

@@ -141,5 +141,4 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       if (hadKey && !forgotten.has(room)) expect(kept.key).toBe(room.inviterSk && toHex(room.inviterSk));
     }
   },
-  60_000,
 );

@@ -264,5 +264,4 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
     expect(unseen.filter((id) => !here?.includes(id))).toEqual([]);
     for (const device of devices) device.off();
   },
-  60_000,
 );

@@ -1,7 +1,7 @@
 import { useState } from 'preact/hooks';
 import { parseStunAddresses, readStunOverride, saveStunOverride } from '../../../../lib/calls/ice/stun-list.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
-import type { SettingsPageProps } from '../settings-pane.tsx';
+import type { SettingsPageProps } from '../pages.ts';
 import { hostOf } from './route-summary.ts';
 
 const NOT_KEPT = 'This browser would not save it. Check its storage settings and try again.';

@@ -1,8 +1,8 @@
 import { SwitchSetting } from '../../../../lib/ui/switch-setting.tsx';
 import { hideAddress, hidesAddress } from '../../calls/connections/hidden-address.ts';
 import { setSpeaksOnJoin, speaksOnJoin } from '../../calls/join-choices.ts';
+import type { SettingsPageProps } from '../pages.ts';
 import { SettingsRow } from '../setting-rows.tsx';
-import type { SettingsPageProps } from '../settings-pane.tsx';
 import { useCallRelayRoute } from './relay-settings-state.ts';
 
 /** How this device's calls connect, in a few words. */

@@ -4,7 +4,7 @@ import { loadCallRelayServer } from '../../../../lib/calls/ice/turn-settings.ts'
 import { SwitchSetting } from '../../../../lib/ui/switch-setting.tsx';
 import type { ListedRelay, PublicCallRelays } from '../../calls/public-relays/public-call-relays.ts';
 import type { DeviceStore } from '../../records/stores.ts';
-import type { SettingsPageProps } from '../settings-pane.tsx';
+import type { SettingsPageProps } from '../pages.ts';
 import { usePublicRelays } from './relay-settings-state.ts';
 
 const SEARCH_AGAIN_MS = 60_000;

@@ -8,7 +8,7 @@ import {
   saveCallRelayServer,
 } from '../../../../lib/calls/ice/turn-settings.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
-import type { SettingsPageProps } from '../settings-pane.tsx';
+import type { SettingsPageProps } from '../pages.ts';
 import {
   hasStandby,
   RELAY_FIELDS,

@@ -6,7 +6,7 @@ import { hidesAddress } from '../../calls/connections/hidden-address.ts';
 import type { PublicCallRelays } from '../../calls/public-relays/public-call-relays.ts';
 import type { WindowPublicRelays } from '../../calls/public-relays/window-public-relays.ts';
 import type { DeviceStore } from '../../records/stores.ts';
-import type { SettingsPageProps } from '../settings-pane.tsx';
+import type { SettingsPageProps } from '../pages.ts';
 import { type CallRelayRoute, type CallRelaySettingsState, describeCallRelayRoute, hostOf } from './route-summary.ts';
 
 /** How calls connect from this device, as it is chosen now. */

@@ -31,13 +31,9 @@ async function check(extraFlags: readonly string[]): Promise<void> {
 
 const hasNetwork = Object.values(networkInterfaces()).some((addresses) => addresses?.some((each) => !each.internal));
 
-test('calls hide the addresses of the local network', () => check([]), 60_000);
+test('calls hide the addresses of the local network', () => check([]));
 
-test.runIf(hasNetwork)(
-  'an engine that shows them is found out',
-  async () => {
-    const shown = check(['--webrtc-ip-handling-policy=default']);
-    await expect(shown).rejects.toThrow('Desktop could not hide local network addresses from calls');
-  },
-  60_000,
-);
+test.runIf(hasNetwork)('an engine that shows them is found out', async () => {
+  const shown = check(['--webrtc-ip-handling-policy=default']);
+  await expect(shown).rejects.toThrow('Desktop could not hide local network addresses from calls');
+});

@@ -23,7 +23,7 @@ test('holds until let go, and does no harm where the system has no such program'
   await chmod(program, 0o700);
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
   const letGo = inhibit('delay', 'A test');
-  const says = (text: string) => vi.waitFor(async () => expect(await readFile(said, 'utf8')).toBe(text));
+  const says = (text: string) => expect.poll(() => readFile(said, 'utf8')).toBe(text);
   await says('--what=sleep --mode=delay\n');
   letGo();
   await says('--what=sleep --mode=delay\nover\n');

@@ -26,7 +26,7 @@ test('docks hear each number in order, and 0 lets go of the bus', async () => {
   show(12);
   show(0);
   const entry = 'application://invalid.quendle.quendle.desktop';
-  await vi.waitFor(() => expect(heard).toEqual([[entry, 7n], [entry, 12n], [entry, 0n], 'gone']));
+  await expect.poll(() => heard).toEqual([[entry, 7n], [entry, 12n], [entry, 0n], 'gone']);
   dock.disconnect();
   await daemon.close();
 });

@@ -1,6 +1,6 @@
 import type { InstalledCopy } from '../../installed-copy.ts';
 import { logFailure } from '../../log-failure.ts';
-import type { System } from '../system.ts';
+import type { System } from '../shell.ts';
 import { keepAwake } from './keep-awake.ts';
 import { createKeyStorage } from './key-storage.ts';
 import { createLauncherBadge } from './launcher-badge.ts';

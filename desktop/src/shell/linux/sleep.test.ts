@@ -33,7 +33,7 @@ test('sleep waits until the program is ready for it, and is held up again after 
   const stranger = sessionBus({ busAddress: daemon.address });
   await system.requestName('org.freedesktop.login1');
   const off = watchSleep({ sleep, wake: () => events.push('wake') }, undefined, hold);
-  const happened = (...expected: string[]) => vi.waitFor(() => expect(events).toEqual(expected));
+  const happened = (...expected: string[]) => expect.poll(() => events).toEqual(expected);
   await happened('hold');
 
   system.send(announceSleep(true));

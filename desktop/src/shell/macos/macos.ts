@@ -1,6 +1,6 @@
 import { NO_SERVICES } from '../no-services.ts';
+import type { System } from '../shell.ts';
 import { startDetached } from '../start-detached.ts';
-import type { System } from '../system.ts';
 
 /** The sentence is handed over as an argument: it never becomes part of the script. */
 const ALERT = `on run {sentence}

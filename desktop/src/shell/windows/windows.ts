@@ -1,8 +1,8 @@
 import type { InstalledCopy } from '../../installed-copy.ts';
 import { POWERSHELL, windowsProgram } from '../../windows-program.ts';
 import { NO_SERVICES } from '../no-services.ts';
+import type { System } from '../shell.ts';
 import { startDetached } from '../start-detached.ts';
-import type { System } from '../system.ts';
 
 /** `reg` reports within this time that it failed. */
 const FAILS_WITHIN = 5000;

@@ -1,4 +1,5 @@
-import type { Mask } from './mask-smoother.ts';
+import { clamp } from '../../../../../lib/clamp.ts';
+import type { Mask } from './mask.ts';
 
 /** A part of the picture, as shares of its width and height. */
 export type Crop = { readonly x: number; readonly y: number; readonly width: number; readonly height: number };
@@ -90,8 +91,8 @@ export class AutoFramer {
 }
 
 function around({ x, y, width }: Crop): Crop {
-  const side = Math.min(1, Math.max(1 / LARGEST_ZOOM, width / PERSON_SHARE));
-  const inside = (start: number) => Math.min(1 - side, Math.max(0, start));
+  const side = clamp(width / PERSON_SHARE, 1 / LARGEST_ZOOM, 1);
+  const inside = (start: number) => clamp(start, 0, 1 - side);
   return { x: inside(x + width / 2 - side / 2), y: inside(y - LOOK_UP * side), width: side, height: side };
 }
 

@@ -13,8 +13,8 @@ import type { Crop } from './auto-framer.ts';
 import { coverFit } from './cover-fit.ts';
 import { createDownscaler } from './downscale-blur.ts';
 import { drawPart } from './draw-part.ts';
+import type { Mask } from './mask.ts';
 import { maskAlpha } from './mask-alpha.ts';
-import type { Mask } from './mask-smoother.ts';
 
 /** What may stand behind the person. Null while there is no picture yet. */
 export type Backdrop = { frame(now: number, size: Size): Canvas | ImageBitmap | null };

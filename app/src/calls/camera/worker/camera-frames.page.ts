@@ -45,32 +45,35 @@ function start() {
   return {
     clock,
     take,
-    async next(): Promise<readonly string[]> {
+    /** The camera has another frame, of which this comes. */
+    async gives(...expected: readonly string[]): Promise<void> {
       const size = { codedWidth: 64, codedHeight: 48 };
       time += 33_000;
       camera?.enqueue(new VideoFrame(new Uint8Array(64 * 48 * 1.5), { format: 'I420', ...size, timestamp: time }));
       await new Promise((resolve) => setTimeout(resolve, 30));
-      return events.splice(0);
+      await expect.poll(() => events).toEqual(expected);
+      events.length = 0;
     },
   };
 }
 
 test('a choice holds once a frame made by it has gone out, and the page hears of it then', async () => {
-  const { take, next } = start();
-  expect(await next()).toEqual(['plain 64', 'sent', 'report 1 passthrough']);
-  expect(await next()).toEqual(['plain 64', 'sent']);
+  const { take, gives } = start();
+  await gives('plain 64', 'sent', 'report 1 passthrough');
+  await gives('plain 64', 'sent');
   take({ do: 'choose', number: 2, choices: { ...SEEN, facePrivacy: 'avatar' } });
-  expect(await next()).toEqual(['hidden 64', 'sent', 'report 2 cover']);
+  await gives('hidden 64', 'sent', 'report 2 cover');
 });
 
 test('a window that nobody sees sends one drawn picture a second, and every plain one', async () => {
-  const { clock, take, next } = start();
+  const { clock, take, gives } = start();
   take({ do: 'hidden', hidden: true });
-  await next();
-  expect(await next()).toEqual(['plain 64', 'sent']);
+  await gives('plain 64', 'sent', 'report 1 passthrough');
+  await gives('plain 64', 'sent');
   take({ do: 'choose', number: 2, choices: { ...SEEN, mode: 'blur' } });
-  expect(await next()).toContain('report 2 blur-all');
-  expect(await next()).toEqual([]);
+  // what finds people begins to load
+  await gives('report 1 passthrough', 'hidden 64', 'sent', 'report 2 blur-all');
+  await gives();
   await clock.pass(1000);
-  expect(await next()).toContain('hidden 64');
+  await gives('hidden 64', 'sent', 'report 2 blur-all');
 });

@@ -1,4 +1,4 @@
-import type { Mask } from './mask-smoother.ts';
+import type { Mask } from './mask.ts';
 
 /** Surer than this, a cell counts as the person. */
 const PERSON = 0.55;

@@ -1,4 +1,5 @@
-import type { Mask } from './mask-smoother.ts';
+import { clamp } from '../../../../../lib/clamp.ts';
+import type { Mask } from './mask.ts';
 
 /** Below the first a cell is seen through, above the second it hides; between them lies the soft edge. */
 const EDGE_FROM = 0.42;
@@ -15,6 +16,6 @@ export function maskAlpha({ width, height, data }: Mask, pixels: Uint8ClampedArr
 }
 
 function edge(confidence: number): number {
-  const along = Math.min(1, Math.max(0, (confidence - EDGE_FROM) / (EDGE_TO - EDGE_FROM)));
+  const along = clamp((confidence - EDGE_FROM) / (EDGE_TO - EDGE_FROM), 0, 1);
   return along * along * (3 - 2 * along);
 }

@@ -1,8 +1,5 @@
-import type { Size } from '../canvas-probe.ts';
 import { HoleFiller } from './hole-filler.ts';
-
-/** How surely each cell shows the person: from 0 to 1, row after row. */
-export type Mask = Size & { readonly data: Float32Array };
+import type { Mask } from './mask.ts';
 
 /** What hardly changes follows slowly, so that outlines do not tremble; what moves is taken as it is. */
 const CALM_WEIGHT = 0.34;

@@ -18,7 +18,7 @@ test('a cut-out that does not load is tried again, ever more rarely, and at once
   const { clock, finder, loadSegmenter } = start(() => Promise.reject(new Error('It is missing.')));
   const waits: number[] = [];
   for (let tries = 1; tries < 6; tries++) {
-    await vi.waitFor(() => expect(finder.status).toBe('degraded'));
+    await expect.poll(() => finder.status).toBe('degraded');
     const since = clock.steadyMs();
     while (loadSegmenter.mock.calls.length === tries) await clock.pass(1000);
     waits.push(clock.steadyMs() - since);
@@ -41,7 +41,7 @@ test('one that fails five times in a row is loaded anew, and believed after thir
     return mask;
   };
   const { clock, finder } = start(async () => ({ segment, close }));
-  await vi.waitFor(() => expect(finder.status).toBe('ready'));
+  await expect.poll(() => finder.status).toBe('ready');
   const find = async (times: number) => {
     for (let time = 0; time < times; time++) await finder.find(FRAME);
   };
@@ -56,7 +56,7 @@ test('one that fails five times in a row is loaded anew, and believed after thir
   expect([finder.status, close.mock.calls.length]).toEqual(['degraded', 1]);
   isBroken = false;
   await clock.pass(2000);
-  await vi.waitFor(() => expect(finder.status).toBe('ready'));
+  await expect.poll(() => finder.status).toBe('ready');
   await find(29);
   expect(finder.untrustworthy).toBe(true);
   await find(1);

@@ -2,7 +2,8 @@ import type { Clock } from '../../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../../lib/message-of.ts';
 import { SEGMENTER_RETRY_DELAYS_MS } from '../blur-settings.ts';
 import type { CutOutStatus } from '../camera-orders.ts';
-import { type Mask, MaskSmoother } from './mask-smoother.ts';
+import type { Mask } from './mask.ts';
+import { MaskSmoother } from './mask-smoother.ts';
 
 /** Tells the person in a picture from what is behind them. */
 export type Segmenter = { segment(picture: CanvasImageSource): Promise<Mask>; close(): void };

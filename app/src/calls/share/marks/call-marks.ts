@@ -3,7 +3,7 @@ import { createListeners } from '../../../../../lib/flow/listeners.ts';
 import { labelPeople } from '../../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../../open/open-room.ts';
 import type { OwnCall } from '../../own-call.ts';
-import type { RoomCall } from '../../room-call.ts';
+import type { OwnShare } from '../own-share.ts';
 import { createMarkPace } from './mark-pace.ts';
 import { createMarkPen, type MarkPen } from './mark-pen.ts';
 import { createShareMarkStore, type MarkAuthor, type ShareMarkStore } from './mark-store.ts';
@@ -15,10 +15,17 @@ export type CallMarks = Pick<ShareMarkStore, 'on' | 'onChange'> & {
   wipe(shareId: string): void;
 };
 
+/** A room's call: the marks follow each one that this device joins there. */
+export type MarkedCall = {
+  readonly own: OwnCall | null;
+  readonly share: Pick<OwnShare, 'tracks'>;
+  onChange(listener: () => void): () => void;
+};
+
 /** Whoever draws on is not announced again for so long. */
 const QUIET_MS = 10_000;
 
-export function followCallMarks(room: OpenRoom, call: RoomCall): CallMarks {
+export function followCallMarks(room: OpenRoom, call: MarkedCall): CallMarks {
   const { session, page } = room;
   const { clock } = page;
   const store = createShareMarkStore(clock);

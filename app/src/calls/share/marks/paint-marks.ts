@@ -1,3 +1,4 @@
+import { clamp } from '../../../../../lib/clamp.ts';
 import { colourAuthors } from './mark-colours.ts';
 import type { MarkAuthor, ShownMark } from './mark-store.ts';
 
@@ -10,8 +11,6 @@ const EDGE = 8;
 const SQUARE = 8;
 const CHIP_GAP = 6;
 const ROW_GAP = 4;
-
-const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value));
 
 /** Draws the marks as large as the picture, and who has made them below. What was on the canvas goes. */
 export function paintMarks(canvas: HTMLCanvasElement, marks: readonly ShownMark[], { width, height }: MarkSize): void {

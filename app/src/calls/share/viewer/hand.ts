@@ -1,4 +1,5 @@
 import type { SharePoint } from '../../../../../lib/calls/signals/share-annotation.ts';
+import { clamp } from '../../../../../lib/clamp.ts';
 import type { MarkPen } from '../marks/mark-pen.ts';
 import { WHOLE, type Zoom, zoomBy } from './zoom.ts';
 
@@ -17,7 +18,6 @@ const BUTTON_STEP = 1.25;
 const WHEEL_STEP = 1.1;
 const ARROW_PX = 50;
 
-const clamp = (part: number) => Math.min(1, Math.max(0, part));
 const distance = ([one, other]: readonly SharePoint[]) =>
   one && other ? Math.hypot(one.x - other.x, one.y - other.y) : 0;
 
@@ -70,7 +70,7 @@ export function createHand({ pen, draws, picture, zoom, clicked }: HandNeeds) {
       const { pointerId } = event;
       if (draws()) {
         const part = partOf(event);
-        if (clamp(part.x) !== part.x || clamp(part.y) !== part.y) return;
+        if (clamp(part.x, 0, 1) !== part.x || clamp(part.y, 0, 1) !== part.y) return;
         drawer = pointerId;
         pen.begin(part);
       }
@@ -83,7 +83,7 @@ export function createHand({ pen, draws, picture, zoom, clicked }: HandNeeds) {
       if (!before) return;
       if (pointerId === drawer) {
         const { x, y } = partOf(event);
-        pen.move({ x: clamp(x), y: clamp(y) });
+        pen.move({ x: clamp(x, 0, 1), y: clamp(y, 0, 1) });
         return;
       }
       const apart = distance([...pressed.values()]);

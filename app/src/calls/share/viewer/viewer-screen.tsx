@@ -1,10 +1,13 @@
 import type { RefObject } from 'preact';
+import { clamp } from '../../../../../lib/clamp.ts';
 import { Icon } from '../../../../../lib/ui/icons.tsx';
+import type { FullScreen } from '../../area/full-screen.ts';
 import type { CallMarks } from '../marks/call-marks.ts';
 import { MarksCanvas } from '../marks/marks-canvas.tsx';
 import type { ShareView } from '../share-view.ts';
 import { Film } from './film.tsx';
 import type { createHand } from './hand.ts';
+import { GONE, PRESS_TO_START } from './viewer-words.ts';
 import { MOST_ZOOM, type Zoom } from './zoom.ts';
 
 export type ViewerRefs = {
@@ -16,51 +19,58 @@ export type ViewerRefs = {
 export type ShareSize = { readonly width: number; readonly height: number };
 type Camera = { readonly isShown: boolean; readonly width: number };
 
-type ViewerScreenProps = {
-  readonly share: ShareView;
-  readonly marks: CallMarks;
-  readonly refs: ViewerRefs;
-  readonly hand: ReturnType<typeof createHand>;
+/** How the person looks at it. */
+export type ViewerLook = {
   readonly zoom: Zoom;
   /** Of the picture, in its own pixels. */
   readonly size: ShareSize;
   readonly isDrawing: boolean;
   readonly camera: Camera;
+  /** What the last line says while there is a picture. */
   readonly says: string;
+};
+
+type ViewerScreenProps = {
+  readonly share: ShareView;
+  readonly marks: CallMarks;
+  readonly refs: ViewerRefs;
+  readonly hand: ReturnType<typeof createHand>;
+  readonly look: ViewerLook;
+  change(next: Partial<ViewerLook>): void;
+  toggleDrawing(): void;
   /** Null where nothing can fill the screen. */
-  readonly isFullScreen: boolean | null;
+  readonly fullScreen: FullScreen | null;
   /** Null where it has been done. */
   readonly popOut: (() => void) | null;
-  toggleFullScreen(): void;
   close(): void;
-  wipe(): void;
-  toggleDrawing(): void;
-  changeCamera(next: Partial<Camera>): void;
-  resized(size: ShareSize): void;
-  /** The engine plays nothing before a press. */
-  refused(): void;
 };
 
 /** Names the dialog. */
 export const VIEWER_NAME = 'shareViewerName';
 
 /** Lines are as fine as the picture, also where it is seen larger. */
-const markWidth = ({ width }: ShareSize) => Math.min(1920, Math.max(640, width));
+const markWidth = ({ width }: ShareSize) => clamp(width, 640, 1920);
 
-export const ViewerScreen = (props: ViewerScreenProps) => (
-  <div class="shareViewer in-call" ref={props.refs.root} style={`--share-camera-width: ${props.camera.width}px`}>
-    <ViewerBar {...props} />
-    <Picture {...props} />
-    {props.camera.isShown && <OwnerCamera {...props.share} />}
-    <p class="share-status hint" role="status">
-      {props.says}
-    </p>
-  </div>
-);
+export function ViewerScreen(props: ViewerScreenProps) {
+  const { share, refs, look } = props;
+  const { camera, says } = look;
+  return (
+    <div class="shareViewer in-call" ref={refs.root} style={`--share-camera-width: ${camera.width}px`}>
+      <ViewerBar {...props} />
+      <Picture {...props} />
+      {camera.isShown && <OwnerCamera {...share} />}
+      <p class="share-status hint" role="status">
+        {share.status === 'live' ? says : GONE[share.status]}
+      </p>
+    </div>
+  );
+}
 
-function ViewerBar({ share, hand, zoom, isDrawing, camera, isFullScreen, popOut, ...actions }: ViewerScreenProps) {
+function ViewerBar(props: ViewerScreenProps) {
+  const { share, marks, hand, look, change, toggleDrawing, fullScreen, popOut, close } = props;
+  const { zoom, isDrawing, camera } = look;
   const isLive = share.status === 'live';
-  const { changeCamera, toggleFullScreen, close } = actions;
+  const changeCamera = (next: Partial<Camera>) => change({ camera: { ...camera, ...next } });
   return (
     <header class="share-bar">
       <h2 title={share.title}>
@@ -82,12 +92,12 @@ function ViewerBar({ share, hand, zoom, isDrawing, camera, isFullScreen, popOut,
         type="button"
         aria-pressed={isDrawing}
         disabled={!isLive}
-        onClick={actions.toggleDrawing}
+        onClick={toggleDrawing}
       >
         <Icon name="edit" />
         Draw
       </button>
-      <button type="button" disabled={!isLive} onClick={actions.wipe}>
+      <button type="button" disabled={!isLive} onClick={() => marks.wipe(share.shareId)}>
         Clear marks
       </button>
       <button type="button" aria-pressed={camera.isShown} onClick={() => changeCamera({ isShown: !camera.isShown })}>
@@ -103,11 +113,11 @@ function ViewerBar({ share, hand, zoom, isDrawing, camera, isFullScreen, popOut,
         title="Sharer camera size"
         onInput={({ currentTarget }) => changeCamera({ width: currentTarget.valueAsNumber })}
       />
-      {isFullScreen !== null && (
+      {fullScreen && (
         <IconButton
-          icon={isFullScreen ? 'leaveFullScreen' : 'fullScreen'}
-          name={isFullScreen ? 'Exit fullscreen' : 'Fullscreen'}
-          press={toggleFullScreen}
+          icon={fullScreen.isOn ? 'leaveFullScreen' : 'fullScreen'}
+          name={fullScreen.isOn ? 'Exit fullscreen' : 'Fullscreen'}
+          press={fullScreen.toggle}
         />
       )}
       {popOut && <IconButton icon="popOut" name="Pop out" press={popOut} />}
@@ -129,7 +139,8 @@ const IconButton = ({ icon, name, isOff = false, press }: IconButtonProps) => (
   </button>
 );
 
-function Picture({ share, marks, refs, hand, zoom, size, isDrawing, resized, refused }: ViewerScreenProps) {
+function Picture({ share, marks, refs, hand, look, change }: ViewerScreenProps) {
+  const { zoom, size, isDrawing } = look;
   const { level, x, y } = zoom;
   const aspect = size.width / size.height;
   const { closer, farther, whole, ...events } = hand;
@@ -152,8 +163,8 @@ function Picture({ share, marks, refs, hand, zoom, size, isDrawing, resized, ref
         {share.picture && (
           <Film
             picture={share.picture}
-            resized={({ videoWidth: width, videoHeight: height }) => height > 0 && resized({ width, height })}
-            refused={refused}
+            resized={({ videoWidth: width, videoHeight: height }) => height > 0 && change({ size: { width, height } })}
+            refused={() => change({ says: PRESS_TO_START })}
           />
         )}
         <MarksCanvas marks={marks} shareId={share.shareId} aspect={aspect} width={markWidth(size)} />

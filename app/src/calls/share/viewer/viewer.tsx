@@ -3,16 +3,8 @@ import { createFullScreen, type FullScreen } from '../../area/full-screen.ts';
 import type { CallMarks } from '../marks/call-marks.ts';
 import type { ShareView } from '../share-view.ts';
 import { createHand } from './hand.ts';
-import { type ShareSize, type ViewerRefs, ViewerScreen } from './viewer-screen.tsx';
-import {
-  DRAW_HINT,
-  FIT_HINT,
-  FULL_SCREEN_REFUSED,
-  GONE,
-  POP_OUT_REFUSED,
-  PRESS_TO_START,
-  zoomHint,
-} from './viewer-words.ts';
+import { type ShareSize, type ViewerLook, type ViewerRefs, ViewerScreen } from './viewer-screen.tsx';
+import { DRAW_HINT, FIT_HINT, FULL_SCREEN_REFUSED, POP_OUT_REFUSED, zoomHint } from './viewer-words.ts';
 import { keepInWindow, WHOLE, type Zoom } from './zoom.ts';
 
 /** Where it stands: over the page, or in a window of its own. */
@@ -46,42 +38,37 @@ export function createViewer(frame: ViewerFrame, { marks, view }: ViewerNeeds): 
   const refs: ViewerRefs = { root: createRef(), viewport: createRef(), picture: createRef() };
   const hint = zoomHint(window.matchMedia('(pointer: coarse)').matches);
   let fullScreen: FullScreen | null = null;
-  let zoom: Zoom = WHOLE;
-  let size = UNKNOWN_SIZE;
   let seen: MediaProvider | null = null;
-  let isDrawing = false;
-  let camera = { isShown: true, width: 200 };
-  let says = '';
+  let look: ViewerLook = {
+    zoom: WHOLE,
+    size: UNKNOWN_SIZE,
+    isDrawing: false,
+    camera: { isShown: true, width: 200 },
+    says: '',
+  };
 
-  function changeZoom(change: (zoom: Zoom) => Zoom): void {
-    zoom = keepInWindow(change(zoom), sizeOf(refs.picture.current), sizeOf(refs.viewport.current));
+  /** What is pressed shows at once. */
+  function change(next: Partial<ViewerLook>): void {
+    look = { ...look, ...next };
     redraw();
   }
 
-  /** What is pressed shows at once. */
-  const then =
-    <Args extends readonly unknown[]>(run: (...args: Args) => void) =>
-    (...args: Args) => {
-      run(...args);
-      redraw();
-    };
-  const say = then((text: string) => {
-    says = text;
-  });
+  const changeZoom = (next: (zoom: Zoom) => Zoom) =>
+    change({ zoom: keepInWindow(next(look.zoom), sizeOf(refs.picture.current), sizeOf(refs.viewport.current)) });
 
   /** After a press, engines let everything play. */
   function start(): void {
     const video = refs.picture.current?.querySelector('video');
     if (!video?.paused) return;
     video.play().then(
-      () => say(`${hint} ${FIT_HINT}`),
+      () => change({ says: `${hint} ${FIT_HINT}` }),
       () => {}, // it asks for the press again, or the picture is gone
     );
   }
 
   const hand = createHand({
     pen: marks.openPen(() => view().shareId),
-    draws: () => isDrawing && view().status === 'live',
+    draws: () => look.isDrawing && view().status === 'live',
     picture: () => (refs.picture.current as HTMLElement).getBoundingClientRect(),
     zoom: changeZoom,
     clicked: start,
@@ -92,37 +79,22 @@ export function createViewer(frame: ViewerFrame, { marks, view }: ViewerNeeds): 
     const share = view();
     if (share.picture && share.picture !== seen) {
       seen = share.picture;
-      says = `${hint} ${FIT_HINT}`;
+      look = { ...look, says: `${hint} ${FIT_HINT}` };
     }
     const { current: root } = refs.root;
-    if (root) fullScreen ??= createFullScreen(frame, root, redraw, () => say(FULL_SCREEN_REFUSED));
+    if (root) fullScreen ??= createFullScreen(frame, root, redraw, () => change({ says: FULL_SCREEN_REFUSED }));
     return (
       <ViewerScreen
         share={share}
         marks={marks}
         refs={refs}
         hand={hand}
-        zoom={zoom}
-        size={size}
-        isDrawing={isDrawing}
-        camera={camera}
-        says={share.status === 'live' ? says : GONE[share.status]}
-        isFullScreen={fullScreen?.isOn ?? null}
-        toggleFullScreen={() => fullScreen?.toggle()}
-        popOut={popOut && (() => popOut() || say(POP_OUT_REFUSED))}
+        look={look}
+        change={change}
+        toggleDrawing={() => change({ isDrawing: !look.isDrawing, says: look.isDrawing ? hint : DRAW_HINT })}
+        fullScreen={fullScreen}
+        popOut={popOut && (() => popOut() || change({ says: POP_OUT_REFUSED }))}
         close={frame.close}
-        wipe={() => marks.wipe(share.shareId)}
-        toggleDrawing={then(() => {
-          isDrawing = !isDrawing;
-          says = isDrawing ? DRAW_HINT : hint;
-        })}
-        changeCamera={then((next) => {
-          camera = { ...camera, ...next };
-        })}
-        resized={then((next) => {
-          size = next;
-        })}
-        refused={() => say(PRESS_TO_START)}
       />
     );
   };

@@ -1,3 +1,5 @@
+import { clamp } from '../../../../../lib/clamp.ts';
+
 /** How much larger than the window a picture is, and how far it is moved out of its middle, in pixels. */
 export type Zoom = { readonly level: number; readonly x: number; readonly y: number };
 type Size = { readonly width: number; readonly height: number };
@@ -9,7 +11,7 @@ export const MOST_ZOOM = 8;
 
 /** The spot stays where it is. */
 export function zoomBy({ level, x, y }: Zoom, factor: number, spot: Spot = { x: 0, y: 0 }): Zoom {
-  const next = Math.min(MOST_ZOOM, Math.max(1, level * factor));
+  const next = clamp(level * factor, 1, MOST_ZOOM);
   const ratio = next / level;
   return { level: next, x: spot.x - (spot.x - x) * ratio, y: spot.y - (spot.y - y) * ratio };
 }
@@ -18,7 +20,7 @@ export function zoomBy({ level, x, y }: Zoom, factor: number, spot: Spot = { x: 
 export function keepInWindow({ level, x, y }: Zoom, picture: Size, window: Size): Zoom {
   const within = (value: number, size: number, free: number) => {
     const most = Math.max(0, (size * level - free) / 2);
-    return Math.min(most, Math.max(-most, value));
+    return clamp(value, -most, most);
   };
   return { level, x: within(x, picture.width, window.width), y: within(y, picture.height, window.height) };
 }

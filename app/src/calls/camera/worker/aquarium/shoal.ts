@@ -1,3 +1,5 @@
+import { clamp } from '../../../../../../lib/clamp.ts';
+
 /** Lengths are shares of the picture's width, `y` one of its height. */
 export type Fish = {
   /** Out of sight below -0.18 and above 1.18. */
@@ -40,7 +42,7 @@ export class AquariumShoal {
   }
 
   advance(now: number): void {
-    const step = Math.min(LONGEST_STEP_MS, Math.max(0, now - (this.#last ?? now)));
+    const step = clamp(now - (this.#last ?? now), 0, LONGEST_STEP_MS);
     this.#last = now;
     this.elapsedMs += step;
     for (const each of this.fish) each.x += (each.direction * each.speed * step) / 1000;

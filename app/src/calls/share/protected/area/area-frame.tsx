@@ -5,8 +5,8 @@ import { captureOnPress, createPress } from '../windows/capture-on-press.ts';
 import { DrawingBoard } from '../windows/drawing-board.tsx';
 import type { Corner } from '../windows/grip.tsx';
 import { ScreenFrame } from '../windows/screen-frame.tsx';
-import type { ChooseArea } from './area.ts';
 import { AreaButtons } from './area-buttons.tsx';
+import type { ChooseArea } from './choose-area.ts';
 import { cropShare } from './cropped-share.ts';
 import { frameMoves } from './frame-moves.ts';
 
@@ -26,8 +26,8 @@ type Frame = {
 };
 
 /** The window is a frame on the real screen: what is seen through it is shared. The desktop knows where it stands. */
-export const shareByFrame: ChooseArea = async (own, attempt, needs) => {
-  const { page, clock, desktop, boxes, marks, changed, failed } = needs;
+export const shareByFrame: ChooseArea = async (own, attempt, needs, changed) => {
+  const { page, clock, desktop, boxes, marks, failed } = needs;
   const { window, body, onClose } = own;
   const act = desktop.shareAreaAction;
   const moves = frameMoves(window, act);

@@ -6,8 +6,8 @@ import { CaptureWindow, pictureSize } from '../windows/capture-window.tsx';
 import { DrawingBoard } from '../windows/drawing-board.tsx';
 import { CORNERS, type Corner } from '../windows/grip.tsx';
 import { Region, regionMoves } from '../windows/region.tsx';
-import type { ChooseArea } from './area.ts';
 import { AreaButtons } from './area-buttons.tsx';
+import type { ChooseArea } from './choose-area.ts';
 import { type CroppedShare, cropShare } from './cropped-share.ts';
 
 /** Of the picture itself. */
@@ -33,8 +33,8 @@ const HANDLES = (Object.keys(CORNERS) as readonly Corner[]).map((corner) => ({
 }));
 
 /** Where no program may place its windows, the person draws a box on a picture of their screen. */
-export const shareByPreview: ChooseArea = async (own, attempt, needs) => {
-  const { page, clock, desktop, boxes, marks, changed, failed } = needs;
+export const shareByPreview: ChooseArea = async (own, attempt, needs, changed) => {
+  const { page, clock, desktop, boxes, marks, failed } = needs;
   const { window, body, onClose } = own;
   const [choose, start] = [createPress(attempt, draw), createPress(attempt, draw)];
   const pen = marks.openPen(() => choice.share?.id ?? '');

@@ -3,7 +3,8 @@ import type { AreaCheck, Rect } from '../../../../../../lib/desktop-bridge.ts';
 import { systemClock } from '../../../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../../../lib/flow/listeners.ts';
 import { NO_MARKS, openScreen, press, readsIn, watchFrames, watchWindows } from '../screen-fixture.ts';
-import { type AreaBridge, areaShare } from './area.ts';
+import { areaShare } from './area.ts';
+import type { AreaBridge } from './choose-area.ts';
 
 const SECRET: Rect = { x: 60, y: 40, width: 200, height: 100 };
 const RIGHT: Rect = { x: 0.5, y: 0, width: 0.5, height: 1 };

@@ -1,42 +1,10 @@
-import type { QuendleDesktop } from '../../../../../../lib/desktop-bridge.ts';
-import { type Attempt, runAttempt } from '../../../../../../lib/flow/attempt.ts';
-import type { Clock } from '../../../../../../lib/flow/clock.ts';
+import { runAttempt } from '../../../../../../lib/flow/attempt.ts';
 import type { Crop } from '../../../camera/worker/auto-framer.ts';
-import type { CallMarks } from '../../marks/call-marks.ts';
 import type { ShareSource } from '../../own-share.ts';
 import { type OwnWindow, openOwnWindow } from '../../own-window.ts';
-import type { RedactionBoxes } from '../boxes/boxes.ts';
 import { shareByFrame } from './area-frame.tsx';
 import { shareByPreview } from './area-preview.tsx';
-
-export type AreaBridge = Pick<
-  QuendleDesktop,
-  | 'shareAreaMode'
-  | 'armShareArea'
-  | 'shareAreaState'
-  | 'shareAreaCheck'
-  | 'shareAreaAction'
-  | 'onShareAreaState'
-  | 'onShareAreaCheck'
->;
-
-export type AreaShareNeeds = {
-  readonly page: Window;
-  readonly clock: Clock;
-  readonly desktop: AreaBridge;
-  /** Null where the desktop has none. */
-  readonly boxes: RedactionBoxes | null;
-  readonly marks: Pick<CallMarks, 'on' | 'onChange' | 'openPen'>;
-  failed(error: unknown): void;
-};
-
-/** How the person says which part of their screen it is. */
-export type ChooseArea = (own: OwnWindow, attempt: Attempt, needs: AreaShareNeeds & AreaEvents) => Promise<MediaStream>;
-
-type AreaEvents = {
-  /** Null while nobody knows where it is. */
-  changed(area: Crop | null): void;
-};
+import type { AreaShareNeeds } from './choose-area.ts';
 
 /** So much of the display, and the page has itself in sight. */
 const WHOLE = 0.9;
@@ -64,7 +32,7 @@ export function areaShare(needs: AreaShareNeeds): ShareSource {
         area = next;
       };
       const choose = desktop.shareAreaMode === 'preview' ? shareByPreview : shareByFrame;
-      const stream = await runAttempt(opened, (attempt) => choose(opened, attempt, { ...needs, changed }));
+      const stream = await runAttempt(opened, (attempt) => choose(opened, attempt, needs, changed));
       // as the engine says it when somebody chooses nothing
       if (!stream) throw new DOMException('Sharing cancelled.', 'NotAllowedError');
       return stream;

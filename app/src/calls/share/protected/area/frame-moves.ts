@@ -1,3 +1,4 @@
+import { clamp } from '../../../../../../lib/clamp.ts';
 import type { QuendleDesktop, Rect } from '../../../../../../lib/desktop-bridge.ts';
 import type { Corner, Moves } from '../windows/grip.tsx';
 
@@ -45,7 +46,7 @@ export function frameMoves(window: Window, act: QuendleDesktop['shareAreaAction'
 /** The other corner stays where it is. */
 function resize({ x, y, width, height }: Rect, corner: Corner, dx: number, dy: number): Rect {
   const [isWest, isNorth] = [corner.endsWith('w'), corner.startsWith('n')];
-  const wide = Math.min(LARGEST, Math.max(SMALLEST.width, width + (isWest ? -dx : dx)));
-  const high = Math.min(LARGEST, Math.max(SMALLEST.height, height + (isNorth ? -dy : dy)));
+  const wide = clamp(width + (isWest ? -dx : dx), SMALLEST.width, LARGEST);
+  const high = clamp(height + (isNorth ? -dy : dy), SMALLEST.height, LARGEST);
   return { x: isWest ? x + width - wide : x, y: isNorth ? y + height - high : y, width: wide, height: high };
 }

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
+import { clamp } from '../../../../../../lib/clamp.ts';
 import type { CallMarks } from '../../marks/call-marks.ts';
 import type { MarkPen } from '../../marks/mark-pen.ts';
 import { paintMarks } from '../../marks/paint-marks.ts';
@@ -27,7 +28,7 @@ export function DrawingBoard({ marks, pen, shareId, name, isDrawing }: DrawingBo
 
   const partOf = ({ offsetX, offsetY, currentTarget }: PointerEvent) => {
     const { clientWidth, clientHeight } = currentTarget as HTMLElement;
-    return { x: clampPart(offsetX / clientWidth), y: clampPart(offsetY / clientHeight) };
+    return { x: clamp(offsetX / clientWidth, 0, 1), y: clamp(offsetY / clientHeight, 0, 1) };
   };
   return (
     <canvas
@@ -47,5 +48,3 @@ export function DrawingBoard({ marks, pen, shareId, name, isDrawing }: DrawingBo
     />
   );
 }
-
-const clampPart = (part: number) => Math.min(1, Math.max(0, part));

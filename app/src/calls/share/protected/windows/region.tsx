@@ -1,4 +1,5 @@
 import type { ComponentChildren } from 'preact';
+import { clamp } from '../../../../../../lib/clamp.ts';
 import type { Size } from '../../../camera/canvas-probe.ts';
 import type { Crop } from '../../../camera/worker/auto-framer.ts';
 import { type Corner, Grip, type Moves } from './grip.tsx';
@@ -69,8 +70,6 @@ export function regionMoves({ picture, area, change, least, step }: RegionNeeds)
   };
 }
 
-const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
-
 /** It never leaves the picture. */
 export const moveArea = ({ x, y, width, height }: Crop, dx: number, dy: number): Crop => ({
   x: clamp(x + dx, 0, 1 - width),
@@ -84,7 +83,9 @@ export function resizeArea(area: Crop, corner: Corner, dx: number, dy: number, l
   const side = (start: number, size: number, delta: number, isStart: boolean, smallest: number) => {
     const end = start + size;
     const from = isStart ? clamp(start + delta, 0, end - smallest) : start;
-    return [from, (isStart ? end : clamp(end + delta, start + smallest, 1)) - from] as const;
+    // a picture that has shrunk may have no room for the smallest area there
+    const to = isStart ? end : clamp(end + delta, Math.min(1, start + smallest), 1);
+    return [from, to - from] as const;
   };
   const [x, width] = side(area.x, area.width, dx, corner.endsWith('w'), least.width);
   const [y, height] = side(area.y, area.height, dy, corner.startsWith('n'), least.height);

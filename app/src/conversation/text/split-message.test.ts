@@ -1,7 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import { foldMessage } from './fold-message.ts';
-import { type MessageBlock, splitMessageBlocks } from './message-blocks.ts';
+import type { MessageBlock } from './message-blocks.ts';
 import { messagePlainText, replySnippet } from './message-words.ts';
+import { splitMessageBlocks } from './split-message.ts';
 
 /** As a person would copy it: "header / row / row", cells with a bar between them. */
 const seen = (block: MessageBlock): string => {
