@@ -20,6 +20,7 @@ test('an update waits for the person, and says when it could not be installed', 
   const button = () => element.querySelector('button');
   const unverified = { phase: 'error', unverified: true } as const;
   hear(unverified);
+  hear({ phase: 'idle' });
   expect(button()?.textContent).toBe('Dismiss');
   button()?.click();
   hear(unverified);
@@ -37,4 +38,8 @@ test('an update waits for the person, and says when it could not be installed', 
   expect(button()?.textContent).toBe('Restarting…');
   await expect.poll(() => button()?.textContent).toBe('Try updating again');
   expect(words()).toBe('The update could not restart Quendle. Try again.');
+
+  // withdrawn
+  hear({ phase: 'idle' });
+  expect(element.hidden).toBe(true);
 });

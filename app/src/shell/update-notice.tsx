@@ -26,6 +26,7 @@ const NOT_RESTARTED = 'The update could not restart Quendle. Try again.';
 /** Tells that a new version waits for a restart, or that one was refused. */
 export function setUpUpdateNotice({ element, desktop, mayLoseWork }: UpdateNoticeNeeds): void {
   let isWarned = false;
+  let isReady = false;
 
   function show(notice: Notice | null): void {
     element.hidden = notice === null;
@@ -42,14 +43,19 @@ export function setUpUpdateNotice({ element, desktop, mayLoseWork }: UpdateNotic
       if (mayLoseWork()) return show({ ...notice, words: UNSAVED });
       show({ ...notice, button: 'Restarting…', busy: true });
       const isRestarting = await desktop.installUpdate().catch(() => false);
-      if (!isRestarting) show({ ...notice, words: NOT_RESTARTED, button: 'Try updating again' });
+      if (!isRestarting && isReady) show({ ...notice, words: NOT_RESTARTED, button: 'Try updating again' });
     }
     show(notice);
   }
 
   function hear({ phase, version, unverified }: UpdaterState): void {
-    if (phase === 'ready') ready(version);
-    else if (phase === 'error' && unverified && !isWarned) {
+    if (phase === 'ready') {
+      isReady = true;
+      ready(version);
+    } else if (phase === 'idle' && isReady) {
+      isReady = false; // it was withdrawn
+      show(null);
+    } else if (phase === 'error' && unverified && !isWarned) {
       isWarned = true;
       show({ title: 'Update not installed', words: NOT_VERIFIED, button: 'Dismiss', press: () => show(null) });
     }

@@ -11,7 +11,7 @@ import { signedMessage } from './update-manifest.ts';
 
 const ORIGIN = 'https://updates.example';
 const MANIFEST = `${ORIGIN}/downloads/release.json`;
-const ARCHIVE = `${ORIGIN}/apk/desktop/0.1.208/Quendle-0.1.208-linux-x64.tar.gz`;
+const archiveAt = (version: string) => `${ORIGIN}/apk/desktop/${version}/Quendle-${version}-linux-x64.tar.gz`;
 const FAILED = 'Could not check for updates. Quendle will try again.';
 const UNVERIFIED = 'An update was offered that Quendle could not verify, so it was not installed.';
 
@@ -56,7 +56,7 @@ function offer(archive: Buffer, { version = '0.1.208', seed = 1, served = archiv
   const signature = sign(null, signedMessage('downloads/release.json', manifest), testKey(seed)).toString('base64');
   site.set(MANIFEST, () => new Uint8Array(manifest));
   site.set(`${MANIFEST}.sig`, () => `${signature}\n`);
-  site.set(ARCHIVE, () => new Uint8Array(served));
+  site.set(archiveAt(version), () => new Uint8Array(served));
 }
 
 function start() {
@@ -123,6 +123,35 @@ test('an update is unpacked beside the program, and runs when the person restart
   expect(await updater.install()).toBe(false);
   await clock.pass(0);
   expect(await settled(updater)).toEqual({ phase: 'ready', version: '0.1.208' });
+});
+
+test('a restart leads into what is offered by then', async () => {
+  offer(archiveOf(...WHOLE));
+  const { updater, restarts } = start();
+  await clock.pass(30_000);
+  await settled(updater);
+  const [first] = beside();
+  const ready = (version: string) => ({ phase: 'ready', version });
+
+  // nothing new, and the server away
+  await clock.pass(3_600_000);
+  site.set(MANIFEST, () => 'text');
+  await clock.pass(3_600_000 + 60_000);
+  expect([updater.state(), beside()]).toEqual([ready('0.1.208'), [first]]);
+
+  offer(archiveOf(...WHOLE), { version: '0.1.209' });
+  await clock.pass(3_600_000);
+  await expect.poll(updater.state).toEqual(ready('0.1.209'));
+  await expect.poll(beside).toHaveLength(1);
+  expect(await updater.install()).toBe(true);
+  expect(restarts).toEqual([join(top, beside()[0] as string, 'Quendle-linux-x64/quendle')]);
+
+  // withdrawn, with nothing in its place
+  offer(archiveOf(...WHOLE), { version: '0.1.207' });
+  await clock.pass(3_600_000);
+  await expect.poll(updater.state).toEqual({ phase: 'idle' });
+  expect(await updater.install()).toBe(false);
+  await expect.poll(beside).toEqual([]);
 });
 
 const whole = () => archiveOf(...WHOLE);

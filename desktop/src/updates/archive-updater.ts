@@ -1,15 +1,20 @@
-import { createHash } from 'node:crypto';
-import { access, mkdir, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Clock, pause } from '../../../lib/flow/clock.ts';
-import { readFolderVersion } from '../installed-copy.ts';
 import { type DownloadNeeds, downloadArchive, fetchManifestFile } from './download.ts';
 import { createSelfUpdater, type UpdateSource } from './self-updater.ts';
-import { removeOldCopies, type StagedCopy, stageCopy } from './staged-copy.ts';
+import {
+  isOlder,
+  keepCopy,
+  placeBeside,
+  removeCopy,
+  removeOldCopies,
+  type StagedCopy,
+  stageCopy,
+} from './staged-copy.ts';
 import { backupOf, prepareSwap } from './swap-windows.ts';
 import {
   archiveUrl,
-  compareVersions,
   desktopUpdate,
   MANIFESTS,
   type ThisCopy,
@@ -43,21 +48,13 @@ export function createArchiveUpdater(needs: ArchiveNeeds & UpdaterNeeds): Update
   return createSelfUpdater({ clock, notify, log, relaunch, source: signedArchives(needs) });
 }
 
-function signedArchives(needs: ArchiveNeeds): UpdateSource<StagedCopy> {
-  const { clock, installed, updatesFolder, origin, keys, platform, arch, log } = needs;
-  // one process at a time runs on a profile
-  const mark = createHash('sha256').update(updatesFolder).digest('hex').slice(0, 12);
-  const place = { installed, mark };
+function signedArchives(needs: ArchiveNeeds): UpdateSource<Update, StagedCopy> {
+  const { clock, installed, updatesFolder, origin, keys, platform, arch, currentVersion, log } = needs;
+  const place = placeBeside(installed, updatesFolder);
   const tidyUp = async () => {
-    await removeOldCopies(place, clock.nowMs());
+    await removeOldCopies(place, currentVersion, clock.nowMs());
     if (platform === 'win32') await rm(backupOf(installed), { recursive: true, force: true });
   };
-
-  async function findUpdate(): Promise<Update | null> {
-    const manifest = (await fetchSigned()) ?? (await pause(clock, RELEASE_MS).then(fetchSigned));
-    if (!manifest) throw new Unverified('update manifest signature did not verify');
-    return desktopUpdate(manifest, needs);
-  }
 
   async function fetchSigned(): Promise<Uint8Array | null> {
     const address = `${origin}/${MANIFESTS.desktop}`;
@@ -67,19 +64,18 @@ function signedArchives(needs: ArchiveNeeds): UpdateSource<StagedCopy> {
   }
 
   /** Another profile may have brought the installed folder this far in the meantime: then a restart is enough. */
-  async function isInstalled(version: string): Promise<boolean> {
-    const there = await readFolderVersion(installed);
-    return there !== null && compareVersions(there, version) >= 0;
-  }
+  const isInstalled = async (version: string) => !(await isOlder(installed, version));
 
   return {
     tidyUp,
     checkEveryMs: 3_600_000,
-    async fetch(found) {
-      const update = await findUpdate();
-      if (!update) return null;
+    async find() {
+      const manifest = (await fetchSigned()) ?? (await pause(clock, RELEASE_MS).then(fetchSigned));
+      if (!manifest) throw new Unverified('update manifest signature did not verify');
+      return desktopUpdate(manifest, needs);
+    },
+    async fetch(update) {
       const { version, filename } = update;
-      found(version);
       await mkdir(updatesFolder, { recursive: true, mode: 0o700 });
       const archive = join(updatesFolder, filename);
       await downloadArchive(archiveUrl(origin, version, filename), archive, update, needs);
@@ -89,16 +85,13 @@ function signedArchives(needs: ArchiveNeeds): UpdateSource<StagedCopy> {
         await rm(archive, { force: true });
       }
     },
-    stands: async ({ version, program }) => (await isThere(program)) || (await isInstalled(version)),
+    async stands(copy) {
+      return (await keepCopy(installed, copy, clock.nowMs())) || isInstalled(copy.version);
+    },
+    remove: ({ top }) => removeCopy(installed, top),
     async next({ version, program }) {
       if (await isInstalled(version)) return void (await tidyUp().catch(log));
       return platform === 'win32' ? prepareSwap(installed, program, updatesFolder) : program;
     },
   };
 }
-
-const isThere = (path: string) =>
-  access(path).then(
-    () => true,
-    () => false,
-  );

@@ -32,11 +32,23 @@ export function chooseUpdater(choice: UpdaterChoice): Updater {
     const installedVersion = () => readPackageVersion(folder);
     return createPackageUpdater({ clock, currentVersion, installedVersion, notify, log, relaunch });
   }
+  const updatesFolder = join(choice.profile, 'updates');
   const trusted = readSettings(choice.settings);
   if (platform === 'darwin' && arch === 'arm64' && requirement && trusted) {
     const bundle = bundleOf(copy);
     const { origin } = trusted;
-    return createDesktopUpdater({ clock, fetch, currentVersion, bundle, requirement, origin, notify, log, relaunch });
+    return createDesktopUpdater({
+      clock,
+      fetch,
+      currentVersion,
+      bundle,
+      updatesFolder,
+      requirement,
+      origin,
+      notify,
+      log,
+      relaunch,
+    });
   }
   if (!trusted || !canReplaceItself(folder, { platform, arch, currentVersion })) return noUpdates;
   return createArchiveUpdater({
@@ -46,7 +58,7 @@ export function chooseUpdater(choice: UpdaterChoice): Updater {
     platform,
     arch,
     installed: folder,
-    updatesFolder: join(choice.profile, 'updates'),
+    updatesFolder,
     origin: trusted.origin,
     keys: trusted.keys,
     notify,

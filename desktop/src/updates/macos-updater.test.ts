@@ -9,51 +9,57 @@ const ORIGIN = 'https://updates.example';
 const REQUIREMENT = 'identifier "quendle" and anchor apple generic';
 
 /** The system's commands, played. `signed` and `version` are what they find in the bundle that was unpacked. */
-function start({
-  offered = '0.1.208',
-  url = '/apk/desktop/0.1.208/Quendle.zip',
-  signed = true,
-  version = '0.1.208',
-} = {}) {
+function start(change = {}) {
+  const offer = { offered: '0.1.208', url: '/Quendle.zip', signed: true, version: '0.1.208', ...change };
   const top = mkdtempSync(join(tmpdir(), 'quendle-bundle-'));
   onTestFinished(() => rmSync(top, { recursive: true }));
   const bundle = join(top, 'Quendle.app');
   mkdirSync(bundle);
   writeFileSync(join(bundle, 'version'), '0.1.207');
   const clock = createFakeClock();
+  const logged: unknown[] = [];
   const run: Run = async (command, args) => {
     if (command.endsWith('ditto')) {
       mkdirSync(join(args[3] as string, 'Quendle.app'));
-      writeFileSync(join(args[3] as string, 'Quendle.app/version'), version);
+      writeFileSync(join(args[3] as string, 'Quendle.app/version'), offer.version);
     }
-    if (command.endsWith('codesign') && !(signed && args.includes(`-R=${REQUIREMENT}`))) throw new Error('invalid');
-    return { stdout: `${version}\n` };
+    if (command.endsWith('codesign') && !(offer.signed && args.includes(`-R=${REQUIREMENT}`)))
+      throw new Error('invalid');
+    return { stdout: `${offer.version}\n` };
   };
   const updater = createDesktopUpdater({
     clock,
     currentVersion: '0.1.207',
     bundle,
+    updatesFolder: join(top, 'updates'),
     requirement: REQUIREMENT,
     origin: ORIGIN,
     run,
     fetch: async (address) =>
-      new Response(String(address).endsWith('.json') ? JSON.stringify({ version: offered, url }) : 'archive'),
+      new Response(
+        String(address).endsWith('.json') ? JSON.stringify({ version: offer.offered, url: offer.url }) : 'archive',
+      ),
     notify() {},
-    log() {},
+    log: (error) => void logged.push(error),
     async relaunch(next) {
       expect(await next?.()).toBeUndefined();
       return true;
     },
   });
   updater.start();
-  return { updater, clock, top, installed: () => readFileSync(join(bundle, 'version'), 'utf8') };
+  return { updater, clock, top, offer, logged, installed: () => readFileSync(join(bundle, 'version'), 'utf8') };
 }
 
 test('a bundle that its maker signed takes the installed place when the person restarts', async () => {
-  const { updater, clock, installed, top } = start();
+  const { updater, clock, installed, top, offer, logged } = start();
   await clock.pass(30_000);
   await expect.poll(updater.state).toEqual({ phase: 'ready', version: '0.1.208' });
   expect(installed()).toBe('0.1.207');
+  // what comes after it is no good
+  Object.assign(offer, { offered: '0.1.209', version: '0.1.209', signed: false });
+  await clock.pass(600_000);
+  await expect.poll(() => logged).toEqual([new Error('the update did not pass validation')]);
+  expect(updater.state()).toEqual({ phase: 'ready', version: '0.1.208' });
   expect(await updater.install()).toBe(true);
   expect(installed()).toBe('0.1.208');
   expect(existsSync(join(top, 'Quendle.app.previous'))).toBe(true);

@@ -1,11 +1,12 @@
 import { execFile } from 'node:child_process';
-import { access, mkdir, rename, rm } from 'node:fs/promises';
+import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { isRecord } from '../../../lib/check.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import { type DownloadNeeds, download, fetchManifestFile } from './download.ts';
 import { createSelfUpdater, type UpdateSource } from './self-updater.ts';
+import { addCopy, keepCopy, placeBeside, removeCopy, removeOldCopies, type StagedCopy } from './staged-copy.ts';
 import { compareVersions, MAX_ARCHIVE_BYTES, Unverified } from './update-manifest.ts';
 import type { Updater, UpdaterNeeds } from './updater.ts';
 
@@ -17,12 +18,14 @@ export type BundleNeeds = DownloadNeeds & {
   readonly currentVersion: string;
   /** The installed `Quendle.app`. */
   readonly bundle: string;
+  /** Of the profile. */
+  readonly updatesFolder: string;
   readonly requirement: string;
   readonly origin: string;
   readonly run?: Run;
 };
 
-type Bundle = { readonly version: string; readonly path: string };
+type Offer = { readonly version: string; readonly url: string };
 
 const FEED = 'downloads/updates/darwin/arm64/RELEASES.json';
 const CODESIGN = '/usr/bin/codesign';
@@ -38,12 +41,12 @@ export function createDesktopUpdater(needs: BundleNeeds & UpdaterNeeds): Updater
   return createSelfUpdater({ clock, notify, log, relaunch, source: signedBundles(needs) });
 }
 
-function signedBundles(needs: BundleNeeds): UpdateSource<Bundle> {
-  const { bundle, requirement, origin, currentVersion, run = promisify(execFile) } = needs;
-  const [folder, previous] = [`${bundle}.update`, `${bundle}.previous`];
-  const path = join(folder, 'Quendle.app');
+function signedBundles(needs: BundleNeeds): UpdateSource<Offer, StagedCopy> {
+  const { clock, bundle, updatesFolder, requirement, origin, currentVersion, run = promisify(execFile) } = needs;
+  const place = placeBeside(bundle, updatesFolder);
+  const previous = `${bundle}.previous`;
 
-  async function findUpdate() {
+  async function find(): Promise<Offer | null> {
     const feed: unknown = JSON.parse(new TextDecoder().decode(await fetchManifestFile(`${origin}/${FEED}`, needs)));
     const { version, url } = isRecord(feed) ? feed : {};
     const address = typeof url === 'string' && URL.canParse(url, origin) ? new URL(url, origin) : null;
@@ -52,7 +55,7 @@ function signedBundles(needs: BundleNeeds): UpdateSource<Bundle> {
   }
 
   /** Nobody signs the feed: so an old version, signed well, could be offered as a new one. */
-  async function judge(version: string): Promise<void> {
+  async function judge(path: string, version: string): Promise<void> {
     const plist = join(path, 'Contents/Info.plist');
     try {
       await run(CODESIGN, ['--verify', '--deep', '--strict', `-R=${requirement}`, path]);
@@ -65,36 +68,27 @@ function signedBundles(needs: BundleNeeds): UpdateSource<Bundle> {
   return {
     checkEveryMs: 600_000,
     async tidyUp() {
-      for (const old of [folder, previous]) await rm(old, { recursive: true, force: true });
+      await removeOldCopies(place, currentVersion, clock.nowMs());
+      await rm(previous, { recursive: true, force: true });
     },
-    async fetch(found) {
-      const update = await findUpdate();
-      if (!update) return null;
-      found(update.version);
-      const archive = join(folder, 'Quendle.zip');
-      await rm(folder, { recursive: true, force: true });
-      await mkdir(folder);
-      try {
-        await download(update.url, archive, MAX_ARCHIVE_BYTES, needs);
+    find,
+    async fetch({ version, url }) {
+      const top = await addCopy(place, version, async (folder) => {
+        const archive = join(folder, 'Quendle.zip');
+        await download(url, archive, MAX_ARCHIVE_BYTES, needs);
         await run('/usr/bin/ditto', ['-x', '-k', archive, folder]);
         await rm(archive);
-        await judge(update.version);
-      } catch (error) {
-        await rm(folder, { recursive: true, force: true });
-        throw error;
-      }
-      return { version: update.version, path };
+        await judge(join(folder, 'Quendle.app'), version);
+      });
+      return { version, top, program: join(top, 'Quendle.app') };
     },
-    stands: () =>
-      access(path).then(
-        () => true,
-        () => false,
-      ),
-    async next() {
+    stands: (copy) => keepCopy(bundle, copy, clock.nowMs()),
+    remove: ({ top }) => removeCopy(bundle, top),
+    async next({ program }) {
       await rm(previous, { recursive: true, force: true });
       await rename(bundle, previous);
       try {
-        await rename(path, bundle);
+        await rename(program, bundle);
       } catch (error) {
         await rename(previous, bundle);
         throw error;

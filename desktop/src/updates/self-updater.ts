@@ -4,20 +4,27 @@ import type { Next } from '../shell/shell.ts';
 import { Unverified } from './update-manifest.ts';
 import type { Updater, UpdaterNeeds } from './updater.ts';
 
+type Versioned = { readonly version: string };
+
 /** How a copy that replaces itself comes by its next version. */
-export type UpdateSource<Copy> = {
+export type UpdateSource<Offer, Copy> = {
   readonly checkEveryMs: number;
   /** Removes what earlier updates left, once the program is open: before that it may itself run from there. */
   tidyUp(): Promise<unknown>;
-  /** Null when there is none. `found` is told of one before it is fetched. */
-  fetch(found: (version: string) => void): Promise<Copy | null>;
+  /** Null when nothing newer is offered. */
+  find(): Promise<Offer | null>;
+  fetch(offer: Offer): Promise<Copy>;
   /** Whether a restart would still lead into it. */
   stands(copy: Copy): Promise<boolean>;
-  /** Asked when everything has closed: the person may have taken hours to answer. */
+  remove(copy: Copy): Promise<unknown>;
+  /** Asked when everything has closed. */
   next(copy: Copy): ReturnType<Next>;
 };
 
-export type SelfUpdaterNeeds<Copy> = UpdaterNeeds & { readonly clock: Clock; readonly source: UpdateSource<Copy> };
+export type SelfUpdaterNeeds<Offer, Copy> = UpdaterNeeds & {
+  readonly clock: Clock;
+  readonly source: UpdateSource<Offer, Copy>;
+};
 
 const FIRST_CHECK_MS = 30_000;
 
@@ -35,42 +42,59 @@ const NOT_RESTARTED: UpdaterState = {
   message: 'The update could not restart Quendle. Try again.',
 };
 
-/** Looks for an update now and then, fetches it, and restarts into it when the person wants. */
-export function createSelfUpdater<Copy extends { readonly version: string }>(needs: SelfUpdaterNeeds<Copy>): Updater {
+/**
+ * Looks for an update now and then, fetches it, and restarts into it when the person wants. It goes on looking while one is
+ * ready: that one may turn out to be bad, and be replaced or withdrawn.
+ */
+export function createSelfUpdater<Offer extends Versioned, Copy extends Versioned>(
+  needs: SelfUpdaterNeeds<Offer, Copy>,
+): Updater {
   const { clock, source, log } = needs;
   let state: UpdaterState = { phase: 'idle' };
   let staged: Copy | null = null;
   let started = false;
   let installing = false;
   let checking = false;
-  let stop = () => {};
+  /** The next program is being started, maybe from the copy that is ready. */
+  let leaving = false;
 
   function report(next: UpdaterState): void {
     state = next;
     needs.notify(next);
   }
 
-  function schedule(first: number): void {
-    stop = clock.later(() => {
-      stop = every(clock, source.checkEveryMs, () => void check());
-      void check();
-    }, first);
+  /** What is ready stays so until something better is. */
+  function progress(next: UpdaterState): void {
+    if (!staged) report(next);
   }
 
   async function check(): Promise<void> {
-    if (checking || staged) return;
+    if (checking || leaving) return;
     checking = true;
-    report({ phase: 'checking' });
     try {
-      staged = await source.fetch((version) => report({ phase: 'downloading', version }));
-      if (staged) stop();
-      report(staged ? { phase: 'ready', version: staged.version } : { phase: 'idle' });
+      if (staged && !(await source.stands(staged))) staged = null;
+      progress({ phase: 'checking' });
+      const offer = await source.find();
+      if (offer && offer.version === staged?.version) return;
+      if (offer) progress({ phase: 'downloading', version: offer.version });
+      const latest = offer && (await source.fetch(offer));
+      if (leaving) return;
+      const before = staged;
+      staged = latest;
+      report(latest ? { phase: 'ready', version: latest.version } : { phase: 'idle' });
+      if (before) await source.remove(before).catch(log);
     } catch (error) {
       log(error);
-      report(error instanceof Unverified ? UNVERIFIED : FAILED);
+      progress(error instanceof Unverified ? UNVERIFIED : FAILED);
     } finally {
       checking = false;
     }
+  }
+
+  /** The person may have taken hours to answer, so this is about what is ready by now. */
+  async function next(): ReturnType<Next> {
+    leaving = true;
+    return staged && (await source.stands(staged)) ? source.next(staged) : undefined;
   }
 
   return {
@@ -79,23 +103,26 @@ export function createSelfUpdater<Copy extends { readonly version: string }>(nee
       started = true;
       report(state);
       source.tidyUp().catch(log);
-      schedule(FIRST_CHECK_MS);
+      clock.later(() => {
+        every(clock, source.checkEveryMs, () => void check());
+        void check();
+      }, FIRST_CHECK_MS);
       return true;
     },
     state: () => state,
     async install() {
-      const copy = staged;
-      if (!copy || installing) return false;
+      if (!staged || installing) return false;
       installing = true;
       try {
-        if (await source.stands(copy)) return await needs.relaunch(() => source.next(copy));
+        if (await source.stands(staged)) return await needs.relaunch(next);
         staged = null;
-        schedule(0);
+        void check();
       } catch (error) {
         log(error);
         report(NOT_RESTARTED);
       } finally {
         installing = false;
+        leaving = false;
       }
       return false;
     },

@@ -1,17 +1,21 @@
 import { execFile } from 'node:child_process';
-import { access, mkdir, readdir, rm, stat } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { createHash } from 'node:crypto';
+import { access, lstat, mkdir, readdir, rename, rm, stat, utimes } from 'node:fs/promises';
+import { dirname, join, relative } from 'node:path';
 import { promisify } from 'node:util';
-import { PROGRAM, readUnpackedPath, unpackedPath } from '../installed-copy.ts';
+import { PROGRAM, readFolderVersion, readUnpackedPath, unpackedPath } from '../installed-copy.ts';
 import { windowsProgram } from '../windows-program.ts';
 import { syncFolder, syncNames } from './sync-folder.ts';
+import { compareVersions } from './update-manifest.ts';
 
-/** An update that was unpacked beside the installed folder, and whole when it came there. */
-export type StagedCopy = { readonly version: string; readonly program: string };
-
-const DAY_MS = 24 * 60 * 60 * 1000;
-
-const run = promisify(execFile);
+/** An update that was unpacked beside the installed folder. */
+export type StagedCopy = {
+  readonly version: string;
+  /** Its folder there. */
+  readonly top: string;
+  /** What takes the installed place, or runs until it has. */
+  readonly program: string;
+};
 
 export type CopyPlace = {
   readonly installed: string;
@@ -19,46 +23,135 @@ export type CopyPlace = {
   readonly mark: string;
 };
 
+/** The last file to take the installed place: it tells that all the others are there. */
+export const ABOUT = join('resources', 'app.json');
+
+/** Stands in the name of what is still being unpacked. No program has this version, so nobody takes it for an update. */
+const NOT_WHOLE = '0.0.0';
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+const run = promisify(execFile);
+
+/** One process at a time runs on a profile, and has this folder. */
+export const placeBeside = (installed: string, updatesFolder: string): CopyPlace => ({
+  installed,
+  mark: createHash('sha256').update(updatesFolder).digest('hex').slice(0, 12),
+});
+
+/** Gives the new folder of an update, which has its name only once `fill` has put everything there. */
+export async function addCopy(
+  { installed, mark }: CopyPlace,
+  version: string,
+  fill: (folder: string) => Promise<unknown>,
+): Promise<string> {
+  const top = unpackedPath(installed, version, mark);
+  // Windows moves no folder in which a scanner still reads, and nobody there looks for copies by their names
+  const folder = process.platform === 'win32' ? top : unpackedPath(installed, NOT_WHOLE, mark);
+  for (const old of [folder, top]) await removeCopy(installed, old);
+  await mkdir(folder);
+  try {
+    await fill(folder);
+    await syncFolder(folder);
+    await rename(folder, top);
+  } catch (error) {
+    await removeCopy(installed, folder);
+    throw error;
+  }
+  await syncNames(dirname(top));
+  return top;
+}
+
 export async function stageCopy(
   archive: string,
   { version, platform, arch }: { readonly version: string; readonly platform: string; readonly arch: string },
-  { installed, mark }: CopyPlace,
+  place: CopyPlace,
 ): Promise<StagedCopy> {
-  const top = unpackedPath(installed, version, mark);
-  const folder = `Quendle-${platform}-${arch}`;
-  await mkdir(top);
-  try {
+  const name = `Quendle-${platform}-${arch}`;
+  const top = await addCopy(place, version, async (folder) => {
     const [tar, owner] = platform === 'win32' ? [windowsProgram('tar.exe'), []] : ['tar', ['--no-same-owner']];
-    await run(tar, ['-xf', archive, '-C', top, ...owner]).catch(() => {
+    await run(tar, ['-xf', archive, '-C', folder, ...owner]).catch(() => {
       throw new Error('the update archive could not be unpacked');
     });
-    if (!(await isWhole(top, folder))) throw new Error('the update archive does not hold a Quendle folder');
-    await syncFolder(top);
-    await syncNames(dirname(top));
-  } catch (error) {
-    await rm(top, { recursive: true, force: true });
-    throw error;
-  }
-  return { version, program: join(top, folder, PROGRAM) };
+    if (!(await isWhole(folder, name))) throw new Error('the update archive does not hold a Quendle folder');
+  });
+  return { version, top, program: join(top, name, PROGRAM) };
 }
 
 async function isWhole(top: string, folder: string): Promise<boolean> {
   if ((await readdir(top)).join() !== folder) return false;
-  const needed = [PROGRAM, 'resources/app.json'].map((name) => access(join(top, folder, name)));
-  return Promise.all(needed).then(
+  const needed = [PROGRAM, ABOUT].map((name) => isThere(join(top, folder, name)));
+  return (await Promise.all(needed)).every(Boolean);
+}
+
+const isThere = (path: string) =>
+  access(path).then(
     () => true,
     () => false,
   );
+
+/** Whether a copy is still there. Other programs leave it alone for a day after this was asked. */
+export async function keepCopy(installed: string, { top, program }: StagedCopy, now: number): Promise<boolean> {
+  if (!(await isOwn(installed, top)) || !(await isThere(program))) return false;
+  await utimes(top, now / 1000, now / 1000);
+  return true;
+}
+
+/** Somebody else's folder stays: while it is being removed, they could put a link in it that leads elsewhere. */
+export async function removeCopy(installed: string, top: string): Promise<void> {
+  if (await isOwn(installed, top)) await rm(top, { recursive: true, force: true });
+}
+
+/**
+ * Where others may create folders, too, they could put one there that is named like an update. A link would lead to one that
+ * this person has elsewhere.
+ */
+async function isOwn(installed: string, path: string): Promise<boolean> {
+  const found = await lstat(path).catch(() => null);
+  if (!found?.isDirectory()) return false;
+  return found.uid === process.getuid?.() || found.uid === (await stat(installed)).uid;
+}
+
+async function* copiesBeside(installed: string) {
+  for (const name of await readdir(dirname(installed))) {
+    const path = join(dirname(installed), name);
+    const unpacked = readUnpackedPath(installed, path);
+    if (unpacked && (await isOwn(installed, path))) yield { path, ...unpacked };
+  }
+}
+
+/** The files of a copy by their names in the installed folder. */
+export async function filesOf(top: string): Promise<Map<string, string>> {
+  const entries = await readdir(top, { recursive: true, withFileTypes: true });
+  const files = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+  // the archive's own folder lies between
+  return new Map(files.map((file) => [relative(top, file).replace(/^[^/]+\//, ''), file]));
+}
+
+export async function isOlder(installed: string, version: string): Promise<boolean> {
+  const there = await readFolderVersion(installed);
+  return there === null || compareVersions(there, version) < 0;
+}
+
+/**
+ * What is left of runs that were cut short while they put this version in the installed place. The executable goes first, and
+ * what tells the version last.
+ */
+export async function findRests(installed: string, version: string): Promise<readonly string[]> {
+  if (!(await isOlder(installed, version))) return [];
+  const rests: string[] = [];
+  for await (const copy of copiesBeside(installed)) {
+    if (copy.version !== version) continue;
+    const files = await filesOf(copy.path);
+    if (!files.has(PROGRAM) && files.has(ABOUT)) rests.push(copy.path);
+  }
+  return rests;
 }
 
 /** Removes what this program never took. What belongs to others goes when it is so old that nobody can need it. */
-export async function removeOldCopies({ installed, mark }: CopyPlace, now: number): Promise<void> {
-  const parent = dirname(installed);
-  for (const name of await readdir(parent)) {
-    const path = join(parent, name);
-    const unpacked = readUnpackedPath(installed, path);
-    if (!unpacked) continue;
-    const isOver = unpacked.mark === mark || now - (await stat(path)).mtimeMs > DAY_MS;
-    if (isOver) await rm(path, { recursive: true, force: true });
+export async function removeOldCopies({ installed, mark }: CopyPlace, currentVersion: string, now: number) {
+  const rests = await findRests(installed, currentVersion); // they could not be put in place, but the next start may
+  for await (const { path, mark: its } of copiesBeside(installed)) {
+    const isOver = its === mark || now - (await stat(path)).mtimeMs > DAY_MS;
+    if (isOver && !rests.includes(path)) await removeCopy(installed, path);
   }
 }

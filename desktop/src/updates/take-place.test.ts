@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import type * as files from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -8,13 +17,19 @@ import { takePlace } from './take-place.ts';
 
 /** How many files can still be moved before the power fails. */
 let movesLeft = Number.POSITIVE_INFINITY;
+/** Folders that somebody else has made. */
+const foreign = new Set<unknown>();
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof files>();
   const rename: typeof files.rename = async (from, to) => {
     if (movesLeft-- <= 0) throw new Error('power cut');
     await real.rename(from, to);
   };
-  return { ...real, rename };
+  const lstat = async (path: string) => {
+    const found = await real.lstat(path);
+    return foreign.has(path) ? Object.assign(found, { uid: found.uid + 1 }) : found;
+  };
+  return { ...real, rename, lstat };
 });
 
 let top: string;
@@ -29,6 +44,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   movesLeft = Number.POSITIVE_INFINITY;
+  foreign.clear();
   rmSync(top, { recursive: true });
 });
 
@@ -68,6 +84,59 @@ test('of two that restart at once, both leave the newer one there and nothing be
   const copies = await Promise.all([newer, update].map((folder) => findInstalledCopy(join(folder, 'quendle'))));
   expect(copies.map(({ program }) => program)).toEqual([join(installed, 'quendle'), join(installed, 'quendle')]);
   await Promise.all(copies.map((copy, index) => takePlace(copy, index === 0 ? '0.1.209' : '0.1.208')));
+  expect(versions()).toEqual(['0.1.209', '0.1.209', '0.1.209']);
+  expect(readdirSync(top)).toEqual(['Quendle']);
+});
+
+/** Leaves the new executable in the installed folder, and everything else where it was unpacked. */
+async function cutShort(folder = update, version = '0.1.208', moves = 1): Promise<void> {
+  movesLeft = moves;
+  await expect(takePlace(await findInstalledCopy(join(folder, 'quendle')), version)).rejects.toThrow('power cut');
+  movesLeft = Number.POSITIVE_INFINITY;
+}
+
+test('nothing that somebody else has put beside the program is taken for the rest of an update', async () => {
+  await cutShort();
+  const rest = join(top, 'Quendle.update-0.1.208.ab12');
+  const elsewhere = join(top, 'elsewhere');
+  const another = join(top, 'Quendle.update-0.1.208.aa00');
+  renameSync(rest, elsewhere);
+  symlinkSync(elsewhere, rest);
+  fill(join(another, 'Quendle-linux-x64'), 'theirs');
+  rmSync(join(another, 'Quendle-linux-x64/quendle'));
+  foreign.add(another);
+  await start(installed);
+  expect(versions()).toEqual(['0.1.208', '0.1.207', '0.1.207']);
+
+  rmSync(rest);
+  renameSync(elsewhere, rest);
+  await start(installed);
+  expect(versions()).toEqual(['0.1.208', '0.1.208', '0.1.208']);
+  expect(readdirSync(top)).toEqual(['Quendle', 'Quendle.update-0.1.208.aa00']);
+});
+
+test('an update that another profile was still unpacking is not taken for the rest of one', async () => {
+  await cutShort();
+  const half = join(top, 'Quendle.update-0.1.208.aa00', 'Quendle-linux-x64');
+  mkdirSync(half, { recursive: true });
+  writeFileSync(join(half, 'quendle'), '0.1');
+  await start(installed);
+  expect(versions()).toEqual(['0.1.208', '0.1.208', '0.1.208']);
+});
+
+test('of two that were cut short, with an older version in between, nothing is left out', async () => {
+  const [first, last] = ['aa00', 'cc00'].map((mark) =>
+    join(top, `Quendle.update-0.1.209.${mark}`, 'Quendle-linux-x64'),
+  );
+  for (const [folder, moves] of [
+    [first as string, 2],
+    [last as string, 1],
+  ] as const) {
+    fill(folder, '0.1.209');
+    await cutShort(folder, '0.1.209', moves);
+    if (folder === first) await takePlace(await findInstalledCopy(join(update, 'quendle')), '0.1.208');
+  }
+  await start(installed);
   expect(versions()).toEqual(['0.1.209', '0.1.209', '0.1.209']);
   expect(readdirSync(top)).toEqual(['Quendle']);
 });

@@ -1,12 +1,9 @@
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
-import { dirname, join, relative } from 'node:path';
-import { type InstalledCopy, PROGRAM, readFolderVersion, readUnpackedPath } from '../installed-copy.ts';
+import { mkdir, open, rename } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { type InstalledCopy, PROGRAM } from '../installed-copy.ts';
 import { lockFile } from '../lock-file.ts';
+import { ABOUT, filesOf, findRests, isOlder, removeCopy } from './staged-copy.ts';
 import { syncFolder, syncNames } from './sync-folder.ts';
-import { compareVersions } from './update-manifest.ts';
-
-/** The last file to arrive: it tells that all the others are there. */
-const ABOUT = join('resources', 'app.json');
 
 /**
  * Moves the update that runs into the installed folder, the executable first and in one step: so whoever starts the program
@@ -14,39 +11,26 @@ const ABOUT = join('resources', 'app.json');
  */
 export async function takePlace(copy: InstalledCopy, version: string): Promise<void> {
   if (copy.isPackage) return;
-  const unpacked = copy.unpacked ?? (await findUnfinished(copy.folder, version));
-  if (!unpacked) return;
+  const find = async () => (copy.unpacked ? [copy.unpacked] : findRests(copy.folder, version));
+  if ((await find()).length === 0) return;
   const installed = await open(copy.folder);
   try {
     await lockFile(installed, { wait: true }); // two profiles can restart at once
+    const unpacked = await find();
     if (await isOlder(copy.folder, version)) await moveFiles(unpacked, copy.folder);
-    await rm(unpacked, { recursive: true, force: true });
+    for (const each of unpacked) await removeCopy(copy.folder, each);
     await syncNames(dirname(copy.folder));
   } finally {
     await installed.close();
   }
 }
 
-async function isOlder(folder: string, version: string): Promise<boolean> {
-  const there = await readFolderVersion(folder);
-  return there === null || compareVersions(there, version) < 0;
-}
-
-async function findUnfinished(folder: string, version: string): Promise<string | undefined> {
-  if (!(await isOlder(folder, version))) return;
-  const parent = dirname(folder);
-  const names = await readdir(parent);
-  return names.map((name) => join(parent, name)).find((path) => readUnpackedPath(folder, path)?.version === version);
-}
-
-async function moveFiles(unpacked: string, installed: string): Promise<void> {
-  const entries = await readdir(unpacked, { recursive: true, withFileTypes: true });
-  const files = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
-  // the archive's own folder lies between
-  const names = new Map(files.map((file) => [relative(unpacked, file).replace(/^[^/]+\//, ''), file]));
-  const others = [...names.keys()].filter((name) => name !== PROGRAM && name !== ABOUT);
+async function moveFiles(unpacked: readonly string[], installed: string): Promise<void> {
+  // of several runs that were cut short, only one has all that is missing; what they share is the same
+  const files = new Map((await Promise.all(unpacked.map(filesOf))).flatMap((each) => [...each]));
+  const others = [...files.keys()].filter((name) => name !== PROGRAM && name !== ABOUT);
   for (const name of [PROGRAM, ...others, ABOUT]) {
-    const from = names.get(name);
+    const from = files.get(name);
     if (!from) continue; // moved by a run that was cut short
     if (name === ABOUT) await syncFolder(installed);
     await mkdir(dirname(join(installed, name)), { recursive: true });
