@@ -70,7 +70,7 @@ export async function weighCall(people: number, seconds: number): Promise<CallTi
 }
 
 /** Once the microphone is on, which begins by itself. */
-const MUTE = `(async () => {
+export const MUTE = `(async () => {
   const button = () => document.querySelector('#toggleMic[data-on=true]');
   while (!button()) await new Promise(requestAnimationFrame);
   button().click();
@@ -96,7 +96,7 @@ async function connectBareSound(one: Person, other: Person, stunServer: string):
 }
 
 /** Of the connection `bare`, with all its addresses. */
-const DESCRIBED = `const described = async () => {
+export const DESCRIBED = `const described = async () => {
   await bare.setLocalDescription();
   while (bare.iceGatheringState !== 'complete') await new Promise((done) => bare.addEventListener('icegatheringstatechange', done, { once: true }));
   return JSON.stringify(bare.localDescription);

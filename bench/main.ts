@@ -2,14 +2,17 @@ import { join } from 'node:path';
 import { timeArchive } from './archive.ts';
 import { type CallTime, timeCalls, weighCall } from './call.ts';
 import { type CameraPace, timeCameras } from './camera.ts';
+import { weighCameraCall } from './camera-call.ts';
 import { measureComingBack } from './coming-back.ts';
 import { timeFiles } from './files.ts';
+import { timeImports } from './first-code.ts';
 import { timeFolding } from './fold.ts';
 import { timeJoins } from './join.ts';
 import { timeListRedraws, timeRedraws, timeStageRedraws } from './log.ts';
 import { timeMessages } from './message.ts';
 import { timePeople } from './people.ts';
 import { timePicker } from './picker.ts';
+import { type PressTime, timePresses } from './presses.ts';
 import { timePrivateMessages } from './private-message.ts';
 import { timePools } from './relay-pool.ts';
 import { type RoomsTimes, timeRooms } from './rooms.ts';
@@ -23,6 +26,7 @@ import {
   startProgram,
 } from './start.ts';
 import { type SwitchTime, timeSwitches } from './switch.ts';
+import { weighVisits } from './visited-rooms.ts';
 
 if (!process.env.DISPLAY) throw new Error('Windows need a display: node scripts/with-display.mjs npm run bench');
 
@@ -79,6 +83,11 @@ compare('Memory with one window', 'MB', megabytes(program), megabytes(engine));
 line(`\nMedian of ${RUNS}`.padEnd(29), 'installed', 'with Node', 'ratio');
 compare('Start to a loaded window', 'ms', milliseconds(installed), milliseconds(program));
 
+const imports = (await timeImports(UNCOUNTED + RUNS)).slice(UNCOUNTED);
+const [imported, unwatched] = [imports.map((time) => time.program), imports.map((time) => time.bare)];
+line(`\nMedian of ${RUNS}`.padEnd(29), 'Quendle', 'empty page', 'ratio');
+compare('Importing the first code', 'ms', imported, unwatched);
+
 const ROOMS = isSmoke ? 5 : 100;
 const VISITS = isSmoke ? 1 : 5;
 const visits = (await timeRooms(ROOMS, UNCOUNTED + VISITS)).slice(UNCOUNTED);
@@ -131,6 +140,12 @@ const ON_CALL = isSmoke ? 2 : 5;
 const call = await weighCall(ON_CALL, isSmoke ? 1 : 30);
 compare(`Quiet call of ${ON_CALL}, processor`, '%', [call.program], [call.bare]);
 
+const { plain, blurred, bare: sameCall } = await weighCameraCall(ON_CALL, isSmoke ? 1 : 30);
+line(`\nOne of ${ON_CALL}, cameras on`.padEnd(29), 'Quendle', 'bare WebRTC', 'ratio');
+compare('Processor', '%', [plain.processor], [sameCall.processor]);
+compare('Processor, room blurred', '%', [blurred.processor], [sameCall.processor]);
+compare('Memory', 'MB', [plain.megabytes], [sameCall.megabytes]);
+
 const CAMERA_ROUNDS = isSmoke ? 1 : 3;
 const cameras = await timeCameras(CAMERA_ROUNDS, isSmoke ? 1 : 10);
 line(`\nMedian of ${CAMERA_ROUNDS}`.padEnd(29), 'room blurred', 'as it is', 'ratio');
@@ -151,6 +166,19 @@ const switches = await timeSwitches(SAID, JOINS);
 line(`\nMedian of ${JOINS}`.padEnd(29), 'the next', 'the first', 'ratio');
 const inSwitches = (what: keyof SwitchTime) => switches.map((time) => time[what]);
 compare(`Into a room of ${SAID} messages`, 'ms', inSwitches('next'), inSwitches('first'));
+
+const VISITED = isSmoke ? 2 : 15;
+const { before, after } = await weighVisits(VISITED, SAID);
+line(`\n${VISITED} rooms of ${SAID}`.padEnd(29), 'all visited', 'before', 'ratio');
+compare('Memory of the scripts', 'MB', [after], [before]);
+
+const LONG = isSmoke ? 50 : 5000;
+const presses = await timePresses(LONG, READINGS);
+line(`\nRoom of ${LONG}`.padEnd(29), 'Quendle', 'empty page', 'more');
+const inPresses = (times: readonly PressTime[]) =>
+  difference(median(times.map((time) => time.program)), median(times.map((time) => time.bare)), 1);
+line('A letter of a message', ...inPresses(presses.letters));
+line('Opening Settings', ...inPresses(presses.settings));
 
 const FOLDS = isSmoke ? 1 : 50;
 line(`\nMedian of ${FOLDS}`.padEnd(29), 'Quendle');

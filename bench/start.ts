@@ -41,19 +41,20 @@ export async function startCommand(folder: string, command: string, ...args: rea
   return opened(program, began, () => program.kill('SIGTERM'));
 }
 
+/** For an engine that does nothing by itself. */
+export const bareFlags = (folder: string): readonly string[] => [
+  `--user-data-dir=${folder}`,
+  '--no-first-run',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+];
+
 /** The same engine with a new window and a page that holds nothing. */
 export async function startBareEngine(folder: string): Promise<Opened> {
   const began = performance.now();
-  const flags = [
-    '--remote-debugging-pipe',
-    `--user-data-dir=${folder}`,
-    '--no-first-run',
-    '--disable-background-networking',
-    '--disable-component-update',
-    '--disable-sync',
-    '--app=data:text/html,<title>Blank</title>',
-    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-  ];
+  const flags = [...bareFlags(folder), '--remote-debugging-pipe', '--app=data:text/html,<title>Blank</title>'];
   const engine = spawn(findBrowser() ?? 'chromium', flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
   const connection = new Connection(engine.stdio[3] as Writable, engine.stdio[4] as Readable);
   const { browser } = connection;

@@ -7,13 +7,22 @@ const common = { configFile: false, logLevel: 'warn' };
 /** The engine that pages may count on. */
 const target = 'chrome133';
 
+/**
+ * The window's first code comes in two files: what opens the storage, and the page itself. Each question for one costs more than
+ * what lies in it.
+ */
+const FIRST_FILES = [
+  { name: 'gate', test: /app[\\/]src[\\/]page[\\/]gate\.ts$/, priority: 2 },
+  { name: 'start', test: /app[\\/]src[\\/]page[\\/]start\.ts$/, priority: 1 },
+];
+
 /** The document's one module imports the page's own code at once: the engine fetches both side by side. */
 const preloadStart = (base) => ({
   name: 'preload-start',
   transformIndexHtml(_html, { bundle, chunk: gate }) {
-    const start = Object.values(bundle).find(({ name, isDynamicEntry }) => isDynamicEntry && name === 'start');
+    const start = Object.values(bundle).find(({ name }) => name === 'start');
     return [start.fileName, ...start.imports]
-      .filter((file) => !gate.imports.includes(file))
+      .filter((file) => file !== gate.fileName && !gate.imports.includes(file))
       .map((file) => ({
         tag: 'link',
         injectTo: 'head',
@@ -29,7 +38,14 @@ const page = (root, base, outDir) =>
     base,
     define: { 'import.meta.env.VERSION': JSON.stringify(version) },
     plugins: [preloadStart(base)],
-    build: { outDir, emptyOutDir: true, target, sourcemap: true, modulePreload: { polyfill: false } },
+    build: {
+      outDir,
+      emptyOutDir: true,
+      target,
+      sourcemap: true,
+      modulePreload: { polyfill: false },
+      rolldownOptions: { output: { codeSplitting: { groups: FIRST_FILES } } },
+    },
   });
 
 /** One file with a fixed name and no imports: what the engine is handed as text, service workers, worklets. */

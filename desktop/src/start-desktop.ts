@@ -50,6 +50,9 @@ export type DesktopNeeds = {
   readonly share?: { readonly mode: ShareAreaMode; readonly tools: ShareTools };
 };
 
+/** Looking whether calls hide this computer's addresses opens a connection in the page: not while its list is being drawn. */
+const PAGE_STARTS_MS = 1000;
+
 type InstalledProgram = {
   /** Awaited when the window stands, before its page loads. */
   windowStands(): Promise<void>;
@@ -219,7 +222,9 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
     await needs.failed(error);
   };
   await main.open().catch(fail);
-  void main.current()?.hidesAddresses().catch(fail);
+  void pause(PAGE_STARTS_MS, undefined, { ref: false })
+    .then(() => main.current()?.hidesAddresses())
+    .catch(fail);
   shell.power(
     () => {
       suspended = true;

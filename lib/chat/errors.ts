@@ -6,12 +6,13 @@ export class CredentialExpiredError extends Error {
   }
 }
 
+export const CONVERSATION_CLOSED =
+  'This conversation has closed or changed its key. Copy your message into the current conversation to send it.';
+
 /** The message belongs to a conversation, or to a key of it, that is over. Unsent messages are kept with this text. */
 export class ConversationClosedError extends Error {
   override readonly name = 'ConversationClosedError';
   constructor() {
-    super(
-      'This conversation has closed or changed its key. Copy your message into the current conversation to send it.',
-    );
+    super(CONVERSATION_CLOSED);
   }
 }

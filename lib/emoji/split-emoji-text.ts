@@ -9,7 +9,7 @@ const BRAND = new RegExp(`(${brands.join('|')})`);
 /** Finding where characters end takes time: only words that hold an emoji are looked at. */
 const WORDS_BEYOND_ASCII = /([^\p{ASCII}]+)/u;
 const MAY_HOLD_PICTURES = /[\p{Extended_Pictographic}₿]/u;
-const characters = new Intl.Segmenter('en', { granularity: 'grapheme' });
+let characters: Intl.Segmenter | null = null;
 
 /** What has no picture of its own, such as a family, stays whole in the text beside it. */
 export function splitFamiliar(text: string): readonly EmojiRun[] {
@@ -24,10 +24,12 @@ export function splitFamiliar(text: string): readonly EmojiRun[] {
 }
 
 function charactersOf(part: string): readonly string[] {
+  characters ??= new Intl.Segmenter('en', { granularity: 'grapheme' });
+  const segmenter = characters;
   return part
     .split(WORDS_BEYOND_ASCII)
     .filter(Boolean)
     .flatMap((word) =>
-      MAY_HOLD_PICTURES.test(word) ? Array.from(characters.segment(word), ({ segment }) => segment) : [word],
+      MAY_HOLD_PICTURES.test(word) ? Array.from(segmenter.segment(word), ({ segment }) => segment) : [word],
     );
 }

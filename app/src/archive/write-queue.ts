@@ -34,14 +34,18 @@ const PAUSE_AFTER_FAILURE_MS = 5000;
 export function createWriteQueue(stream: ArchiveStream, needs: WriteQueueNeeds): WriteQueue {
   const { write, onFailure, onRecovery, clock } = needs;
   const waiting: KeptEvent[] = [];
-  let lastTurn: Promise<unknown> = Promise.resolve();
+  let lastTurn: Promise<void> = Promise.resolve();
   let writing: Promise<void> | null = null;
   let isRefused = false;
   let stopRetry = () => {};
 
   function inTurn<T>(work: () => Promise<T>): Promise<T> {
     const turn = lastTurn.then(work);
-    lastTurn = turn.catch(() => {});
+    // ends with nothing, so that the answer can go
+    lastTurn = turn.then(
+      () => {},
+      () => {},
+    );
     return turn;
   }
 

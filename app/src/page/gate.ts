@@ -3,8 +3,9 @@ import { systemClock } from '../../../lib/flow/clock.ts';
 import { isBeingForgotten } from '../../../lib/storage/erase-device.ts';
 import { createKeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { countWindows, HELD_WHILE_OPEN } from '../../../lib/storage/open-windows.ts';
-import { openPageStores } from '../../../lib/storage/page-stores.ts';
+import { openPageStores, type PageStores } from '../../../lib/storage/page-stores.ts';
 import { mayGo } from '../records/making-space.ts';
+import { readRoomsAhead } from '../records/read-ahead.ts';
 import { createDeviceStore } from '../records/stores.ts';
 import { createTextSize } from '../shell/text-size.ts';
 import { showStartProblem } from './start-problem.ts';
@@ -35,23 +36,36 @@ async function isFirst(held: Promise<unknown>): Promise<boolean> {
   return visit?.type === 'navigate' && (await countWindows(navigator)) === 1;
 }
 
+async function openStores(held: Promise<unknown>): Promise<PageStores> {
+  const stores = await openPageStores({ mayGo, isFirst: () => isFirst(held) });
+  if (!stores.problem) readRoomsAhead(stores.device);
+  return stores;
+}
+
 async function open(): Promise<void> {
   const held = Promise.all(HELD_WHILE_OPEN.map(holdLock));
   const [{ start }, stores, endpoints] = await Promise.all([
     import('./start.ts'),
-    openPageStores({ mayGo, isFirst: () => isFirst(held) }),
+    openStores(held),
     loadEndpoints(`${import.meta.env.BASE_URL}endpoints.json`, fetch),
     held,
   ]);
-  start({ ...stores, textSize, endpoints });
+  // the engine had lost the mark, and it came back with the records
+  if (isBeingForgotten()) window.location.reload();
+  else start({ ...stores, textSize, endpoints });
 }
 
-try {
-  if (isBeingForgotten()) {
-    const { finishForgetting } = await import('./finish-forgetting.ts');
-    await finishForgetting(window, systemClock);
-  } else await open();
-} catch (error) {
-  console.error('The window could not be built:', error);
-  showStartProblem(window);
+async function begin(): Promise<void> {
+  try {
+    if (isBeingForgotten()) {
+      const { finishForgetting } = await import('./finish-forgetting.ts');
+      await finishForgetting(window, systemClock);
+    } else await open();
+  } catch (error) {
+    console.error('The window could not be built:', error);
+    showStartProblem(window);
+  }
 }
+
+// not awaited: the page's own code needs this module, and the two would wait for each other
+void begin();

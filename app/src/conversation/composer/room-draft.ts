@@ -22,14 +22,14 @@ export function openRoomDraft(
   const deviceSk = roomDeviceKey(records, roomId, nowSeconds(clock));
   try {
     const place = { roomId, account: participant, deviceSk, ...(channel !== undefined && { channel }) };
-    return createDraftStore(records, place, () => isKept(records, session));
+    return createDraftStore(records, place, () => isKept(records, roomId, participant));
   } finally {
     wipe(deviceSk);
   }
 }
 
 /** A room with an end leaves nothing behind. */
-function isKept(records: PersonStore, { roomId, participant }: Pick<RoomSession, 'roomId' | 'participant'>): boolean {
+function isKept(records: PersonStore, roomId: string, participant: string): boolean {
   const room = loadSavedRoom(records, roomId);
   if (!room || room.keep === false || room.joinedAs !== participant) return false;
   return room.endedAt === undefined && room.endsAt === undefined && !room.destruct;

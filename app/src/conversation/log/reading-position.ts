@@ -31,7 +31,8 @@ type Place = { readonly element: Element; readonly top: number };
 export function createReadingPosition({ viewport, log, held, onMove }: ReadingPositionNeeds): ReadingPosition {
   let isFollowing = true;
   let place: Place | undefined;
-  let knownTop = viewport.scrollTop;
+  /** Null until it is asked for: reading it makes the engine lay out the whole page. */
+  let knownTop: number | null = null;
 
   const topOf = (element: Element) => topIn(viewport, element);
 
@@ -40,7 +41,9 @@ export function createReadingPosition({ viewport, log, held, onMove }: ReadingPo
 
   /** Only scrolling moves the place. When the window or the log has changed its size, what was known still holds. */
   function remember(): void {
-    if (!isShown() || viewport.scrollTop === knownTop) return;
+    if (!isShown()) return;
+    knownTop ??= viewport.scrollTop;
+    if (viewport.scrollTop === knownTop) return;
     knownTop = viewport.scrollTop;
     settle();
   }

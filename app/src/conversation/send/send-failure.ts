@@ -1,4 +1,4 @@
-import { ConversationClosedError } from '../../../../lib/chat/errors.ts';
+import { CONVERSATION_CLOSED } from '../../../../lib/chat/errors.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import { CredentialRenewalError, type RenewalFailure } from '../../../../lib/room/errors.ts';
 import { type CheckResult, MESSAGE_PREPARATION_FAILED, SIGNER_UNAVAILABLE } from '../../diagnostics/check-result.ts';
@@ -13,7 +13,7 @@ const TEXTS: Readonly<Record<RenewalFailure, string>> = {
     'This device could not save its renewed access to the room, so this message has not been sent. Press Send to try again.',
   'cannot-renew':
     "This paired device's access to the room has run out, and only the device that holds your identity can renew it. Pair this device again from there to keep sending.",
-  left: new ConversationClosedError().message,
+  left: CONVERSATION_CLOSED,
 };
 
 const NOT_CONNECTED =
