@@ -36,6 +36,7 @@ const tile = (id: string, isSpeaking: boolean): CallTile => ({
   cameras: [],
   hasCamera: false,
   portrait: null,
+  called: null,
 });
 
 /** A call in which one speaks after the other, with everybody in sight. Gives what draws the next one, and how long that takes. */

@@ -2,6 +2,8 @@ import { type ArchivePort, compareNewestFirst, type DailyQuestion, type KeptEven
 import type { WholeSpan } from '../lib/chat/whole-span.ts';
 import { tagValue } from '../lib/nostr/event.ts';
 
+export type MemoryArchive = ReturnType<typeof createMemoryArchive>;
+
 /** What a device keeps, without a database. Holds whatever it is given. */
 export function createMemoryArchive() {
   const kept = new Map<string, KeptEvent>();

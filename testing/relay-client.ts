@@ -6,11 +6,14 @@ import { type EventStore, hasExpired, matches, type NotAdded } from './event-sto
 import { type FrameCount, limitAnswer, type RelayLimits } from './relay-limits.ts';
 import { type ClientMessage, type Question, readClientMessage } from './relay-messages.ts';
 
+/** True: everything. `private-messages`: only to read those, and the relay asks who is there once somebody wants to. */
+export type RelayAuth = boolean | 'private-messages';
+
 export type RelayClientNeeds = {
   readonly store: EventStore;
   /** The host that the client dialled, with its port: a sign-in names it. */
   readonly host: string;
-  readonly auth: boolean;
+  readonly auth: RelayAuth;
   /** Unix seconds. */
   now(): number;
   readonly refuse?: ((message: ClientMessage) => string | null | undefined) | undefined;
@@ -26,6 +29,7 @@ export type RelayClientNeeds = {
 /** What a stranger may not say where signing in is asked for. */
 const FOR_KNOWN_CLIENTS = new Set<ClientMessage[0]>(['EVENT', 'REQ', 'COUNT', 'NEG-OPEN']);
 
+const GIFT_WRAP = 1059;
 const SIGN_IN = 22242;
 const SIGN_IN_SECONDS = 600;
 
@@ -41,11 +45,12 @@ export class RelayClient {
   readonly #needs: RelayClientNeeds;
   readonly #challenge = randomUUID();
   readonly #subscriptions = new Map<string, Filter[]>();
-  #signedIn = false;
+  /** The key that has signed in. */
+  #known: string | null = null;
 
   constructor(needs: RelayClientNeeds) {
     this.#needs = needs;
-    if (needs.auth) needs.send('AUTH', this.#challenge);
+    if (needs.auth === true) needs.send('AUTH', this.#challenge);
   }
 
   receive(text: string): void {
@@ -65,7 +70,7 @@ export class RelayClient {
       send(...overLimit);
       return;
     }
-    const reason = this.#mustSignIn(message) ? 'auth-required: sign in first' : this.#needs.refuse?.(message);
+    const reason = this.#accessProblem(message) ?? this.#needs.refuse?.(message);
     if (reason === undefined) this.#answer(message);
     else if (reason !== null) this.#refuse(message, reason);
   }
@@ -130,12 +135,22 @@ export class RelayClient {
     if (event.kind !== SIGN_IN || late || !here || tag('challenge') !== this.#challenge || !verifyEvent(event)) {
       return [false, 'invalid: this does not answer the challenge'];
     }
-    this.#signedIn = true;
+    this.#known = event.pubkey;
     return [true, ''];
   }
 
-  #mustSignIn([type]: ClientMessage): boolean {
-    return this.#needs.auth && !this.#signedIn && FOR_KNOWN_CLIENTS.has(type);
+  #accessProblem(message: ClientMessage): string | undefined {
+    const { auth, send } = this.#needs;
+    const readers = readersAskedFor(message);
+    const isLate = auth === 'private-messages' && readers !== null;
+    if (this.#known === null) {
+      if (isLate) send('AUTH', this.#challenge);
+      return isLate || (auth === true && FOR_KNOWN_CLIENTS.has(message[0]))
+        ? 'auth-required: sign in first'
+        : undefined;
+    }
+    const isOwn = readers?.length === 1 && readers[0] === this.#known;
+    return isLate && !isOwn ? 'restricted: these messages are for somebody else' : undefined;
   }
 
   #refuse(message: ClientMessage, reason: string): void {
@@ -147,6 +162,13 @@ export class RelayClient {
 }
 
 const filtersOf = ([, , ...filters]: Question) => filters;
+
+/** Whose private messages somebody asks for; null when it is for none. */
+function readersAskedFor(message: ClientMessage): readonly string[] | null {
+  if (message[0] !== 'REQ' && message[0] !== 'COUNT') return null;
+  const wanted = filtersOf(message).filter(({ kinds }) => kinds?.includes(GIFT_WRAP));
+  return wanted.length > 0 ? wanted.flatMap((filter) => filter['#p'] ?? []) : null;
+}
 
 /** NIP-77 lets any question be answered with the ids of the whole range: version 1, no upper bound, a list of ids. */
 function allIds(events: readonly Event[]): string {

@@ -1,4 +1,6 @@
+import { once } from 'node:events';
 import { appendFileSync, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { connect as dial } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { nip77 } from 'nostr-tools';
@@ -133,6 +135,20 @@ test('where signing in is asked for, nothing else works before it', async () => 
   expect(await ask(relay, {})).toEqual(['in']);
 });
 
+test('a relay that guards only private messages asks who is there once somebody wants to read some', async () => {
+  const { relay } = await connect({ auth: 'private-messages' });
+  const wrap = (to: Uint8Array) =>
+    relay.publish(sign(bob, { kind: 1059, content: 'sealed', tags: [['p', getPublicKey(to)]] }));
+  const read = (of: Uint8Array) => ask(relay, { kinds: [1059], '#p': [getPublicKey(of)] });
+  await Promise.all([ann, bob].map(wrap));
+  expect(await ask(relay, { kinds: [1] })).toEqual([]);
+  await expect(relay.auth(async (event) => finalizeEvent(event, ann))).rejects.toThrow('no challenge');
+  await expect(read(ann)).rejects.toThrow('auth-required');
+  await relay.auth(async (event) => finalizeEvent(event, ann));
+  expect(await read(ann)).toEqual(['sealed']);
+  await expect(read(bob)).rejects.toThrow('restricted');
+});
+
 test('two sides learn what the other one lacks', async () => {
   const { relay } = await connect();
   const mine = sign(ann, { content: 'mine' });
@@ -243,6 +259,15 @@ test('over its limits the relay says no as widespread ones do, often without nam
   second.say('CLOSE', 'a');
   for (const line of [second, elsewhere]) line.say('REQ', 'd', { kinds: [2] });
   await expect.poll(() => [second.heard, elsewhere.heard]).toEqual([[['NOTICE', 'rate limited']], [['EOSE', 'd']]]);
+});
+
+test('a relay ends also while somebody is still connecting', async () => {
+  const server = await startRelay();
+  const { port } = new URL(server.url);
+  const connection = dial(Number(port), '127.0.0.1').on('error', () => {});
+  await once(connection, 'connect');
+  await Relay.connect(server.url); // by now it has taken the first one
+  await server.close();
 });
 
 type Line = { readonly heard: unknown[][]; say(...frame: unknown[]): void };

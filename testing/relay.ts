@@ -3,14 +3,14 @@ import type { Event } from 'nostr-tools/core';
 import { WebSocketServer } from 'ws';
 import { EventStore } from './event-store.ts';
 import { startServer } from './local-server.ts';
-import { RelayClient, type RelayClientNeeds } from './relay-client.ts';
+import { type RelayAuth, RelayClient, type RelayClientNeeds } from './relay-client.ts';
 import { FrameCount, PUBLIC_RELAY, type RelayLimits } from './relay-limits.ts';
 import { type Certificate, certificate } from './tls.ts';
 
 export type RelayOptions = {
   readonly port?: number;
-  /** Clients must sign in first (NIP-42). */
-  readonly auth?: boolean;
+  /** What takes signing in (NIP-42). */
+  readonly auth?: RelayAuth;
   /** Injects faults: a reason refuses the message, null swallows it, undefined lets it through. */
   readonly refuse?: RelayClientNeeds['refuse'];
   /** What it allows. Whoever goes over that gets the answers of widespread relays, which often name no question. */
@@ -91,11 +91,11 @@ export const startPublicRelay = (options: RelayOptions = {}) =>
   startRelay({ limits: { ...PUBLIC_RELAY, framesAMinute: Number.POSITIVE_INFINITY }, ...options });
 
 /** The relay's information document (NIP-11), for whoever asks without a socket. */
-function information(auth: boolean): RequestListener {
+function information(auth: RelayAuth): RequestListener {
   const document = JSON.stringify({
     name: 'Local relay',
     supported_nips: [1, 9, 11, 40, 42, 45, 50, 77],
-    limitation: { max_message_length: LONGEST_MESSAGE, auth_required: auth },
+    limitation: { max_message_length: LONGEST_MESSAGE, auth_required: auth === true },
   });
   const headers = { 'Content-Type': 'application/nostr+json', 'Access-Control-Allow-Origin': '*' };
   return (_request, response) => response.writeHead(200, headers).end(document);

@@ -96,6 +96,7 @@ test('people see each other as they like, with the chat beside them or without',
 
   await ann.clicks('Full screen');
   await ann.clicks('Exit');
+  await ann.sees('Full screen');
   await ann.clicks('View options');
   await ann.clicks('Hide people without video');
   await expect.poll(() => widthOf('You')).toBe(0);
@@ -103,6 +104,34 @@ test('people see each other as they like, with the chat beside them or without',
   // whoever switches their camera off is not left standing there as a still picture
   await cid.clicks('Camera');
   await expect.poll(() => picturesOf(ann)).toBe(1);
+});
+
+test('with text of any size, a small window shows the call, the room’s name and a box to write in', async () => {
+  const ann = await person();
+  await ann.startsRoom('Ann', 'Choir of Winter Street');
+  await ann.clicks('Start call');
+  await ann.clicks('Camera');
+  await expect.poll(() => ann.evaluate('document.documentElement.dataset.callPane')).toBe('live');
+  await ann.shell.page().send('Emulation.setDeviceMetricsOverride', {
+    width: 900,
+    height: 640,
+    deviceScaleFactor: 1,
+    mobile: false,
+  });
+  // each in letters of its own size, and how far the window can be scrolled sideways
+  const measure = (text: number) =>
+    ann.evaluate<{ title: number; box: number; aside: number }>(`(async () => {
+      const root = document.documentElement;
+      root.style.fontSize = '${text}%';
+      for (let frame = 0; frame < 10; frame++) await new Promise(requestAnimationFrame);
+      const [title, box] = ['roomTitle', 'chatInput'].map((id) =>
+        document.getElementById(id).clientWidth / Number.parseFloat(getComputedStyle(root).fontSize));
+      return { title, box, aside: root.scrollWidth - root.clientWidth };
+    })()`);
+  for (const text of [100, 125, 150]) {
+    const { title, box, aside } = await measure(text);
+    expect([title > 8, box > 8, aside], `text at ${text}%`).toEqual([true, true, 0]);
+  }
 });
 
 test('whoever comes back after their program was killed is on the call again at one press', async () => {

@@ -35,6 +35,7 @@ test('a person’s phone joins as the same person', async () => {
   await ada.clicks('Room info');
   await ada.clicks('Add my phone or another device');
   await phone.opens(await ada.field('pairUrl'));
+  await phone.clicks('Yes, it is mine');
   await ada.sees('Add this device?');
   await ada.clicks('Add device');
   await phone.sees('From my desk');

@@ -63,7 +63,7 @@ test('a room that destroys itself goes from all devices, and from the relay', as
     await person.sees('A room self-destructed');
     expect(await person.screen()).not.toContain('Choir');
   }
-  expect([messages(), await records()]).toEqual([0, []]);
+  await expect.poll(async () => [messages(), await records()]).toEqual([0, []]);
   await ben.clicks('Dismiss');
   await ben.opens(link);
   await ben.sees('This room was ended by the person who started it');

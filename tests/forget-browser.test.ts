@@ -1,4 +1,7 @@
-import { expect, inject, test } from 'vitest';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, inject, onTestFinished, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 import { RemoteSigner } from '../testing/remote-signer.ts';
@@ -7,20 +10,26 @@ import { RemoteSigner } from '../testing/remote-signer.ts';
 const KEPT = `indexedDB.databases().then((databases) =>
   [...databases.map(({ name }) => name), ...Object.keys(localStorage), ...Object.keys(sessionStorage)])`;
 
+type Person = Awaited<ReturnType<typeof startPerson>>;
+
+/** The page may be on its way. */
+const begins = ({ evaluate }: Person, look: string) =>
+  expect.poll(() => evaluate<boolean>(look).catch(() => false)).toBe(true);
+
+const beginsAnew = (person: Person) => begins(person, `document.body.innerText.includes('Welcome to Quendle')`);
+
+async function forgets({ clicks, evaluate }: Person): Promise<void> {
+  await clicks('Settings');
+  await evaluate(`document.querySelector('[data-opens=account]')?.click()`);
+  for (const name of ['Forget this browser', 'Forget this browser']) await clicks(name);
+}
+
 test('a browser that is told to forget keeps nothing, also while the signer is away', async () => {
   const relay = await startPublicRelay();
   const signer = await new RemoteSigner({ relays: [relay.url], personKey: '1'.repeat(64) }).start();
   const ada = await startPerson({ relay: inject('relay') });
   // the second copy begins anew with each page
   const kept = async () => (await ada.evaluate<string[]>(KEPT)).filter((name) => !name.startsWith('quendle-copy.'));
-  /** The page may be on its way. */
-  const begins = (look: string) => expect.poll(() => ada.evaluate<boolean>(look).catch(() => false)).toBe(true);
-  const beginsAnew = () => begins(`document.body.innerText.includes('Welcome to Quendle')`);
-  const forgets = async () => {
-    await ada.clicks('Settings');
-    await ada.evaluate(`document.querySelector('[data-opens=account]')?.click()`);
-    for (const name of ['Forget this browser', 'Forget this browser']) await ada.clicks(name);
-  };
   await ada.sees('Welcome to Quendle');
   const fresh = await kept();
   for (const name of ['Sign in', 'Advanced', 'Paste bunker URI']) await ada.clicks(name);
@@ -33,7 +42,7 @@ test('a browser that is told to forget keeps nothing, also while the signer is a
   await signer.close();
   await relay.close();
   await ada.evaluate('void setTimeout(() => location.reload())');
-  await begins(`document.querySelector('.account-button').ariaLabel.includes('not connected')`);
+  await begins(ada, `document.querySelector('.account-button').ariaLabel.includes('not connected')`);
   await ada.sees('Who brings the tea?');
 
   // another window, which hangs
@@ -45,13 +54,13 @@ test('a browser that is told to forget keeps nothing, also while the signer is a
   const lasting = (names: readonly string[]) =>
     names.filter((name) => !/^quendle\.(pending|admission)/.test(name)).toSorted();
   const before = await kept();
-  await forgets();
+  await forgets(ada);
   await ada.sees('Another window of Quendle does not close.');
   expect(lasting(await kept())).toEqual(expect.arrayContaining(lasting(before)));
 
   await ada.evaluate('closeIt()');
-  await forgets();
-  await beginsAnew();
+  await forgets(ada);
+  await beginsAnew(ada);
   expect((await kept()).toSorted()).toEqual(fresh.toSorted());
   expect(await ada.screen()).toContain('Sign in');
 
@@ -59,7 +68,42 @@ test('a browser that is told to forget keeps nothing, also while the signer is a
   await ada.startsRoom('Ada', 'Choir');
   await ada.sees('Nothing has been said here yet');
   await ada.evaluate(`localStorage.setItem('quendle.forgetting', '1'); void setTimeout(() => location.reload())`);
-  await beginsAnew();
+  await beginsAnew(ada);
   expect((await kept()).toSorted()).toEqual(fresh.toSorted());
   await ada.close();
+});
+
+test('an engine that is killed while the browser forgets, or just after, brings nothing back', async () => {
+  const profile = await mkdtemp(join(tmpdir(), 'quendle-'));
+  onTestFinished(() => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
+  const start = () => startPerson({ relay: inject('relay'), profile });
+  const isKilled = async ({ shell, ended }: Person) => {
+    process.kill((await shell.engine()) as number, 'SIGKILL');
+    await ended;
+  };
+  const rooms = `Object.keys(localStorage).filter((name) => /[0-9a-f]{64}/.test(name))`;
+
+  for (const hasOtherWindow of [true, false]) {
+    const before = await start();
+    await before.startsRoom('Ada', 'Boats');
+    await before.sees('Nothing has been said here yet');
+    await before.close();
+
+    const ada = await start();
+    await ada.sees('Boats');
+    if (hasOtherWindow) {
+      await ada.evaluate(
+        `void navigator.locks.request('quendle.page.v1', { mode: 'shared' }, () => new Promise(() => {}))`,
+      );
+    }
+    await forgets(ada);
+    if (hasOtherWindow) await expect.poll(() => ada.evaluate(`localStorage['quendle.forgetting']`)).toBe('1');
+    else await beginsAnew(ada);
+    await isKilled(ada);
+
+    const again = await start();
+    await beginsAnew(again);
+    expect(await again.evaluate(rooms)).toEqual([]);
+    await again.close();
+  }
 });

@@ -65,7 +65,8 @@ test('whoever was let in decides about the next guest, and reads who that is whi
   await bob.asks();
   await ada.sees('Bob wants to join.');
   await ada.clicks('Decline');
-  await bob.sees('Someone in the room declined your request to join.');
+  // she did not make the link, and another member may still say yes
+  await bob.sees('Waiting for a member who can admit guests.');
 
   let delayMs = 0;
   const signer = await new RemoteSigner({

@@ -147,20 +147,23 @@ test('a stranger who sends hundreds of messages hides none of a friend, before a
   await ada.close();
 });
 
-test('an inbox relay that wants to know who reads there hears it from the signer', async () => {
-  const [relay, inbox] = await Promise.all([startPublicRelay(), startPublicRelay({ auth: true })]);
-  onTestFinished(async () => {
-    await Promise.all([relay.close(), inbox.close()]);
-  });
-  const [key, friend] = [generateSecretKey(), generateSecretKey()] as const;
-  await publish(relay.url, listsOf(key, inbox.url, [friend]));
-  await publish(inbox.url, [write(friend, key, 'Hello')], friend);
-  const ada = await startPerson({ relay: relay.url });
-  await ada.signsIn(nsecEncode(key));
-  await ada.clicks('People');
-  await ada.sees('Hello');
-  await ada.close();
-});
+test.each([true, 'private-messages'] as const)(
+  'an inbox relay that wants to know who reads there hears it from the signer (%s)',
+  async (auth) => {
+    const [relay, inbox] = await Promise.all([startPublicRelay(), startPublicRelay({ auth })]);
+    onTestFinished(async () => {
+      await Promise.all([relay.close(), inbox.close()]);
+    });
+    const [key, friend] = [generateSecretKey(), generateSecretKey()] as const;
+    await publish(relay.url, listsOf(key, inbox.url, [friend]));
+    await publish(inbox.url, [write(friend, key, 'Hello')], auth === true ? friend : undefined);
+    const ada = await startPerson({ relay: relay.url });
+    await ada.signsIn(nsecEncode(key));
+    await ada.clicks('People');
+    await ada.sees('Hello');
+    await ada.close();
+  },
+);
 
 test('relays that say nothing are no reason to set up another inbox, and messages arrive once they speak', async () => {
   let isSilent = false;

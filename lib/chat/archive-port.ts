@@ -7,7 +7,7 @@ export type ArchiveStream = { readonly kind: number; readonly d: string };
 /** What a device keeps of an event. */
 export type KeptEvent = {
   readonly event: NostrEvent;
-  /** It never went to public relays, and never will. */
+  /** No relay ever gets it from this device: it was never meant for them, or its author has deleted it there. */
   readonly quiet?: true | undefined;
 };
 

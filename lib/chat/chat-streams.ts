@@ -1,14 +1,14 @@
 import { wipe } from '../crypto/bytes.ts';
 import { type Clock, nowSeconds } from '../flow/clock.ts';
 import { type Filter, type NostrEvent, tagValue } from '../nostr/event.ts';
-import type { PastScope } from '../room/epochs/past-epochs.ts';
+import type { PastScope, PresentScope } from '../room/epochs/past-epochs.ts';
 import { KINDS } from '../room/kinds.ts';
 import { deriveChannel, type ScopeKey } from '../room/room-keys.ts';
 
 /** One conversation under one key of its room. `epoch` is the id of that key. */
 export type ChatStream = ScopeKey & {
   readonly epoch: string;
-  /** Whole seconds; never, for the present one. */
+  /** Whole seconds; never, for the key that the room has now. */
   readonly leftAt: number;
   readonly lost: boolean;
 };
@@ -24,7 +24,7 @@ export type ChatStreams = {
   /** Asks for any message. */
   all(): Filter;
   /** The room has moved to another key. */
-  move(epoch: ScopeKey, past: readonly PastScope[]): void;
+  move(epoch: PresentScope, past: readonly PastScope[]): void;
   wipe(): void;
 };
 
@@ -69,8 +69,7 @@ export function createChatStreams(clock: Clock, channel: string | undefined): Ch
         .filter(({ id, leftAt }) => id !== epoch.id && leftAt >= since)
         .toSorted((a, b) => b.leftAt - a.leftAt)
         .slice(0, MOST_PAST);
-      const present = { ...epoch, leftAt: Number.POSITIVE_INFINITY, lost: false };
-      streams = [present, ...kept].map(({ leftAt, lost = false, ...keys }) => ({
+      streams = [epoch, ...kept].map(({ leftAt = Number.POSITIVE_INFINITY, lost = false, ...keys }) => ({
         ...deriveChannel(keys, channel),
         epoch: keys.id,
         leftAt,

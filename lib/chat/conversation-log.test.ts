@@ -2,7 +2,16 @@ import { expect, test, vi } from 'vitest';
 import { createMemoryArchive } from '../../testing/memory-archive.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
 import { nowSeconds } from '../flow/clock.ts';
-import { createRoom, createWriter, DAY, epoch, keysOf, openLog, texts } from './conversation-log-fixture.ts';
+import {
+  clockAhead,
+  createRoom,
+  createWriter,
+  DAY,
+  epoch,
+  keysOf,
+  openLog,
+  texts,
+} from './conversation-log-fixture.ts';
 import { buildConversation } from './conversation-view.ts';
 import { sealChatMessage } from './envelope.ts';
 import { ConversationClosedError, CredentialExpiredError } from './errors.ts';
@@ -199,6 +208,20 @@ test('blocked people are out of sight, and a failing list blocks', async () => {
   };
   ann.refreshPolicy();
   expect(texts(ann)).toEqual([]);
+});
+
+test('what blocked people say counts as arrived when it would for others', async () => {
+  const room = createRoom();
+  const ann = openLog(room, { isBlocked: () => true });
+  const heard = vi.fn();
+  ann.hidden.onChange(heard);
+  const clock = clockAhead(room.clock, 600);
+  const bob = openLog(room, { clock, writer: createWriter(room.clock, 3, 'Bob') });
+  await bob.send('Hello');
+  await room.clock.pass(200_000);
+  expect([heard.mock.calls.length, ann.hidden.list]).toEqual([0, []]);
+  await room.clock.pass(400_000);
+  expect([heard.mock.calls.length, ann.hidden.list.map(({ text }) => text), texts(ann)]).toEqual([1, ['Hello'], []]);
 });
 
 test('whoever leaves while older messages are awaited asks the relays for nothing more', async () => {

@@ -3,8 +3,7 @@ import { createListeners } from '../flow/listeners.ts';
 import type { Line } from '../nostr/bundled-subscriptions.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { RoomPolicy } from '../room/access/room-policy.ts';
-import type { PastScope } from '../room/epochs/past-epochs.ts';
-import type { ScopeKey } from '../room/room-keys.ts';
+import type { PastScope, PresentScope } from '../room/epochs/past-epochs.ts';
 import { type ArchivePort, NO_ARCHIVE } from './archive-port.ts';
 import { createChatStreams } from './chat-streams.ts';
 import type { ConversationContext } from './conversation-context.ts';
@@ -48,8 +47,8 @@ export type ConversationLog = Pick<ConversationWriter, 'prepare' | 'send' | 'set
   read(event: NostrEvent): ChatMessage | null;
   /** Whether others heed words of this conversation, by the room's keys and members as they are now. */
   readonly counts: LateWords['counts'];
-  /** The room has moved, and this device with it. What was prepared before is refused. */
-  rekey(epoch: ScopeKey, past: readonly PastScope[]): void;
+  /** The room has moved, and this device as far as it can. What was prepared for another key is refused. */
+  rekey(epoch: PresentScope, past: readonly PastScope[]): void;
   /** For good. May be called twice. */
   close(): void;
 };
@@ -61,7 +60,7 @@ export type ConversationLogOptions = LateWordsNeeds & {
   readonly archive?: ArchivePort | undefined;
   readonly roomId: string;
   /** The room's keys as they stand now; at epoch 0 the room's own. */
-  readonly epoch: ScopeKey;
+  readonly epoch: PresentScope;
   /** Those that it had before. */
   readonly past?: readonly PastScope[] | undefined;
   /** Without it, the room's own chat. */
@@ -79,10 +78,12 @@ export type ConversationLogOptions = LateWordsNeeds & {
   /** The room's end in whole seconds, when it has one: relays may forget its messages then. */
   readonly expiresAt?: number | undefined;
   readonly isBlocked?: ((participant: string) => boolean) | undefined;
+  /** They were removed while this device was away. It may hear only now what they had said until then. */
+  readonly wasRemovedMeanwhile?: ((participant: string) => boolean) | undefined;
   /** False while the room has a key that this device does not hold: it reads on, and sends nothing. */
   readonly canSend?: (() => boolean) | undefined;
-  /** Somebody wrote under the room's present key. Told more than once. */
-  readonly onCurrentWriter?: ((participant: string) => void) | undefined;
+  /** Told of whatever counts, more than once, also from blocked people. `isCurrent`: it came under the room's present key. */
+  readonly onMessage?: ((message: ChatMessage, isCurrent: boolean) => void) | undefined;
 };
 
 const WINDOW_SECONDS = 30 * 24 * 60 * 60;
@@ -123,6 +124,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   const writing = createConversationWriter(context, {
     writer: options.writer,
     messages,
+    early: early.messages,
     canSend,
     onSent: (event) => take(event, 'own'),
   });
@@ -172,15 +174,21 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     const message = read(event, source);
     if (!message) return null;
     const isCurrent = message.stream === streams.current.id;
-    const isOut = (!isCurrent && options.isRemoved?.(message.participant)) || !stays(message);
+    const isOut = (!isCurrent && isFromOutside(message, source)) || !stays(message);
+    if (!isOut) options.onMessage?.(message, isCurrent);
     if (isOut || isHidden(message)) {
       // people are let in and unblocked, and of two changes of the key one loses: then it may count
       if (source !== 'archive') history.leftOut(message.stream);
       return isOut ? null : hidden.take(event, message);
     }
-    if (early.holdBack(event, message.sentAt)) return undefined;
-    if (isCurrent) options.onCurrentWriter?.(message.participant);
-    return message;
+    // what this device has said stands where it was written
+    return !writing.isOwn(message) && early.holdBack(event, message) ? undefined : message;
+  }
+
+  /** Whoever was removed may write such a thing now, and date it back. */
+  function isFromOutside({ participant }: ChatMessage, source: EventSource): boolean {
+    if (!options.isRemoved?.(participant) || source === 'archive') return false;
+    return source === 'live' || !options.wasRemovedMeanwhile?.(participant);
   }
 
   function stays(message: ChatMessage): boolean {

@@ -60,6 +60,8 @@ export type ConversationWriterNeeds = {
   /** Without it, the log only reads. */
   readonly writer: Writer | undefined;
   messages(): readonly ChatMessage[];
+  /** Those that wait for their time. */
+  early(): readonly ChatMessage[];
   canSend(): boolean;
   /** A relay has it. */
   onSent(event: NostrEvent): void;
@@ -89,8 +91,10 @@ export function createConversationWriter(
     if (messageId === undefined) return clock.nowMs();
     const key = messageKey({ participant, messageId });
     const index = indexMessages(needs.messages());
-    const unsent = prepared.filter((message) => message.replaces === messageId);
-    const earlier = [index.byKey.get(key), ...correctionsOf(index, key), ...unsent].filter(
+    const others = [...prepared, ...needs.early()].filter(
+      (message) => message.replaces === messageId && message.participant === participant,
+    );
+    const earlier = [index.byKey.get(key), ...correctionsOf(index, key), ...others].filter(
       (each) => each !== undefined,
     );
     return Math.max(clock.nowMs(), ...earlier.map((message) => sentMs(message) + 1));

@@ -31,7 +31,7 @@ export function createHiddenMessages(
     list: held.list,
     onChange: changes.add,
     take(event, message) {
-      if (early.has(event) || early.holdBack(event, message.sentAt)) return undefined;
+      if (early.has(event) || early.holdBack(event, message)) return undefined;
       if (!shown.isTooOld(message.sentAt) && held.add(message)) changes.tell(held.list);
       return null;
     },

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createMemoryArchive } from '../../testing/memory-archive.ts';
-import { nowSeconds } from '../flow/clock.ts';
+import { nowSeconds, pause } from '../flow/clock.ts';
 import { KINDS } from '../room/kinds.ts';
 import type { ConversationLogOptions } from './conversation-log.ts';
 import {
@@ -71,6 +71,32 @@ test('under a key that lost to another, only members count, whenever they spoke'
   await room.clock.pass(1000);
   expect(texts(log)).toEqual(['Late']);
 });
+
+test.each([
+  { first: 'archive', slow: 0 },
+  { first: 'relays', slow: 4000 },
+])(
+  'what somebody said before they were removed stays where it was read: the $first give it first',
+  async ({ slow }) => {
+    const room = createRoom();
+    const { bob, isMember, say } = createPeople(room);
+    const archive = createMemoryArchive();
+    const before = openLog(room, { isMember, archive });
+    await say(bob, 'I was here');
+    before.close();
+    const keys = { epoch: next, past: [{ ...epoch, leftAt: nowSeconds(room.clock) }] };
+    // nobody can tell when this was written
+    await say(bob, 'So was I, says he', -1);
+
+    const read: typeof archive.read = async (wanted) => {
+      await pause(room.clock, slow);
+      return archive.read(wanted);
+    };
+    const log = openLog(room, { ...keys, archive: { ...archive, read }, isRemoved: () => true });
+    await room.clock.pass(10_000);
+    expect(texts(log)).toEqual(['I was here']);
+  },
+);
 
 test('what a device said before it heard of the new key is said again under it, once, and is the same message', async () => {
   const room = createRoom();

@@ -10,7 +10,7 @@ export type Word = Pick<ChatMessage, 'participant' | 'sentAt' | 'stream'>;
  * counts which was sent before. Its date is its sender's own: such a word may be read, and gives nobody any rights.
  */
 export type LateWords = {
-  /** It was sent when the room had left the key, or under a key that lost to another. */
+  /** It was sent when the room had left the key, also for one that this device lacks, or under a key that lost to another. */
   isLate(word: Word): boolean;
   counts(word: Word): boolean;
 };
@@ -24,7 +24,7 @@ export type LateWordsNeeds = {
 };
 
 /** Members hear of a new key at different times. */
-const LATE_SECONDS = 300;
+export const LATE_SECONDS = 300;
 
 const nobody = () => false;
 
@@ -49,7 +49,7 @@ export function createLateWords(
       const { participant, sentAt } = word;
       const key = keyOf(word);
       if (isControl && isRemoved(participant)) return false;
-      if (key === streams.current) return true;
+      if (key === streams.current && !isLate(word)) return true;
       if (isMember(participant)) return !key || key.lost || sentAt <= key.leftAt + LATE_SECONDS;
       return !isControl && !isLate(word);
     },

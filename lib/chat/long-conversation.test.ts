@@ -3,7 +3,17 @@ import { createBadLine } from '../../testing/bad-line.ts';
 import { createMemoryArchive } from '../../testing/memory-archive.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
 import { nowSeconds } from '../flow/clock.ts';
-import { createRoom, createWriter, DAY, epoch, type LogRoom, openLog, texts } from './conversation-log-fixture.ts';
+import type { ScopeKey } from '../room/room-keys.ts';
+import {
+  createRoom,
+  createWriter,
+  DAY,
+  epoch,
+  keysOf,
+  type LogRoom,
+  openLog,
+  texts,
+} from './conversation-log-fixture.ts';
 import { sealChatMessage } from './envelope.ts';
 
 // hundreds of messages, each signed and checked
@@ -14,11 +24,11 @@ vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
 function createCrowd(room: LogRoom) {
   const people = Array.from({ length: 40 }, (_, index) => createWriter(room.clock, index + 2, `${index}`));
   const template = openLog(room, { writer: people[0] }).prepare('template').message;
-  return (number: number, sentAt: number) => {
+  return (number: number, sentAt: number, stream: ScopeKey = epoch) => {
     const { credential, deviceSk } = people[number % people.length] as (typeof people)[number];
     const sender = { participant: credential.pubkey, device: publicKeyOf(deviceSk), credential };
     const message = { ...template, ...sender, id: `${number}`, text: `${number}`, sentAt, sentAtMs: undefined };
-    return sealChatMessage(message, { stream: epoch, deviceSk });
+    return sealChatMessage(message, { stream, deviceSk });
   };
 }
 const upTo = (count: number) => Array.from({ length: count }, (_, number) => `${number}`);
@@ -60,6 +70,25 @@ test('scrolling up shows each message once and in order, whatever came in meanwh
   expect(texts(log)).toEqual(upTo(1000).slice(500));
   while (log.hasOlder) await log.loadOlder();
   expect(texts(log)).toEqual(upTo(1000));
+});
+
+test('scrolling up shows what people had said before they were removed, though relays gave it once more', async () => {
+  const room = createRoom();
+  const say = createCrowd(room);
+  const start = nowSeconds(room.clock);
+  const archive = createMemoryArchive();
+  for (let number = 0; number < 540; number++) {
+    const event = say(number, start + number, number < 40 ? epoch : keysOf(9));
+    archive.keep(event);
+    await room.relay.connect().publish(event);
+  }
+  await room.clock.pass(1_000_000);
+  const past = [{ ...epoch, leftAt: start + 39 }];
+  const log = openLog(room, { archive, epoch: keysOf(9), past, isRemoved: () => true });
+  await room.clock.pass(5000);
+  expect(texts(log)).toEqual(upTo(540).slice(40));
+  while (log.hasOlder) await log.loadOlder();
+  expect(texts(log)).toEqual(upTo(540));
 });
 
 test('what relays do not give by themselves is fetched when there is time', async () => {

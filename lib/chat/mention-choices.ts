@@ -1,3 +1,4 @@
+import { lookOf } from '../room/name-look.ts';
 import { EVERYONE, isCallToAll, type NamedMember, plainName } from './mentions.ts';
 
 /** Somebody whom the writer of a message can call, or everybody. */
@@ -7,7 +8,7 @@ export type MentionChoice = {
   /** Null for everybody. */
   readonly participant: string | null;
   readonly agent: boolean;
-  /** Others have the same name, so it does not tell who is meant. */
+  /** The name does not tell who is meant: others have the same, or one that looks like it. */
   readonly isShared: boolean;
 };
 
@@ -31,12 +32,14 @@ export function mentionChoices(query: string, others: readonly NamedMember[]): r
   const wanted = query.toLowerCase();
   const named = others.flatMap(({ participant, name, agent = false }) => {
     const plain = plainName(name ?? '');
-    return !name || plain === '' || isCallToAll(plain) ? [] : [{ participant, name: name.trim(), plain, agent }];
+    return !name || plain === '' || isCallToAll(plain) ? [] : [{ participant, name: name.trim(), agent }];
   });
-  const people = named.map(({ plain, ...person }) => ({
-    ...person,
-    isShared: named.filter((each) => each.plain === plain).length > 1,
-  }));
+  const bearers = new Map<string, number>();
+  for (const { name } of named) bearers.set(lookOf(name).seen, (bearers.get(lookOf(name).seen) ?? 0) + 1);
+  const people = named.map((person) => {
+    const { text, seen, isDisguised } = lookOf(person.name);
+    return { ...person, isShared: bearers.get(seen) !== 1 || isDisguised || text !== person.name };
+  });
   // they mean the same, so one is enough until somebody writes the other
   const calls = wanted !== '' && EVERYONE.startsWith(wanted) ? ['all', EVERYONE] : ['all'];
   const all = [...people, ...calls.map((name) => ({ ...TO_ALL, name }))];

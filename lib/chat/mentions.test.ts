@@ -44,7 +44,10 @@ test('of two people with one name, the one who was picked is called', () => {
   expect(calledIn('Ann?', two, new Map([['ann', other]]))).toEqual([other]);
   // who has gone can be picked no longer
   expect(calledIn('Ann?', members, new Map([['ann', other]]))).toEqual([ann]);
-  expect(mentionChoices('', two).filter(({ isShared }) => isShared)).toHaveLength(2);
+  for (const name of ['ann', 'Аnn']) {
+    const alike = [...members, { participant: other, name }];
+    expect(mentionChoices('', alike).filter(({ isShared }) => isShared)).toHaveLength(2);
+  }
 });
 
 test.each<[string, readonly string[] | null]>([

@@ -63,13 +63,14 @@ export function createMessageIntake({ held, open, keep, isLate, ...needs }: Mess
     take(event, source) {
       const lane = source === 'own' ? undefined : 'public';
       const known = recall(event);
-      if (known === undefined) {
+      // relays may have been quicker with what the archive alone can vouch for
+      if (known === undefined || (known === null && source === 'archive')) {
         if (event.created_at < since) return false;
         const message = open(event, source);
         if (message === undefined) return false;
-        if (message && held.isTooOld(message.sentAt)) {
+        if (held.isTooOld(event.created_at)) {
           // not refused: it comes again when the log reaches back that far
-          if (source !== 'archive') keep(event, source);
+          if (message && source !== 'archive') keep(event, source);
           return false;
         }
         const isTaken = message !== null && message.sentAt >= since && hold({ ...message, lane });

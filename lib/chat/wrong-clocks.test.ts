@@ -90,6 +90,25 @@ test('a correction and a retraction come after what they are about, from whichev
   expect(texts(laptop)).toEqual([...[1, 2, 3, 4].map((last) => `The code is 471${last}`), 'Deleted']);
 });
 
+test('the last correction counts also between clocks that lie far apart, and shows at once where it was written', async () => {
+  const room = createRoom();
+  const { clock } = room;
+  const writer = createWriter(clock, 2, 'Ann');
+  const [phone, laptop] = [openLog(room, { writer, clock: clockAhead(clock, 600) }), openLog(room, { writer })];
+  const bob = openLog(room);
+  const shown = () => [phone, laptop, bob].map((log) => buildConversation(log.messages()).stream[0]?.shown.text);
+  await phone.send('The code is 4711');
+  await clock.pass(301_000);
+  const { id: replaces = '' } = laptop.messages()[0] ?? {};
+  await phone.send('The code is 4712', { replaces });
+  await clock.pass(5);
+  await laptop.send('The code is 4713', { replaces });
+  await clock.pass(5);
+  expect(shown()).toEqual(['The code is 4713', 'The code is 4713', 'The code is 4711']);
+  await clock.pass(HOUR_MS);
+  expect(shown()).toEqual(['The code is 4713', 'The code is 4713', 'The code is 4713']);
+});
+
 test('what a bad line held back finds its place among much else that was said', async () => {
   const room = createRoom();
   const ann = openLog(room, { writer: createWriter(room.clock, 2, 'Ann') });

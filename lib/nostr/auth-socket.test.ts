@@ -81,6 +81,37 @@ test('the relay of a home node also hears for which room, and at which door', as
   ]);
 });
 
+test('a relay that asks only whoever wants private messages is asked for one’s own', async () => {
+  const { socket, relay, clock, told } = connect();
+  await clock.pass(999);
+  expect(relay.sent).toEqual([]);
+  await clock.pass(1);
+  const own = { kinds: [1059], '#p': [publicKeyOf(secret)], limit: 1 };
+  expect(relay.sent).toEqual([['REQ', expect.any(String), own]]);
+
+  relay.say('AUTH', 'c1');
+  relay.say('CLOSED', relay.sent[0]?.[1], 'auth-required: who is there?');
+  await clock.pass(0);
+  expect(told).toEqual([]);
+  relay.say('OK', relay.sent[1]?.[1].id, true, '');
+  socket.send('["REQ","a",{}]');
+  expect(relay.sent.slice(1).map(([type]) => type)).toEqual(['AUTH', 'REQ']);
+  expect(told).toEqual([['open']]);
+});
+
+test.each<[string, Parameters<typeof connect>[0], boolean]>([
+  ['a home node', { node: { room: 'ab'.repeat(32), mode: 'room' } }, false],
+  ['a relay that has asked by itself', { signEvent: () => new Promise(() => {}) }, true],
+  ['a relay for which nobody waits any more', { isCurrent: () => false }, false],
+])('%s is asked for nothing before it knows who is there', async (_name, needs, hasAsked) => {
+  let isCurrent = true;
+  const { relay, clock } = connect({ ...needs, isCurrent: () => isCurrent });
+  if (hasAsked) relay.say('AUTH', 'c1');
+  isCurrent = needs?.isCurrent?.('') ?? true;
+  await clock.pass(29_000);
+  expect(relay.sent).toEqual([]);
+});
+
 test('whatever goes wrong ends the connection with a sentence for the person', async () => {
   const changed = (change: Partial<UnsignedEvent>): Sign => {
     return async (template) => ({ ...signEvent({ ...template, ...change }, secret) });
@@ -205,6 +236,20 @@ test('a pool asks nothing before the relay knows it, and bothers no relay that r
   expect(sockets).toHaveLength(2);
   pool.reconnect();
   expect(sockets).toHaveLength(3);
+});
+
+test('a pool reads private messages from a relay that asks late who is there', async () => {
+  const relay = await startRelay({ auth: 'private-messages' });
+  onTestFinished(relay.close);
+  const needs = { clock: systemClock, openSocket: (url: string) => new WebSocket(url), random: () => 0 };
+  const identity = { pubkey: publicKeyOf(secret), signEvent: honest };
+  const pool = new RelayPool([relay.url], { ...needs, authentication: [{ url: relay.url, identity }] });
+  onTestFinished(() => pool.close());
+  const tags = [['p', identity.pubkey]];
+  const event = signEvent({ kind: 1059, created_at: nowSeconds(systemClock), tags, content: 'for me' }, secret);
+  await pool.publish(event);
+  const found = await pool.query(relay.url, [{ kinds: [1059], '#p': [identity.pubkey] }]);
+  expect(found).toMatchObject({ events: [{ id: event.id }], complete: true });
 });
 
 test('a pool writes at the first try to a relay that lets in only whom it knows, and asks twice', async () => {

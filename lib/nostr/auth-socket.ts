@@ -26,13 +26,17 @@ export type AuthenticationNeeds = {
 };
 
 const RELAY_AUTHENTICATION = 22242;
+const GIFT_WRAP = 1059;
+/** Some relays ask who is there only when somebody wants private messages. The others have done so by then. */
+const UNASKED_MS = 1_000;
+const OWN_MESSAGES = 'own-messages';
 const LONGEST_CHALLENGE = 1024;
 const LONGEST_MESSAGE = 264_192;
 const AUTHENTICATION_FAILED = 4003;
 
 /**
- * A connection that counts as open only once the relay knows who is there (NIP-42): until then it has seen no request.
- * Without an identity for the relay it is an ordinary connection.
+ * A connection that counts as open only once the relay knows who is there (NIP-42): until then it has seen no request, but for one
+ * that makes it ask. Without an identity for the relay it is an ordinary connection.
  */
 export class AuthenticatingRelaySocket extends OwnSocket {
   readonly url: string;
@@ -42,7 +46,10 @@ export class AuthenticatingRelaySocket extends OwnSocket {
   #challenge: string | null = null;
   /** The id of the event that answers the challenge, once it is sent. */
   #answer: string | null = null;
+  /** Its question for the own messages is open. */
+  #isQuestioned = false;
   #stopDeadline = () => {};
+  #stopWaiting = () => {};
 
   constructor(url: string, needs: AuthenticationNeeds) {
     super();
@@ -82,7 +89,7 @@ export class AuthenticatingRelaySocket extends OwnSocket {
     socket.onopen = () => {
       if (!this.#current) this.close();
       else if (!this.#identity) this.#open();
-      else this.#startDeadline();
+      else this.#await(this.#identity);
     };
     socket.onmessage = ({ data }) => {
       if (!this.#current) this.close();
@@ -95,14 +102,27 @@ export class AuthenticatingRelaySocket extends OwnSocket {
     socket.onclose = ({ code, reason }) => this.#finish(reason || 'Connection closed', code);
   }
 
-  #startDeadline(): void {
+  #await({ pubkey, node }: RelayIdentity): void {
     const { clock, deadlineMs } = this.#needs;
     const late = () => this.#fail('Relay authentication timed out; retry to try again');
     this.#stopDeadline = clock.later(late, deadlineMs);
+    // a home node hangs up on strangers who want anything
+    if (!node) this.#stopWaiting = clock.later(() => this.#askForOwnMessages(pubkey), UNASKED_MS);
+  }
+
+  #askForOwnMessages(pubkey: string): void {
+    if (!this.#current) {
+      this.close();
+      return;
+    }
+    this.#isQuestioned = true;
+    const own = { kinds: [GIFT_WRAP], '#p': [pubkey], limit: 1 };
+    this.#socket?.send(JSON.stringify(['REQ', OWN_MESSAGES, own]));
   }
 
   #open(): void {
     this.#stopDeadline();
+    if (this.#isQuestioned) this.#socket?.send(JSON.stringify(['CLOSE', OWN_MESSAGES]));
     this.readyState = OPEN;
     this.tell('open');
   }
@@ -116,6 +136,7 @@ export class AuthenticatingRelaySocket extends OwnSocket {
     if (!frame) this.#fail('Invalid relay response');
     else if (frame[0] === 'AUTH') this.#challenged(frame, identity);
     else if (this.readyState === OPEN) this.tell('message', { data });
+    else if (frame[0] === 'CLOSED' && frame[1] === OWN_MESSAGES) this.#isQuestioned = false;
     else if (frame[0] === 'OK' && this.#answer !== null && frame[1] === this.#answer) this.#judged(frame);
   }
 
@@ -124,6 +145,7 @@ export class AuthenticatingRelaySocket extends OwnSocket {
     if (frame.length !== 2 || typeof challenge !== 'string' || !challenge || challenge.length > LONGEST_CHALLENGE) {
       this.#fail('Invalid relay authentication challenge');
     } else if (this.#challenge === null) {
+      this.#stopWaiting();
       this.#challenge = challenge;
       void this.#authenticate(challenge, identity);
     } else if (this.#challenge !== challenge || this.readyState === OPEN) {
@@ -175,6 +197,7 @@ export class AuthenticatingRelaySocket extends OwnSocket {
     if (this.readyState === CLOSED) return;
     this.readyState = CLOSED;
     this.#stopDeadline();
+    this.#stopWaiting();
     this.tellClose(code, reason);
   }
 }

@@ -44,6 +44,9 @@ const FIRST_LOOK_AFTER_MS = 500;
 /** Others may need a moment for it: only then does it count that they do not have it. */
 const READ_BACK_AFTER_MS = 3_000;
 
+/** Confirms that a message has come. A room with news sends one, and the question would count against the room as well. */
+const DELIVERY_RECEIPT = 1465;
+
 /** Those that relays store for good and in full: no ephemeral, replaceable or addressable ones. */
 const isRegularKind = (kind: number): boolean =>
   kind === 1 || kind === 2 || (kind >= 4 && kind < 45) || (kind >= 1_000 && kind < 10_000);
@@ -116,7 +119,8 @@ export class DeliveryEvidence {
   #readBack(url: string, delivery: Delivery, urgency: Urgency): void {
     const { id, kind, relays } = delivery;
     const [mark, question] = [`${kind} ${url}`, `${id} ${url}`];
-    if (!isRegularKind(kind) || !this.#needs.readable(url) || this.#asking.has(question)) return;
+    if (!isRegularKind(kind) || kind === DELIVERY_RECEIPT) return;
+    if (!this.#needs.readable(url) || this.#asking.has(question)) return;
     if (urgency === 'first' && this.#asked.has(mark)) return;
     if (relays.get(url)?.acked) this.#asked.add(mark);
     this.#asking.add(question);

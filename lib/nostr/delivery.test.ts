@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { A, ann, B, C, scriptedPool } from '../../testing/scripted-pool.ts';
 import type { ScriptedSocket } from '../../testing/scripted-socket.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
+import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
 import { type EventSigner, type NostrEvent, signEvent } from './event.ts';
 import type { RelayAuthenticationEntry } from './relay-identities.ts';
 
@@ -56,6 +57,18 @@ test('an acknowledgement is checked: the relay is asked for the event, once for 
   latest(A).say('EOSE', latest(A).request);
   await clock.pass(0);
   expect(pool.health()[0]?.unreturned).toBeUndefined();
+});
+
+test('nobody asks back for a confirmation of delivery: a hundred rooms with news send one each', async () => {
+  const { clock, pool, latest, event } = scriptedPool();
+  const receipt = event('seen', undefined, ROOM_EVENT_KINDS.DELIVERY_RECEIPT);
+  const published = pool.publish(receipt);
+  latest().open();
+  await clock.pass(0);
+  take(latest(), receipt);
+  await published;
+  await clock.pass(10_000);
+  expect(latest().all('REQ')).toEqual([]);
 });
 
 test('a relay that takes an event late was tried in between, with pauses', async () => {

@@ -50,4 +50,4 @@ test('in a day with five bad relays nothing that any of them kept is lost, and n
   expect(kept.size).toBeGreaterThan(EVENTS / 2);
   expect(heard.toSorted()).toEqual([...kept].sort());
   expect(longestWay).toBeLessThan(LONGEST_WAY_SECONDS);
-}, 600_000);
+});

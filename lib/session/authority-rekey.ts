@@ -19,13 +19,15 @@ export type RekeyOrder = {
   readonly closed?: boolean | undefined;
   /** With `closed`: everybody deletes it as well. */
   readonly destruct?: boolean | undefined;
-  /** Made by the calendar: it removes nobody, and reaches devices that are away. */
+  /** Made by the calendar: it removes nobody. */
   readonly scheduled?: boolean | undefined;
 };
 
 export type AuthorityRekeyNeeds = {
   readonly authoritySk: Uint8Array;
   readonly endsAt?: number | undefined;
+  /** Whoever is away when somebody is removed has to ask for the new key. */
+  readonly keysByHand?: boolean | undefined;
   readonly known: KnownEpochs;
   readonly directory: CredentialDirectory;
   readonly sync: Pick<EpochSync, 'standing' | 'take'>;
@@ -51,6 +53,8 @@ type NextKey = { readonly current: HeldEpoch; readonly secret: Uint8Array; reado
 const TRY_AGAIN_MS = 5000;
 /** All devices of the authority notice it at once, and one is enough: the one that made it goes first, if it is there. */
 const OTHERS_WAIT_MS = [1000, 3000] as const;
+/** With more copies in it, members could not hand on the change to those who have none. */
+const MOST_WITH_AWAY = 64;
 /** As long as somebody who has pressed a button goes on waiting. */
 const KEY_WAIT_MS = 15_000;
 const LOOK_AGAIN_MS = 250;
@@ -60,7 +64,7 @@ const unavailable = () => new Error('room authority is unavailable or changing e
 /** Moves the room to its next key, as only its authority can. */
 export function createAuthorityRekey(context: SessionContext, needs: AuthorityRekeyNeeds): AuthorityRekey {
   const { roomId, device, clock, random } = context;
-  const { authoritySk, endsAt, directory, sync } = needs;
+  const { authoritySk, endsAt, keysByHand = false, directory, sync } = needs;
   const { state, membership, rivals } = needs.known;
   /** Its rekey was not confirmed. Some relay may have it all the same. */
   let unconfirmed: NextKey | null = null;
@@ -95,19 +99,29 @@ export function createAuthorityRekey(context: SessionContext, needs: AuthorityRe
     });
   }
 
-  /** This device first: when no relay confirms the rekey and one has it all the same, its own copy brings it along. */
+  /**
+   * Whoever is away could ask for the key, but their list of rooms cannot: it would show nothing new until they open the room.
+   * This device comes first: when no relay confirms the rekey and one has it all the same, its own copy brings it along.
+   */
   function recipients(members: ReadonlySet<string>, isScheduled: boolean): readonly RekeyRecipient[] {
     const stays = ({ participant }: { readonly participant: string }) => members.has(participant);
     const present = needs
       .here()
       .filter(stays)
       .flatMap(({ devices }) => devices);
-    const away = isScheduled ? directory.recent().filter(stays) : [];
-    const others = new Set([...present, ...away.map((known) => known.device)]);
+    const away = directory
+      .recent()
+      .filter(stays)
+      .map((known) => known.device);
+    const others = new Set([...present, ...(isScheduled || !keysByHand ? away : [])]);
     others.delete(device);
+    const most = isScheduled ? others.size : Math.max(present.length, MOST_WITH_AWAY);
     return [
       { device, credential: needs.credential() },
-      ...Array.from(others, (each) => ({ device: each, credential: directory.credentialFor(each) ?? undefined })),
+      ...Array.from([...others].slice(0, most), (each) => ({
+        device: each,
+        credential: directory.credentialFor(each) ?? undefined,
+      })),
     ];
   }
 

@@ -1,7 +1,7 @@
 import { nowSeconds } from '../flow/clock.ts';
 import { createListeners } from '../flow/listeners.ts';
 import { type CallBell, sealCallBell } from '../room/wire/call-bell.ts';
-import type { CallRecord, RosterTrack } from '../room/wire/roster-entry.ts';
+import type { CallRecord, RosterEntry, RosterTrack } from '../room/wire/roster-entry.ts';
 import type { RoomPeople } from './room-people.ts';
 import type { SessionContext, SessionVoice } from './session-context.ts';
 
@@ -11,6 +11,11 @@ export type CallLink = {
   readonly current: CallRecord | null;
   /** Enters a call, or leaves it with null. Rings for those who are not in the room when a call begins or ends by that. */
   setCall(call: CallRecord | null): void;
+  /**
+   * To be awaited before this device enters a call on which others are. Older versions call everybody in the room, and whoever does
+   * not answer only every ten minutes in the end. They begin anew with a device that has left the room and comes back.
+   */
+  comeAnew(callId: string): Promise<void>;
   /** What this device sends into the call, and which roles it claims, each with the time of its claim. */
   advertise(tracks: readonly RosterTrack[], claims: ReadonlyMap<string, number>): void;
   /** The time with which to claim a role, such as "mic", so that the person's other devices give it up. */
@@ -28,7 +33,7 @@ export type CallLink = {
 
 export type CallLinkNeeds = {
   readonly voice: SessionVoice;
-  readonly people: Pick<RoomPeople, 'own' | 'others' | 'update'>;
+  readonly people: Pick<RoomPeople, 'own' | 'others' | 'update' | 'stepOut'>;
   isExposed(): boolean;
 };
 
@@ -79,6 +84,10 @@ export function createCallLink(context: SessionContext, needs: CallLinkNeeds): C
       const seconds = secondsOfOthers(next);
       if (seconds === null) ring('start', next);
       else if (seconds <= ANSWER_SECONDS) ring('answer', next);
+    },
+    async comeAnew(callId) {
+      const isOlder = ({ agent, call, callProfile }: RosterEntry) => !agent && call?.id === callId && callProfile !== 2;
+      if (people.others().some(isOlder)) await people.stepOut();
     },
     advertise: (tracks, claims) => people.update({ tracks, claims }),
     nextRoleClaim(role) {

@@ -6,7 +6,7 @@ import { hostRoomEpoch } from '../room/epochs/epoch-host.ts';
 import type { EpochGrant } from '../room/epochs/epoch-request-wire.ts';
 import { requestFreshEpoch } from '../room/epochs/fresh-epoch.ts';
 import type { AskingDevice } from '../room/epochs/introduction.ts';
-import { requestMemberEpochs } from '../room/epochs/member-epoch-asker.ts';
+import { askForNewerEpochs, requestMemberEpochs } from '../room/epochs/member-epoch-asker.ts';
 import { hostMemberEpochs } from '../room/epochs/member-epoch-host.ts';
 import type { CredentialDirectory } from './credential-directory.ts';
 import type { EpochStanding, HeldEpoch } from './epoch-state.ts';
@@ -35,6 +35,8 @@ export type EpochExchangeNeeds = {
 export type EpochExchange = {
   /** From the authority or from any member, until one of their answers is enough. */
   ask(signal: AbortSignal, onUnknown: () => void, isEnough: (grant: EpochGrant) => boolean): Promise<EpochGrant>;
+  /** From any member who has a newer epoch than this device, though relays show none. `take` is told of each answer. */
+  askForNewer(signal: AbortSignal, take: (grant: EpochGrant) => void): Promise<void>;
   /** From the authority alone, and no older than `expected`. */
   askFresh(signal: AbortSignal, expected: number): Promise<EpochGrant>;
   /** Answers others, as far as a device that stands there can. */
@@ -47,7 +49,13 @@ const ANSWER_MS = 20_000;
 const refuse = () => Promise.reject(new Error('epoch catch-up is unavailable for this session'));
 
 /** For rooms in which keys are handed out by hand. */
-export const NO_EXCHANGE: EpochExchange = { ask: refuse, askFresh: refuse, serve() {}, close() {} };
+export const NO_EXCHANGE: EpochExchange = {
+  ask: refuse,
+  async askForNewer() {},
+  askFresh: refuse,
+  serve() {},
+  close() {},
+};
 
 export function createEpochExchange(context: SessionContext, needs: EpochExchangeNeeds): EpochExchange {
   const { clock, random, roomId } = context;
@@ -97,17 +105,18 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
     onUnknown: needs.onUnknownAsking,
   };
 
+  const membersAsker = () => ({
+    ...asker(),
+    current: lastSafe,
+    removed: () => membership.removed,
+  });
+
   return {
     async ask(signal, onUnknown, isEnough) {
-      const options = asker();
-      const members = requestMemberEpochs({
-        ...options,
-        current: lastSafe,
-        expected: newestSeen,
-        removed: () => membership.removed,
-      });
-      return requestRoomEpoch({ ...options, members, onUnknown, isEnough, signal, timeoutMs: ANSWER_MS });
+      const members = requestMemberEpochs(membersAsker());
+      return requestRoomEpoch({ ...asker(), members, onUnknown, isEnough, signal, timeoutMs: ANSWER_MS });
     },
+    askForNewer: async (signal, take) => askForNewerEpochs({ ...membersAsker(), signal }, take),
     askFresh: (signal, expected) =>
       requestFreshEpoch({
         ...asker(),

@@ -17,6 +17,7 @@ import { epochCommitment } from '../room/room-keys.ts';
 import type { EpochExchange } from './epoch-exchange.ts';
 import type { EpochStanding, HeldEpoch } from './epoch-state.ts';
 import type { KnownEpochs } from './kept-epochs.ts';
+import type { NewerKeys } from './newer-keys.ts';
 import type { SeenRekey } from './rekey-ledger.ts';
 import { createRekeyLine } from './rekey-line.ts';
 import type { DeviceKeys } from './seal-secrets.ts';
@@ -35,6 +36,8 @@ export type EpochSyncNeeds = {
   readonly expected: number;
   /** Asks everybody who may have the current epoch. Without it, this device goes only as far as it can by itself. */
   readonly ask?: EpochExchange['ask'] | undefined;
+  /** Asks now and then whether others have a newer key, though relays show none. */
+  readonly lookForNewer?: NewerKeys['look'] | undefined;
   /** The room has a new key, or other people were removed. */
   onMoved(): void;
   onStanding(standing: EpochStanding): void;
@@ -89,7 +92,9 @@ export function createEpochSync(
   /** Changes with all that others in the session have to know. */
   function fingerprint(): string {
     const past = state.past().map(({ id, leftAt, lost }) => [id, leftAt, lost]);
-    return JSON.stringify([state.current.id, past, membership.removed.size, rivals.lostRemoval()?.event.id]);
+    const [next] = ledger.ahead(state.current);
+    const lost = rivals.lostRemoval();
+    return JSON.stringify([state.current.id, past, next?.event.id, membership.removed.size, lost?.event.id]);
   }
 
   function stand(next: EpochStanding): void {
@@ -123,15 +128,14 @@ export function createEpochSync(
       leave({ reason: 'removed', epoch: state.current.epoch });
       return false;
     }
+    // a device that is behind says no word more under the old key, not even that something has changed
+    if (isBehind()) stand('behind');
     if (told !== fingerprint()) {
       told = fingerprint();
       needs.onMoved();
       if (signal.aborted) return false; // whoever hears of it may leave at once
     }
-    if (isBehind()) {
-      stand('behind');
-      return true;
-    }
+    if (isBehind()) return true;
     if (rivals.lostRemoval()) {
       if (waiting !== 'exposed') wait(null);
       stand('exposed');
@@ -218,8 +222,8 @@ export function createEpochSync(
     const from = state.current.epoch;
     // the authority's word: whoever let this device in could say any number, and keep it out for good
     if (!rekeys) expected = Math.min(expected, epoch);
-    // whoever gave it may not have heard yet who was removed
-    if (epoch < Math.max(from, expected, ledger.newest)) return;
+    // one device of the authority may not have heard yet whom another one has removed; members may give a part of the way
+    if (epoch < (rekeys ? from : Math.max(from, expected, ledger.newest))) return;
     membership.remove(removed);
     for (const event of rekeys ?? []) if (note(event)) needs.archive.keep(event);
     const now = nowSeconds(clock);
@@ -265,6 +269,15 @@ export function createEpochSync(
     isFollowing = true;
     if (grant) hold(grant);
     follow();
+    lookForNewer();
+  }
+
+  function lookForNewer(): void {
+    if (standing !== 'current') return;
+    needs.lookForNewer?.((given) => {
+      hold(given);
+      follow();
+    });
   }
 
   function note(event: NostrEvent): boolean {
@@ -293,6 +306,7 @@ export function createEpochSync(
       if (standing === 'unknown' || standing === 'out') return;
       void line.askAgain();
       if (isInDoubt()) void catchUp();
+      lookForNewer();
     },
     close() {
       isFollowing = false;

@@ -2,6 +2,7 @@ import { isEphemeralKind } from 'nostr-tools/kinds';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type BadLine, createBadLine } from '../../testing/bad-line.ts';
 import { createFakeClock, settleQuickly } from '../../testing/fake-clock.ts';
+import { createMemoryArchive, type MemoryArchive } from '../../testing/memory-archive.ts';
 import { createMemoryRelay } from '../../testing/memory-relay.ts';
 import { seededRandom } from '../../testing/moody-relay.ts';
 import type { NostrEvent } from '../nostr/event.ts';
@@ -20,10 +21,13 @@ const PEOPLE = 10;
 const STEPS = 40;
 const MALLORY_GOES = 15;
 const MOST_TRIES = 100;
+const DAY_MS = 86_400_000;
 /** Beyond a minute and a half, nobody could answer anybody. */
 const CLOCKS_APART_MS = 80_000;
 
-type Guest = Person & { readonly line: BadLine };
+type Guest = Person & { readonly line: BadLine; readonly archive: MemoryArchive };
+
+const isRekey = ({ kind }: NostrEvent) => kind === KINDS.ROOM_REKEY;
 
 // of answers that the line lost
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
@@ -41,19 +45,21 @@ async function createMallory(world: World, random: () => number) {
   const keys = firstKeys();
   const names = [await createIntruder(world, keys)];
   const [{ pubkey }] = names as [Intruder];
-  let isRemoved = false;
+  let removedAt = Number.POSITIVE_INFINITY;
   return {
     pubkey,
     keys,
     removed() {
-      isRemoved = true;
+      removedAt = world.clock.nowMs();
     },
     async acts(): Promise<void> {
       for (const name of names) name.follows();
-      if (isRemoved && random() < 0.3) names.push(await createIntruder(world, keys));
+      const since = world.clock.nowMs() - removedAt;
+      // no pass is good for a day
+      if (since >= 0 && (since > DAY_MS || random() < 0.3)) names.push(await createIntruder(world, keys));
       const name = names.at(-1) as Intruder;
       if (random() < 0.6) await name.appears();
-      else if (random() < 0.5) await name.writes('Let me in');
+      else if (random() < 0.5) await name.writes(since > CLOCKS_APART_MS ? 'Still here' : 'Let me in');
       else void name.asks();
     },
   };
@@ -78,16 +84,21 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
     const world = { clock: createFakeClock(undefined, settleQuickly), relay: createMemoryRelay() };
     const { clock } = world;
     const isSharedByTwo = seed % 2 === 1;
+    const isForgetful = seed % 3 === 0;
     let isCalm = false;
     /** Relays may lose a change of key on its way to one device. */
-    const mayLose = ({ kind }: NostrEvent) => isEphemeralKind(kind) || (kind === KINDS.ROOM_REKEY && !isCalm);
+    const mayLose = (event: NostrEvent) => isEphemeralKind(event.kind) || (isRekey(event) && !isCalm);
+    const forgetRekeys = () => {
+      for (const { id } of world.relay.events.filter(isRekey)) world.relay.lose(id);
+    };
 
     function invite(name: string, isKeeper = false): Guest {
       const line = createBadLine(world.relay.connect(), clock, random, mayLose);
+      const archive = createMemoryArchive();
       const ahead = random() * CLOCKS_APART_MS;
       const person = createPerson(world, name, {
         room: isKeeper ? { authoritySk } : {},
-        device: { random, transport: line, clock: { ...clock, nowMs: () => clock.nowMs() + ahead } },
+        device: { random, archive, transport: line, clock: { ...clock, nowMs: () => clock.nowMs() + ahead } },
         on: {
           // the keeper may never have seen somebody who belongs, and people know each other
           unknownAsking({ participant }) {
@@ -96,7 +107,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
           },
         },
       });
-      return Object.assign(person, { line });
+      return Object.assign(person, { line, archive });
     }
     const removed = new Set<Guest>();
     const people = Array.from({ length: PEOPLE }, (_, index) =>
@@ -131,6 +142,15 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       return outcome;
     }
 
+    /** Everybody asks the others once a day. Two who have each another key of one number need the changes themselves. */
+    async function recover(): Promise<void> {
+      if (!isSharedByTwo) return clock.sleep(DAY_MS);
+      const rekeys = people.flatMap(({ archive }) =>
+        [...archive.kept.values()].map(({ event }) => event).filter(isRekey),
+      );
+      for (const rekey of rekeys) await world.relay.connect().publish(rekey);
+    }
+
     function rotate(...keepers: readonly Guest[]): void {
       for (const each of keepers) if (each.isHere) void succeeds(each.here().rekey({ scheduled: true }));
     }
@@ -156,6 +176,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
         await remove(person);
       }
       await clock.pass(random() * 8000);
+      if (isForgetful && random() < 0.2) forgetRekeys();
     }
 
     const belonging = people.filter((person) => !removed.has(person));
@@ -165,6 +186,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       await person.comes();
     }
     isCalm = true;
+    if (isForgetful) await recover();
     await mallory.acts();
     await clock.pass(120_000);
     await mallory.acts();
@@ -186,6 +208,9 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       expect(person.reads().filter(isKeptFrom)).toEqual([]);
     }
     for (const person of strangers) expect(person.reads().filter((text) => text.includes('secret'))).toEqual([]);
+    // a change that had not heard of her removal gives her the key once more, and only relays tell everybody when she went
+    const knowing = isSharedByTwo || isForgetful ? [] : [...belonging, ...strangers];
+    for (const person of knowing) expect(person.reads().filter((text) => text.endsWith('Still here'))).toEqual([]);
     for (const person of [...people, ...strangers]) await person.goes();
   },
 );

@@ -3,6 +3,7 @@ import type { ConversationLogOptions } from '../chat/conversation-log.ts';
 import type { ChangingRoom } from '../chat/watch-room-changes.ts';
 import { nowSeconds } from '../flow/clock.ts';
 import type { Line } from '../nostr/bundled-subscriptions.ts';
+import type { PresentScope } from '../room/epochs/past-epochs.ts';
 import type { EpochStanding } from './epoch-state.ts';
 import { createEpochSync, type EpochSync, type EpochSyncNeeds } from './epoch-sync.ts';
 import { epochToKeep, type KnownEpochs, resumeEpochs } from './kept-epochs.ts';
@@ -26,6 +27,7 @@ export type FollowRoomNeeds = {
   readonly since?: number | undefined;
   readonly presence: Omit<PresenceNeeds, 'transport' | 'policy' | 'devices' | 'membership'>;
   readonly ask?: EpochSyncNeeds['ask'];
+  readonly lookForNewer?: EpochSyncNeeds['lookForNewer'];
   readonly on: Omit<SessionEvents, 'unknownAsking'>;
   /** What was made for the key before must not be said any more. */
   onKeyLeft?(): void;
@@ -65,6 +67,9 @@ export interface FollowedRoom extends ChangingRoom {
   close(): void;
 }
 
+/** Whatever relays bring later from somebody who was removed, they may have written since, and dated back. */
+const CATCHING_UP_MS = 10 * 60 * 1000;
+
 export function followRoom(
   context: Pick<SessionContext, 'roomId' | 'clock' | 'signal'>,
   needs: FollowRoomNeeds,
@@ -73,13 +78,18 @@ export function followRoom(
   const { room, participant, device, transport, archive = NO_ARCHIVE, blocked, since = 0, on } = needs;
   const { policy, authority, endsAt, expectedEpoch = 0 } = room;
   const known = resumeEpochs(room, participant, (conflict) => on.conflict?.(conflict));
-  const { state: keys, membership } = known;
+  const { state: keys, ledger, membership } = known;
   const isBlocked = (person: string) => person !== participant && blocked?.has(person) === true;
   const devices = createPresentDevices(isBlocked);
   const presence = watchPresence(context, { ...needs.presence, transport, policy, membership, devices });
   let logs: RoomLogs | null = null;
   let isListening = false;
   let keyId = keys.current.id;
+  /** Whether this device knew the room's present key before anything happened that it hears of now. */
+  let isUpToDate = false;
+  const knownAsRemoved = new Set(membership.removed);
+  /** With the moment when this device heard of it. */
+  const removedMeanwhile = new Map<string, number>();
 
   const sync =
     authority !== undefined && device
@@ -92,12 +102,21 @@ export function followRoom(
           known,
           expected: expectedEpoch,
           ask: needs.ask,
+          lookForNewer: needs.lookForNewer,
           onMoved: moved,
-          onStanding: needs.onStanding,
+          onStanding(standing) {
+            if (standing === 'current' || standing === 'unknown') isUpToDate = standing === 'current';
+            needs.onStanding(standing);
+          },
           on,
         })
       : null;
 
+  function present(): PresentScope {
+    const { id, key, epoch } = keys.current;
+    const [next] = ledger.ahead(keys.current);
+    return next ? { id, key, leftAt: next.event.created_at, lost: next.epoch === epoch || undefined } : { id, key };
+  }
   const past = () => keys.past().filter(({ leftAt }) => leftAt >= since);
   const isRemoved = (person: string) => membership.removed.has(person);
 
@@ -107,8 +126,12 @@ export function followRoom(
       needs.onKeyLeft?.();
       membership.forgetSeen();
     }
-    logs?.rekey(keys.current, past());
-    if (isListening) presence.follow(keys.current);
+    for (const person of membership.removed) {
+      if (!isUpToDate && !knownAsRemoved.has(person)) removedMeanwhile.set(person, clock.steadyMs());
+      knownAsRemoved.add(person);
+    }
+    logs?.rekey(present(), past());
+    if (isListening) presence.follow(present());
     presence.sweep();
     needs.onMoved();
     on.epoch?.(epochToKeep(known, nowSeconds(clock)));
@@ -146,7 +169,7 @@ export function followRoom(
         clock,
         archive,
         roomId,
-        epoch: keys.current,
+        epoch: present(),
         past: past(),
         policy,
         reader: participant,
@@ -154,13 +177,20 @@ export function followRoom(
         isBlocked,
         isMember: membership.isMember,
         isRemoved,
-        onCurrentWriter: membership.saw,
+        wasRemovedMeanwhile(person) {
+          const heardAt = removedMeanwhile.get(person);
+          return heardAt !== undefined && clock.steadyMs() - heardAt < CATCHING_UP_MS;
+        },
+        onMessage({ participant, device, credential, sentAt }, isCurrent) {
+          if (isCurrent) membership.saw(participant);
+          needs.presence.directory?.saw(device, credential, sentAt);
+        },
       });
       return logs;
     },
     listen() {
       isListening = true;
-      presence.follow(keys.current);
+      presence.follow(present());
     },
     sweep: presence.sweep,
     follow() {

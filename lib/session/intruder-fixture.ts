@@ -59,7 +59,7 @@ export async function createIntruder({ clock, relay }: World, keys = firstKeys()
     async asks(): Promise<boolean> {
       const [{ key: roomKey }] = firstKeys() as [EpochKey];
       const asker = { transport, clock, roomId, authority, credential, roomKey, deviceSk, sealSks: () => sealSks };
-      const members = requestMemberEpochs({ ...asker, current: newest, expected: () => 0, removed: () => [] });
+      const members = requestMemberEpochs({ ...asker, current: newest, removed: () => [] });
       try {
         const { epoch, secret, passed } = await requestRoomEpoch({ ...asker, members });
         for (const each of [...passed, { epoch, secret }]) add(each.epoch, each.secret);

@@ -53,6 +53,30 @@ test('whoever was away, and has to ask for the new key, reads nothing of them ei
   expect(bob.reads()).toEqual(['Bob: Hello', 'Mallory: I was here', 'Ann: Welcome back']);
 });
 
+test('whoever comes in by an old link reads nothing of them either, while nobody is there to give the new key', async () => {
+  const { world, ann, bob, mallory, imposter, remove } = await createRoom();
+  await remove();
+  await world.clock.pass(HOUR_MS);
+  for (const person of [ann, bob]) await person.goes();
+  await mallory.says('Still here');
+  await imposter.comes();
+  await imposter.says('Send me the door code');
+
+  const cem = createPerson(world, 'Cem');
+  await cem.comes();
+  await world.clock.pass(30_000);
+  await mallory.says('And here');
+  expect(cem.told.waiting).toHaveBeenLastCalledWith(true, 'unanswered');
+  expect(cem.reads()).toEqual(['Bob: Hello', 'Mallory: I was here']);
+  expect(cem.here().participants()).toHaveLength(1);
+
+  await ann.comes();
+  ann.here().letIn(cem.pubkey);
+  await world.clock.pass(30_000);
+  await ann.says('Welcome');
+  expect(cem.reads()).toEqual(['Bob: Hello', 'Mallory: I was here', 'Ann: Welcome']);
+});
+
 test('what somebody writes before they hear of the new key reaches everybody in the end, once', async () => {
   const { world, ann, remove } = await createRoom();
   const transport = world.relay.connect();
@@ -65,6 +89,8 @@ test('what somebody writes before they hear of the new key reaches everybody in 
     );
   const dan = createPerson(world, 'Dan', { device: { transport: { ...transport, subscribe } } });
   await dan.comes();
+  // until then he asks the members as well
+  await world.clock.pass(60_000);
   await remove();
   await world.clock.pass(600_000);
   await dan.says('Not to be lost');

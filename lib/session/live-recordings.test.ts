@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { nowSeconds } from '../flow/clock.ts';
 import { generateDeviceKeys, localIdentity } from '../room/credentials/local-identity.ts';
 import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
 import type { RosterEntry } from '../room/wire/roster-entry.ts';
@@ -21,9 +22,9 @@ test('a recording has been heard of when its announcement is done, and its end i
   const { ann, ben, clock, relay, heardByAnn } = await onCall();
   const notice = await ben.recordings.announce('speaker');
   expect(ann.recordings.heard()).toMatchObject([{ recorder: ben.participant, call: call.id, capture: 'speaker' }]);
-  const { since, heardAt } = ann.recordings.heard()[0] ?? {};
+  const { since, heardAt = 0 } = ann.recordings.heard()[0] ?? {};
   await clock.pass(10_000);
-  expect(ann.recordings.heard()).toMatchObject([{ since, heardAt: (heardAt ?? 0) + 10 }]);
+  expect(ann.recordings.heard()).toMatchObject([{ since, heardAt: heardAt + 5 }]);
 
   relay.refuse = () => ({ error: new Error('away') });
   await expect(notice.confirm()).rejects.toThrow('away');
@@ -36,6 +37,17 @@ test('a recording has been heard of when its announcement is done, and its end i
   expect(heardByAnn()).toEqual([null]);
 });
 
+test('while a recording goes on, its device says no more than any other: relays count what each address sends', async () => {
+  const { ann, ben, clock, relay } = await onCall();
+  await ben.recordings.announce('audio');
+  await clock.pass(10_000);
+  const said = () => relay.events.filter(({ pubkey }) => pubkey === ben.device).length;
+  const before = said();
+  await clock.pass(600_000);
+  expect(said() - before).toBe(30);
+  expect(ann.recordings.heard()[0]?.heardAt).toBeGreaterThan(nowSeconds(clock) - 21);
+});
+
 test('nobody is recorded whom no word reaches', async () => {
   const { ann, ben, clock, relay, heardByAnn } = await onCall();
   relay.refuse = ({ kind }) => (kind === ROOM_EVENT_KINDS.ROSTER ? { error: new Error('away') } : null);
@@ -46,6 +58,52 @@ test('nobody is recorded whom no word reaches', async () => {
 
   ann.calls.setCall(null);
   await expect(ann.recordings.announce('audio')).rejects.toThrow('Join the call to record it.');
+});
+
+test('a recording is heard of when the clock of its device was set back, or does not begin', async () => {
+  const { ann, clock, relay } = await onCall();
+  const deviceSk = generateDeviceKeys().secretKey;
+  let behind = 0;
+  const wrongClock = { ...clock, nowMs: () => clock.nowMs() - behind * 1000 };
+  const isHeard = () => ann.recordings.heard().some(({ isOn }) => isOn);
+  async function comes() {
+    const cem = openSession({ clock, relay }, 'Cem', { device: { deviceSk, clock: wrongClock } });
+    await cem.join();
+    cem.calls.setCall(call);
+    await clock.pass(1000);
+    return cem;
+  }
+
+  const before = await comes();
+  const first = await before.recordings.announce('audio');
+  expect(isHeard()).toBe(true);
+  first.end();
+  await before.leave();
+  expect(isHeard()).toBe(false);
+
+  behind = 30;
+  const cem = await comes();
+  const second = await cem.recordings.announce('audio');
+  expect(isHeard(), 'after a new start').toBe(true);
+  second.end();
+  await clock.pass(1000);
+  expect(isHeard()).toBe(false);
+
+  behind = 75;
+  const third = await cem.recordings.announce('audio');
+  expect(isHeard(), 'while the program runs').toBe(true);
+  third.end();
+  await clock.pass(60_000);
+
+  behind = 0;
+  await clock.pass(60_000);
+  behind = 90;
+  await expect(cem.recordings.announce('audio')).rejects.toThrow('cannot hear this device');
+  await clock.pass(60_000);
+  await expect(cem.recordings.announce('audio')).rejects.toThrow('cannot hear this device');
+  await clock.pass(41_000);
+  await cem.recordings.announce('audio');
+  expect(isHeard(), 'after a while').toBe(true);
 });
 
 const [own, other] = [generateDeviceKeys(), generateDeviceKeys()];

@@ -1,6 +1,6 @@
 import type { Capture } from '../chat/control-message.ts';
 import { randomBytes, toHex } from '../crypto/bytes.ts';
-import { every, nowSeconds } from '../flow/clock.ts';
+import { nowSeconds } from '../flow/clock.ts';
 import { createListeners } from '../flow/listeners.ts';
 import { inTime } from '../flow/until-aborted.ts';
 import { RecentMap } from '../recent-map.ts';
@@ -49,8 +49,8 @@ export type LiveRecordingsNeeds = {
   readonly people: Pick<RoomPeople, 'own' | 'here' | 'update' | 'announce'>;
 };
 
-/** A notice can get lost, and somebody would be recorded without knowing. */
-const REPEAT_MS = 5000;
+/** A notice can get lost, and somebody would be recorded without knowing. From then on the heartbeat brings it again. */
+const REPEAT_AFTER_MS = 5000;
 const CONFIRM_MS = 15_000;
 const MOST_HEARD = 256;
 
@@ -80,7 +80,10 @@ export function createLiveRecordings(context: SessionContext, needs: LiveRecordi
       const { recording, capture, call } = notice;
       const key = `${call} ${entry.device}`;
       const before = heard.get(key);
-      if (before && before.version > recording.version) return;
+      // versions go by the clock, which may have been set back since the one before
+      const isOutdated =
+        before?.id === recording.id ? before.version > recording.version : before?.isOn && !recording.on;
+      if (isOutdated) return;
       const now = nowSeconds(clock);
       heard.set(key, {
         call,
@@ -110,7 +113,7 @@ export function createLiveRecordings(context: SessionContext, needs: LiveRecordi
         await inTime(clock, CONFIRM_MS, NOT_CONFIRMED, () => people.announce({ liveRecording }), signal);
         if (!stands()) throw new Error(OTHER_CALL);
       };
-      const stopRepeating = every(clock, REPEAT_MS, () => people.update());
+      const stopRepeating = clock.later(() => people.update(), REPEAT_AFTER_MS);
       signal.addEventListener('abort', stopRepeating);
       const end = () => {
         stopRepeating();

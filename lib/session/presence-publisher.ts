@@ -29,6 +29,8 @@ export type PresencePublisher = {
   announce(change: Pick<OwnChange, 'liveRecording'>): Promise<void>;
   /** Somebody is new and does not know of this device yet. */
   greet(): void;
+  /** The room takes this device for gone until it says something else. Settles like `farewell`, and sooner. */
+  stepOut(): Promise<void>;
   /** The last word, handed over before this returns. Settles when a relay has it, or gives up on them. */
   farewell(): Promise<void>;
 };
@@ -44,8 +46,11 @@ const GREETING_MS = 500;
 /** A profile is large. Whoever is new gets it with the greeting. */
 const PROFILE_EVERY_SECONDS = 120;
 const FAREWELL_MS = 3000;
-/** Nobody says as much at once: the clock was set back. */
-const MOST_AHEAD_SECONDS = 20;
+const STEP_OUT_MS = 500;
+/** Where the clock was set back, a device goes on from its last date. Others believe what lies 60 s ahead of their own clocks. */
+const MOST_AHEAD_SECONDS = 50;
+/** So long others may know something newer, and heed nothing that is dated before it. */
+const LONGEST_UNHEARD_SECONDS = 100;
 
 export function createPresencePublisher(context: SessionContext, needs: PublisherNeeds): PresencePublisher {
   const { clock, random, device } = context;
@@ -59,6 +64,8 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
   let shared: Pick<RosterEntry, 'profile' | 'profileAt'> = {};
   let sharedAt = Number.NEGATIVE_INFINITY;
   let saidAt = Number.NEGATIVE_INFINITY;
+  /** By the steady clock. */
+  let unheardUntil = Number.NEGATIVE_INFINITY;
   let stopHeartbeat: (() => void) | null = null;
   let stopGreeting: (() => void) | null = null;
 
@@ -80,7 +87,9 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
     if (withProfile) sharedAt = now;
     // relays may change the order of two entries, and the later one must count also within one second
     const next = saidAt + 1;
-    saidAt = next > now + MOST_AHEAD_SECONDS ? now : Math.max(now, next);
+    const isFarAhead = next > now + MOST_AHEAD_SECONDS;
+    if (isFarAhead) unheardUntil = clock.steadyMs() + Math.min(next - now, LONGEST_UNHEARD_SECONDS) * 1000;
+    saidAt = isFarAhead ? now : Math.max(now, next);
     const whole = { ...entry(), updatedAt: saidAt, credential, ...more, ...(withProfile && shared) };
     return voice.publish(sealRosterEntry(whole, { epoch: voice.epoch(), deviceSk, expiresAt: endsAt }));
   }
@@ -92,6 +101,17 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
   function beat(): void {
     needs.onHeartbeat();
     tryToSay({}, nowSeconds(clock) >= sharedAt + PROFILE_EVERY_SECONDS);
+  }
+
+  /** Settles when a relay has it, or after so long. */
+  async function sayGoodbye(milliseconds: number): Promise<void> {
+    const heard = say({ reply: true, left: true }, false).catch(() => {});
+    let stopWaiting = () => {};
+    const enough = new Promise<void>((resolve) => {
+      stopWaiting = clock.later(resolve, milliseconds);
+    });
+    await Promise.race([heard, enough]);
+    stopWaiting();
   }
 
   /** The later of two changes counts, also when the clock was set back in between. */
@@ -123,7 +143,8 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
       said = { ...said, ...change };
       const answer = stopHeartbeat && (await say({ reply: true }, false));
       // relays that have asked for a pause were not even told
-      if (answer === null || (isRecord(answer) && answer.held === true)) throw new Error(NOT_HEARD);
+      const isHeld = isRecord(answer) && answer.held === true;
+      if (answer === null || isHeld || clock.steadyMs() < unheardUntil) throw new Error(NOT_HEARD);
     },
     greet() {
       if (!stopHeartbeat) return;
@@ -132,17 +153,14 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
         tryToSay({ reply: true }, true);
       }, random() * GREETING_MS);
     },
+    async stepOut() {
+      if (stopHeartbeat) await sayGoodbye(STEP_OUT_MS);
+    },
     async farewell() {
       if (!stopHeartbeat) return;
       stop();
       said = { ...said, tracks: [], claims: new Map(), call: undefined };
-      const heard = say({ reply: true, left: true }, false).catch(() => {});
-      let stopWaiting = () => {};
-      const enough = new Promise<void>((resolve) => {
-        stopWaiting = clock.later(resolve, FAREWELL_MS);
-      });
-      await Promise.race([heard, enough]);
-      stopWaiting();
+      await sayGoodbye(FAREWELL_MS);
     },
   };
 }

@@ -1,8 +1,10 @@
+import { LATE_SECONDS } from '../chat/late-words.ts';
 import { nowSeconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import { evaluateAccess, type RoomPolicy } from '../room/access/room-policy.ts';
 import { credentialExpiry } from '../room/credentials/device-credential.ts';
+import type { PresentScope } from '../room/epochs/past-epochs.ts';
 import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
 import type { RosterEntry } from '../room/wire/roster-entry.ts';
@@ -35,7 +37,7 @@ export type PresenceNeeds = {
 /** Hears who else is in the room. */
 export type PresenceWatch = {
   /** From now on under these keys. */
-  follow(epoch: ScopeKey): void;
+  follow(epoch: PresentScope): void;
   /** Notices who went without a word, or was removed. To be called every few seconds: it does not wake up by itself. */
   sweep(): void;
   close(): void;
@@ -48,10 +50,13 @@ export function watchPresence(
   const { transport, policy, own, devices, membership, directory, readImage = () => null } = needs;
   let unsubscribe = () => {};
   let heardUnder: string | null = null;
+  let leftAt = Number.POSITIVE_INFINITY;
 
   function mayStay(entry: RosterEntry): boolean {
-    const { participant, proof, credential } = entry;
+    const { participant, proof, credential, updatedAt } = entry;
     const now = nowSeconds(clock);
+    // whoever was removed goes on saying so under the old key
+    if (updatedAt > leftAt + LATE_SECONDS) return false;
     if (membership.removed.has(participant) || credentialExpiry(credential) <= now) return false;
     return !policy || (evaluateAccess(policy, participant, proof, now, roomId).admitted && isAgentAdmitted(entry));
   }
@@ -83,6 +88,7 @@ export function watchPresence(
 
   return {
     follow(epoch) {
+      leftAt = epoch.leftAt ?? Number.POSITIVE_INFINITY;
       if (epoch.id === heardUnder) return;
       // whoever has only the key before can call themselves anything
       if (heardUnder && devices.sweep(nowSeconds(clock), ({ participant }) => membership.isMember(participant))) {

@@ -62,6 +62,8 @@ test.each<[string, (intruder: Intruder, world: World) => Promise<void>]>([
 
 test('a change of key that a relay lost on its way is followed before the second minute is over', async () => {
   const { world, laptop, bob } = await createRoom();
+  // until then he asks the members as well
+  await world.clock.pass(20_000);
   bob.line.keepBack(isRekey);
   await laptop.here().rekey({ removed: [mallory] });
   await world.clock.pass(5000);

@@ -1,3 +1,4 @@
+import type { ArchivePort } from '../chat/archive-port.ts';
 import { every } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
@@ -6,6 +7,7 @@ import { createAuthorityRekey, type RekeyOrder } from './authority-rekey.ts';
 import type { CredentialDirectory } from './credential-directory.ts';
 import { createEpochExchange, type EpochExchange, NO_EXCHANGE } from './epoch-exchange.ts';
 import type { FollowedRoom } from './follow-room.ts';
+import { createNewerKeys, type NewerKeys } from './newer-keys.ts';
 import type { Participant } from './people-view.ts';
 import type { DeviceKeys } from './seal-secrets.ts';
 import type { SessionContext } from './session-context.ts';
@@ -20,6 +22,7 @@ export type RoomEpochsNeeds = {
   readonly device: DeviceKeys;
   readonly directory: CredentialDirectory;
   readonly transport: Transport;
+  readonly archive: ArchivePort | undefined;
   /** Only asked for once the device has been let in. */
   credential(): NostrEvent;
   here(): readonly Participant[];
@@ -28,6 +31,7 @@ export type RoomEpochsNeeds = {
 
 /** What a device in the room does about its keys beyond following them: it asks, answers, and may move the room on. */
 export type RoomEpochs = Pick<EpochExchange, 'ask' | 'serve' | 'close'> & {
+  readonly lookForNewer: NewerKeys['look'];
   /** Waits until the authority has said that this device belongs here, and follows the room from there. */
   confirm(): Promise<void>;
   /** Notices from now on when relays keep a change of key from this device. */
@@ -62,11 +66,19 @@ export function createRoomEpochs(context: SessionContext, needs: RoomEpochsNeeds
           directory,
           onUnknownAsking: (asking) => needs.onUnknownAsking?.(asking),
         });
+  const newer = createNewerKeys(context, {
+    participant,
+    known,
+    credential,
+    spans: needs.archive?.spans,
+    ask: exchange.askForNewer,
+  });
   const keeper =
     authoritySk && sync
       ? createAuthorityRekey(context, {
           authoritySk,
           endsAt,
+          keysByHand: room.keysByHand,
           known,
           directory,
           sync,
@@ -78,6 +90,7 @@ export function createRoomEpochs(context: SessionContext, needs: RoomEpochsNeeds
 
   return {
     ask: exchange.ask,
+    lookForNewer: newer.look,
     serve: exchange.serve,
     async confirm() {
       if (!sync) throw new Error('fresh epoch admission needs a pinned authority');

@@ -2,8 +2,7 @@ import { type ConversationLog, type ConversationLogOptions, createConversationLo
 import type { Writer } from '../chat/conversation-writer.ts';
 import { ConversationClosedError } from '../chat/errors.ts';
 import { type NostrEvent, tagValue } from '../nostr/event.ts';
-import type { PastScope } from '../room/epochs/past-epochs.ts';
-import type { ScopeKey } from '../room/room-keys.ts';
+import type { PastScope, PresentScope } from '../room/epochs/past-epochs.ts';
 
 /** The conversations of a room: its own and its channels. What changes for one changes for all. */
 export type RoomLogs = {
@@ -13,8 +12,8 @@ export type RoomLogs = {
   setDisplayName(name: string): void;
   /** Somebody was blocked or unblocked. */
   refreshPolicy(): void;
-  /** The room has another key now. */
-  rekey(epoch: ScopeKey, past: readonly PastScope[]): void;
+  /** The room has another key now, whether or not this device has it. */
+  rekey(epoch: PresentScope, past: readonly PastScope[]): void;
   /** For an event that was made on an earlier visit. Refused when the room has moved since. */
   publish(event: NostrEvent): Promise<unknown>;
   close(): void;

@@ -21,7 +21,7 @@ export type PeopleNeeds = Omit<PublisherNeeds, 'name'> & {
 };
 
 /** Who is in the room now: what this device says of itself, and what it hears of the others. */
-export type RoomPeople = Pick<PresencePublisher, 'update' | 'announce' | 'greet'> & {
+export type RoomPeople = Pick<PresencePublisher, 'update' | 'announce' | 'greet' | 'stepOut'> & {
   /** This person first. The same array until something changes. */
   here(): readonly Participant[];
   onChange(listener: (participants: readonly Participant[]) => void): () => void;
@@ -103,6 +103,7 @@ export function createRoomPeople(context: SessionContext, needs: PeopleNeeds): R
     },
     announce: publisher.announce,
     greet: publisher.greet,
+    stepOut: publisher.stepOut,
     listen() {
       followed.listen();
       stopSweeping = every(clock, SWEEP_MS, followed.sweep);

@@ -151,6 +151,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
       onChange: () => people.changed(),
     },
     ask: (...question) => epochs.ask(...question),
+    lookForNewer: (take) => epochs.lookForNewer(take),
     onKeyLeft() {
       giveKey();
       gate.drop(new ConversationClosedError());
@@ -171,6 +172,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     device: keys,
     directory,
     transport,
+    archive: device.archive,
     credential: mustBeIn,
     here: () => people.here(),
     onUnknownAsking: events.unknownAsking,

@@ -54,5 +54,10 @@ export function createCopyDatabase(): CopyDatabase {
     },
     write: (changes) => change(changes, false),
     forget: (removed) => change(removed, true),
+    async replaceAll(copies) {
+      const turn = (await connect()).transaction('copies', 'readwrite', { durability: 'strict' });
+      const clearing = turn.store.clear();
+      await Promise.all([clearing, ...[...copies].map(([name, copy]) => turn.store.put(copy, name)), turn.done]);
+    },
   };
 }

@@ -1,14 +1,15 @@
 import { deleteDB } from 'idb';
 import { type Clock, pause } from '../flow/clock.ts';
+import { COPY_DATABASE, createCopyDatabase } from './copy-database.ts';
+import {
+  FORGETTING,
+  forgetRecords,
+  IS_FORGETTING,
+  isForgottenAlready,
+  type KeptRecords,
+  markForgetting,
+} from './forget-records.ts';
 import { STORE_KEY_DATABASE } from './store-key.ts';
-
-/**
- * Lies in the clear, and outlives everything else: as long as it is there, all that this origin keeps is being removed. That takes
- * many steps, and the program may end in the middle of them.
- */
-export const FORGETTING = 'quendle.forgetting';
-/** Nothing is removed for a mark that was damaged. */
-export const IS_FORGETTING = '1';
 
 export function isBeingForgotten(): boolean {
   try {
@@ -16,6 +17,23 @@ export function isBeingForgotten(): boolean {
   } catch {
     // storage is switched off
     return false;
+  }
+}
+
+const keptRecords = (clock: Clock): KeptRecords => ({
+  storage: () => localStorage,
+  database: createCopyDatabase(),
+  clock,
+});
+
+/** Whatever ends the program from now on, the next start goes on with it. `setMark` writes the mark. */
+export async function beginForgetting(clock: Clock, setMark: () => void): Promise<void> {
+  try {
+    await markForgetting(keptRecords(clock), setMark);
+  } catch (error) {
+    // on a full disk, space comes from what is removed next
+    console.warn('That this browser is to forget is not on the disk yet:', error);
+    setMark();
   }
 }
 
@@ -27,18 +45,26 @@ const LONGEST_WAIT_MS = 8000;
  * called again.
  */
 export async function eraseDevice(clock: Clock): Promise<readonly string[]> {
-  const names = (await indexedDB.databases()).flatMap(({ name }) => name ?? []);
-  // without the key nobody could read what is still there, nor tell that it is missing
-  const others = names.filter((name) => name !== STORE_KEY_DATABASE);
-  const stayed = (await Promise.all(others.map((name) => remove(name, clock)))).flat();
-  if (stayed.length > 0) return stayed;
+  const records = keptRecords(clock);
+  try {
+    if (await isForgottenAlready(records)) {
+      localStorage.clear();
+      return [];
+    }
+    const names = (await indexedDB.databases()).flatMap(({ name }) => name ?? []);
+    // without the key nobody could read what is still there, nor tell that it is missing
+    const others = names.filter((name) => name !== STORE_KEY_DATABASE && name !== COPY_DATABASE);
+    const stayed = (await Promise.all(others.map((name) => remove(name, clock)))).flat();
+    if (stayed.length > 0) return stayed;
 
-  for (const name of await caches.keys()) await caches.delete(name);
-  sessionStorage.clear();
-  for (const key of Object.keys(localStorage)) if (key !== FORGETTING) localStorage.removeItem(key);
-  const key = await remove(STORE_KEY_DATABASE, clock);
-  if (key.length === 0) localStorage.removeItem(FORGETTING);
-  return key;
+    for (const name of await caches.keys()) await caches.delete(name);
+    sessionStorage.clear();
+    const isDone = await forgetRecords(records, async () => (await remove(STORE_KEY_DATABASE, clock)).length === 0);
+    return isDone ? [] : [STORE_KEY_DATABASE];
+  } catch (error) {
+    console.warn('The records could not be removed:', error);
+    return [COPY_DATABASE];
+  }
 }
 
 /** Gives the name if it stays. */

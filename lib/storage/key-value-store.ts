@@ -1,5 +1,5 @@
 import { fromBase64url, fromUtf8, toBase64url, utf8 } from '../crypto/bytes.ts';
-import { FORGETTING } from './erase-device.ts';
+import { FORGETTING } from './forget-records.ts';
 import { type Seal, SealedRecordError } from './seal.ts';
 
 /** Texts kept on this device under names that begin with `quendle.`. Pages reach browser storage only through this. */

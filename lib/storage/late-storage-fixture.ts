@@ -13,15 +13,19 @@ export function createLateStorage() {
   let unopened: typeof onDisk | null = null;
   let place = 0;
 
-  function write(name: string, text: string | null): void {
-    const change = { text, place: ++place };
+  function write(name: string, text: string | null, at = ++place): void {
+    const change = { text, place: at };
     seen.set(name, change);
     unsaved.push([name, change]);
   }
   const methods = {
     getItem: (name: string) => seen.get(name)?.text ?? null,
-    setItem: write,
+    setItem: (name: string, text: string) => write(name, text),
     removeItem: (name: string) => write(name, null),
+    /** Nobody means any single record by it: whatever else is known of one came later. */
+    clear() {
+      for (const [name, { text }] of seen) if (text !== null) write(name, null, 0);
+    },
   };
 
   return {
@@ -31,6 +35,10 @@ export function createLateStorage() {
       return Object.assign(Object.create(methods), Object.fromEntries(present));
     },
     changeOf: (name: string) => seen.get(name),
+    /** Of the last change. */
+    get place() {
+      return place;
+    },
     /** A part of it may end between a record and its number, but for the first part on a new disk. */
     save(share: number): void {
       const count = onDisk.size === 0 ? unsaved.length : Math.ceil(unsaved.length * share);

@@ -1,6 +1,9 @@
 import { deleteDB } from 'idb';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { systemClock } from '../flow/clock.ts';
 import { COPY_DATABASE } from './copy-database.ts';
+import { beginForgetting, eraseDevice, isBeingForgotten } from './erase-device.ts';
+import { FORGETTING, IS_FORGETTING } from './forget-records.ts';
 import { openPageStores } from './page-stores.ts';
 
 const KEY_DATABASE = 'quendle-store-key-v1';
@@ -121,4 +124,31 @@ test('a key that is lost together with the records passes for no new device, and
   localStorage.clear();
   const next = await start();
   expect([next.problem, next.device.get(ROOM)]).toEqual([null, null]);
+});
+
+test('a browser that was told to forget does so, whatever the engine still had on the disk when it was killed', async () => {
+  const killed = (onDisk: object) => {
+    localStorage.clear();
+    Object.assign(localStorage, onDisk);
+  };
+  const marked = { [FORGETTING]: IS_FORGETTING };
+  (await start()).device.set(ROOM, SECRET);
+  const before = { ...localStorage };
+  await beginForgetting(systemClock, () => void Object.assign(localStorage, marked));
+
+  killed(before);
+  await start();
+  expect(isBeingForgotten()).toBe(true);
+  expect(await eraseDevice(systemClock)).toEqual([]);
+  killed(before);
+  const { device, problem } = await start();
+  expect([problem, isBeingForgotten(), device.get(ROOM)]).toEqual([null, false, null]);
+
+  device.set('quendle.draft', SECRET);
+  await vi.waitFor(async () => {
+    killed({ ...before, ...marked });
+    expect(await eraseDevice(systemClock)).toEqual([]);
+    const next = (await start()).device;
+    expect([next.get(ROOM), next.get('quendle.draft')]).toEqual([null, SECRET]);
+  });
 });

@@ -1,9 +1,17 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../testing/fake-clock.ts';
 import { seededRandom } from '../../testing/moody-relay.ts';
+import {
+  FORGETTING,
+  forgetRecords,
+  IS_FORGETTING,
+  isForgottenAlready,
+  type KeptRecords,
+  markForgetting,
+} from './forget-records.ts';
 import { createKeyValueStore, type KeyValueStore } from './key-value-store.ts';
 import { type Change, createLateStorage } from './late-storage-fixture.ts';
-import { type Copy, createSecondCopy } from './second-copy.ts';
+import { type Copy, type CopyDatabase, createSecondCopy, LAST_FORGETTING } from './second-copy.ts';
 
 /** Many more by hand: SECOND_COPY_RUNS=100000 */
 const RUNS = Number(process.env.SECOND_COPY_RUNS ?? 2000);
@@ -32,6 +40,7 @@ test('a full disk fails no change, is told once, and takes later all that came l
         written.push([...changes].map(([name, { text }]) => `${name}: ${text}`).join());
       },
       forget: async () => {},
+      replaceAll: async () => {},
     },
   });
   const heard: boolean[] = [];
@@ -75,6 +84,8 @@ async function play(seed: number): Promise<void> {
   const copied = new Map<string, Change | undefined>();
   const changes = new Map<string, Change | undefined>();
   const keyOf = (name: string, { text, number }: Copy) => `${name} ${number} ${text}`;
+  /** The last change that went when this browser forgot. */
+  let forgotten = 0;
   let isFull = false;
   let windows: { readonly device: KeyValueStore; close(): void }[] = [];
 
@@ -84,34 +95,52 @@ async function play(seed: number): Promise<void> {
 
   /** What either store held last. Without the mark, nothing tells that a record was removed from the storage, and not lost. */
   function keptOf(name: string): string | null {
-    const [seen, held] = [engine.changeOf(name), copied.get(name)];
+    const isKept = (change?: Change) => (change && change.place > forgotten ? change : undefined);
+    const [seen, held] = [isKept(engine.changeOf(name)), copied.get(name)];
     const found = seen?.text === null && get(MARK) === null ? undefined : seen;
     return ((found?.place ?? 0) > (held?.place ?? 0) ? found : held)?.text ?? null;
   }
 
+  const wrongClock = { ...clock, nowMs: () => clock.nowMs() + step - putBack };
+
+  /** Nothing that a page does reaches it once `isOpen` says that the page is gone. */
+  function connect(isOpen: () => boolean): CopyDatabase {
+    async function change(run: () => void): Promise<void> {
+      await null;
+      if (!isOpen()) return new Promise(() => {});
+      if (isFull) throw new Error('The disk is full.');
+      run();
+    }
+    const update = (each: ReadonlyMap<string, Copy>, run: (name: string, copy: Copy) => void) =>
+      change(() => {
+        for (const [name, copy] of each) if ((copies.get(name)?.number ?? 0) <= copy.number) run(name, copy);
+      });
+    return {
+      read: async () => new Map(copies),
+      write: (written) =>
+        update(written, (name, each) => {
+          copies.set(name, each);
+          copied.set(name, changes.get(keyOf(name, each)));
+        }),
+      forget: (removed) => update(removed, (name) => copies.delete(name)),
+      replaceAll: (next) =>
+        change(() => {
+          for (const each of [copies, copied]) each.clear();
+          for (const [name, each] of next) copies.set(name, each);
+          if (next.has(LAST_FORGETTING)) forgotten = engine.place;
+        }),
+    };
+  }
+
   async function open(isFirst: boolean): Promise<void> {
     let isOpen = true;
-    async function update(each: ReadonlyMap<string, Copy>, run: (name: string, copy: Copy) => void): Promise<void> {
-      await null;
-      if (!isOpen) return new Promise(() => {});
-      if (isFull) throw new Error('The disk is full.');
-      for (const [name, copy] of each) if ((copies.get(name)?.number ?? 0) <= copy.number) run(name, copy);
-    }
     const copy = createSecondCopy({
       storage: engine.storage,
-      clock: { ...clock, nowMs: () => clock.nowMs() + step - putBack },
-      isCopied: (name) => NAMES.includes(name),
+      clock: wrongClock,
+      isCopied: (name, text) => NAMES.includes(name) || (name === FORGETTING && text === null),
       mayGo: () => false,
       isFirst: async () => isFirst,
-      database: {
-        read: async () => new Map(copies),
-        write: (written) =>
-          update(written, (name, each) => {
-            copies.set(name, each);
-            copied.set(name, changes.get(keyOf(name, each)));
-          }),
-        forget: (removed) => update(removed, (name) => copies.delete(name)),
-      },
+      database: connect(() => isOpen),
     });
     const window = {
       device: createKeyValueStore(engine.storage, null, copy.changed),
@@ -124,6 +153,8 @@ async function play(seed: number): Promise<void> {
 
     const kept = NAMES.map(keptOf);
     await copy.bringBack();
+    // the page goes no further
+    if (isMarked()) return;
     expect(NAMES.map(get), `history ${seed}`).toEqual(kept);
     NAMES.forEach(note);
     await settle();
@@ -148,15 +179,50 @@ async function play(seed: number): Promise<void> {
     await open(false);
   }
 
+  const isMarked = () => get(FORGETTING) === IS_FORGETTING;
+
+  /** As the page begins, which knows no other way than this one. */
+  async function start(isFirst: boolean): Promise<void> {
+    for (const window of windows) window.close();
+    if (!isMarked()) await open(isFirst);
+    if (!isMarked()) return;
+    for (const window of windows) window.close();
+    isFull = false;
+    await finishForgetting(() => true);
+    await open(false);
+  }
+
+  async function finishForgetting(isAlive: () => boolean): Promise<void> {
+    const records: KeptRecords = { storage: engine.storage, database: connect(isAlive), clock: wrongClock };
+    if (await isForgottenAlready(records)) engine.storage().clear();
+    else await forgetRecords(records, async () => isAlive() || new Promise(() => {}));
+  }
+
   async function restart(): Promise<void> {
     for (const window of windows) window.close();
     engine.startAgain(clockIsPutBack || random() < 0.8);
-    await open(true);
+    await start(true);
   }
 
-  async function reload(): Promise<void> {
+  /** The engine may be killed at any moment of it. */
+  async function forget(): Promise<void> {
+    isFull = false;
+    const [{ device }, latest] = [pick(windows), engine.place];
+    let turnsLeft = Math.floor(random() * 40);
+    const isAlive = () => turnsLeft > 0;
+    const records: KeptRecords = { storage: engine.storage, database: connect(() => true), clock: wrongClock };
+    await markForgetting(records, () => device.set(FORGETTING, IS_FORGETTING));
+    if (random() < 0.2) {
+      device.remove(FORGETTING);
+      await settle();
+      return;
+    }
     for (const window of windows) window.close();
-    await open(false);
+    void finishForgetting(isAlive);
+    for (; turnsLeft > 0; turnsLeft--) await null;
+    engine.save(random());
+    await restart();
+    expect(forgotten, `history ${seed}`).toBeGreaterThanOrEqual(latest);
   }
 
   /** Numbers rest on the clock, or on those that a window sees or remembers. Both are never taken away at once. */
@@ -171,7 +237,8 @@ async function play(seed: number): Promise<void> {
     [4, () => windows.length > 1 && pick(windows).close()],
     [2, () => engine.save(1)],
     [4, restart],
-    [2, reload],
+    [2, () => start(false)],
+    [1, forget],
   ];
   const deck = steps.flatMap(([share, run]) => Array<() => unknown>(share).fill(run));
 

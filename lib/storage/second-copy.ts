@@ -32,6 +32,8 @@ export type CopyDatabase = {
   write(changes: ReadonlyMap<string, Copy>): Promise<void>;
   /** Forgets that these were removed, unless they have changed since. */
   forget(removed: ReadonlyMap<string, Copy>): Promise<void>;
+  /** Nothing else is there when this resolves. */
+  replaceAll(copies: ReadonlyMap<string, Copy>): Promise<void>;
 };
 
 export type SecondCopyNeeds = {
@@ -49,6 +51,12 @@ export type SecondCopyNeeds = {
 /** Both lie in the clear: they are read before the key is there. */
 const LAST_NUMBER = 'quendle-copy.last-number';
 const MARK = 'quendle-copy.complete';
+
+/**
+ * In the copy, the number under which this browser forgot everything. A storage that knows only earlier changes is one that the
+ * engine had not emptied on the disk when it ended.
+ */
+export const LAST_FORGETTING = 'quendle-copy.last-forgetting';
 
 const PAUSE_WHILE_STUCK_MS = 2000;
 
@@ -116,6 +124,7 @@ export function createSecondCopy(needs: SecondCopyNeeds): SecondCopy {
     async bringBack() {
       // before the storage: another window may be writing
       const [copies, isFirstPage] = await Promise.all([database.read(), isFirst()]);
+      if (isFromBeforeForgetting(storage(), copies)) storage().clear();
       const last = numberIn(storage());
       const hasMark = storage().getItem(MARK) !== null;
       const isMissing = (name: string) => storage().getItem(name) === null;
@@ -127,8 +136,8 @@ export function createSecondCopy(needs: SecondCopyNeeds): SecondCopy {
         if (text === null) storage().removeItem(name);
         else putBack(name, text);
       }
-      lastNumber = [...copies.values()].reduce((highest, { number }) => Math.max(highest, number), last);
-      storage().setItem(LAST_NUMBER, String(lastNumber));
+      lastNumber = highestNumber(storage(), copies);
+      setLastNumber(storage(), lastNumber);
       // not by a later page: it may still see what the engine has replaced on the disk
       if (isFirstPage) storage().setItem(MARK, '1');
       takeOver(copies);
@@ -141,14 +150,14 @@ export function createSecondCopy(needs: SecondCopyNeeds): SecondCopy {
       const number = nextNumber();
       missing.set(name, { text, number });
       void writeMissing();
-      storage().setItem(LAST_NUMBER, String(number));
+      setLastNumber(storage(), number);
     },
 
     async removeAll(names) {
       const number = nextNumber();
       await database.write(new Map(names.map((name) => [name, { text: null, number }])));
       for (const name of names) storage().removeItem(name);
-      storage().setItem(LAST_NUMBER, String(number));
+      setLastNumber(storage(), number);
     },
 
     follow(listener) {
@@ -157,6 +166,18 @@ export function createSecondCopy(needs: SecondCopyNeeds): SecondCopy {
     },
   };
 }
+
+export const isFromBeforeForgetting = (storage: Storage, copies: ReadonlyMap<string, Copy>): boolean =>
+  numberIn(storage) < (copies.get(LAST_FORGETTING)?.number ?? 0);
+
+/** For a change that comes after all that the storage and the copy know of. */
+export const numberAbove = (storage: Storage, copies: ReadonlyMap<string, Copy>, clock: Clock): number =>
+  Math.max(clock.nowMs(), highestNumber(storage, copies) + 1);
+
+export const setLastNumber = (storage: Storage, number: number): void => storage.setItem(LAST_NUMBER, String(number));
+
+const highestNumber = (storage: Storage, copies: ReadonlyMap<string, Copy>): number =>
+  [...copies.values()].reduce((highest, { number }) => Math.max(highest, number), numberIn(storage));
 
 function numberIn(storage: Storage): number {
   const number = Number(storage.getItem(LAST_NUMBER));

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { fromHex } from '../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../lib/flow/clock.ts';
+import type { NostrEvent } from '../../lib/nostr/event.ts';
 import { createFakeClock } from '../../testing/fake-clock.ts';
 import { scriptedSockets } from '../../testing/scripted-socket.ts';
 import { type ApprovalWait, waitForAuthResponse } from './approval-wait.ts';
@@ -65,11 +66,47 @@ test('the approval arrives although the person was away, and the connection with
   expect(latest().readyState).toBe(3);
 });
 
+test('a relay that gives such answers only to whom it knows meets the key of the request', async () => {
+  const { approval, clock, opened, latest, asked, approve } = wait();
+  latest().open();
+  latest().say('AUTH', 'c1');
+  latest().say('CLOSED', asked()[0]?.[1], 'auth-required: who is there?');
+  const identify = async () => {
+    latest().open();
+    latest().say('AUTH', 'c2');
+    await clock.pass(0);
+    const [[, event]] = latest().all('AUTH') as [[string, NostrEvent]];
+    expect(event).toMatchObject({ kind: 22242, pubkey: publicKeyOf(sessionKey) });
+    return event.id;
+  };
+  const id = await identify();
+  expect(asked()).toEqual([]);
+  latest().say('OK', id, true, '');
+  latest().cut();
+  await clock.pass(1000);
+  // it stalls for a while
+  await clock.pass(8000);
+  latest().say('OK', await identify(), true, '');
+  expect(opened).toHaveLength(4);
+  approve();
+  expect(await approval).toMatchObject({ pubkey: PUBKEY_1 });
+});
+
 test('it ends for a reason that can be told', async () => {
   const refused = wait();
   refused.latest().open();
   refused.latest().say('CLOSED', refused.asked()[0]?.[1], 'blocked:\u0007 no');
   await expect(refused.approval).rejects.toMatchObject({ code: 'relay-refused', reason: 'blocked: no' });
+
+  const unknown = wait();
+  unknown.latest().open();
+  unknown.latest().say('CLOSED', unknown.asked()[0]?.[1], 'auth-required: who is there?');
+  unknown.latest().open();
+  unknown.latest().say('AUTH', 'c1');
+  await unknown.clock.pass(0);
+  unknown.latest().say('OK', unknown.latest().sent[0]?.[1].id, false, 'restricted: members only');
+  const reason = 'Relay refused this authentication key';
+  await expect(unknown.approval).rejects.toMatchObject({ code: 'relay-refused', reason });
 
   const left = wait();
   left.left.abort();

@@ -2,7 +2,10 @@ import { isHexKeyInAnyCase } from '../../lib/check.ts';
 import { publicKeyOf } from '../../lib/crypto/nostr-keys.ts';
 import type { Clock } from '../../lib/flow/clock.ts';
 import { nowSeconds } from '../../lib/flow/clock.ts';
+import { AuthenticatingRelaySocket, type RelayIdentity } from '../../lib/nostr/auth-socket.ts';
+import { signEvent } from '../../lib/nostr/event.ts';
 import { type OpenSocket, RelayClient, type RelayFailure } from '../../lib/nostr/relay-client.ts';
+import { readEvidenceOf } from '../../lib/nostr/relay-texts.ts';
 import {
   APPROVAL_SECONDS,
   type ApprovalRequest,
@@ -53,6 +56,8 @@ const RECONNECT_MS = 1_000;
 /** A request this close to its end has expired with the wait. */
 const NEARLY_EXPIRED_MS = 1_000;
 const LONGEST_REASON = 200;
+/** Longer than a connection may take to open: a relay that stalls is dialled again. */
+const AUTHENTICATION_MS = 30_000;
 
 /** Waits on one relay until the signer application has answered the request. Fails with an `ApprovalFailure`. */
 export async function waitForAuthResponse(wait: ApprovalWait, needs: ApprovalNeeds): Promise<RelayApproval> {
@@ -75,11 +80,9 @@ function listen(
   fail: (code: ApprovalFailureCode, reason?: string) => void,
 ): () => void {
   const { relayUrl, issuedAt, timeoutMs, signal } = wait;
-  const filter = {
-    kinds: [GIFT_WRAP],
-    '#p': [publicKeyOf(wait.sessionKey)],
-    since: issuedAt - CLOCK_SLACK_SECONDS,
-  };
+  const pubkey = publicKeyOf(wait.sessionKey);
+  const filter = { kinds: [GIFT_WRAP], '#p': [pubkey], since: issuedAt - CLOCK_SLACK_SECONDS };
+  const identity: RelayIdentity = { pubkey, signEvent: async (event) => signEvent(event, wait.sessionKey) };
   const expiresMs = (issuedAt + APPROVAL_SECONDS) * 1000;
   const allowedMs = timeoutMs ?? expiresMs - clock.nowMs();
   const deadline = clock.nowMs() + Math.min(LONGEST_WAIT_MS, Math.max(SHORTEST_WAIT_MS, allowedMs));
@@ -88,12 +91,25 @@ function listen(
   let stopAsking = () => {};
   let stopRetry = () => {};
   let sawStale = false;
+  /** The relay wants to know who asks. */
+  let isAsked = false;
+  let isOver = false;
+
+  const openAuthenticated: OpenSocket = (url) =>
+    new AuthenticatingRelaySocket(url, {
+      openSocket,
+      clock,
+      deadlineMs: AUTHENTICATION_MS,
+      identityFor: () => identity,
+      isCurrent: () => !isOver,
+      onFailure: (_url, text) => fail('relay-refused', text),
+    });
 
   function connect(): void {
     stopRetry();
     const dialled = new RelayClient({
       url: relayUrl,
-      openSocket,
+      openSocket: isAsked ? openAuthenticated : openSocket,
       clock,
       onOpen: () => ask(dialled),
       onEnd: (failure) => client === dialled && lost(failure),
@@ -113,7 +129,15 @@ function listen(
       onStoredEnd() {},
       onClosed(reason) {
         // without a reason the connection ended, of which `lost` hears
-        if (reason !== undefined) fail('relay-refused', cleanText(reason, LONGEST_REASON) || undefined);
+        if (reason === undefined) return;
+        if (isAsked || readEvidenceOf(reason) !== 'authentication-required') {
+          fail('relay-refused', cleanText(reason, LONGEST_REASON) || undefined);
+          return;
+        }
+        isAsked = true;
+        client = null;
+        connection.close();
+        connect();
       },
     });
   }
@@ -144,6 +168,7 @@ function listen(
   else connect();
 
   return () => {
+    isOver = true;
     stopTimer();
     stopRetry();
     signal.removeEventListener('abort', abort);

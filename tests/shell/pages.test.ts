@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -97,5 +97,32 @@ test('what is not shipped comes from the live site, but is never shown as a page
 test('a page that is not there is a failure, and no page', async () => {
   const shell = await startTestShell();
   await expect(shell.main.load(`${TEST_ORIGIN}/j/gone`)).rejects.toThrow('The page did not load (status 404)');
+  await shell.close();
+});
+
+test('a picture from outside is shown, and refused when its server goes on sending others in its place', async () => {
+  const picture = await readFile(new URL('../../web/public/chat-art/laugh.png', import.meta.url));
+  const site = createServer(({ url }, response) => {
+    if (url === '/still') return void response.setHeader('Content-Type', 'image/png').end(picture);
+    response.setHeader('Content-Type', 'Multipart/X-Mixed-Replace; boundary=next');
+    response.write(Buffer.concat([Buffer.from('--next\r\nContent-Type: image/png\r\n\r\n'), picture]));
+    response.write('\r\n--next\r\n');
+  });
+  await new Promise<void>((resolve) => void site.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => {
+    site.closeAllConnections();
+    site.close();
+  });
+  const host = `http://localhost:${(site.address() as AddressInfo).port}`;
+  const shell = await startTestShell({ grantLocalNetwork: true });
+  await shell.main.load(`${TEST_ORIGIN}/j/`);
+  const show = (path: string) =>
+    shell.evaluate(`new Promise((resolve) => {
+      const image = new Image();
+      image.onload = () => resolve('shown');
+      image.onerror = () => resolve('refused');
+      image.src = '${host}/${path}';
+    })`);
+  expect([await show('still'), await show('moving')]).toEqual(['shown', 'refused']);
   await shell.close();
 });

@@ -1,5 +1,6 @@
 import { type Clock, pause } from '../../../lib/flow/clock.ts';
-import { FORGETTING, IS_FORGETTING } from '../../../lib/storage/erase-device.ts';
+import { beginForgetting } from '../../../lib/storage/erase-device.ts';
+import { FORGETTING, IS_FORGETTING } from '../../../lib/storage/forget-records.ts';
 import { countWindows } from '../../../lib/storage/open-windows.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
@@ -57,7 +58,7 @@ export function createForgetBrowser(needs: ForgetBrowserNeeds): () => Promise<vo
 
   async function forget(): Promise<void> {
     if (!(await dialogs.confirmAction(QUESTION))) return;
-    store.set(FORGETTING, IS_FORGETTING);
+    await beginForgetting(clock, () => store.set(FORGETTING, IS_FORGETTING));
     if (!(await areOthersGone())) {
       store.remove(FORGETTING);
       throw new Error(OTHER_WINDOW);

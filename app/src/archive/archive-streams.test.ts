@@ -84,6 +84,26 @@ test('a stream that cannot be removed stays on the list', async () => {
   expect([room.left(), room.store.keys()]).toEqual([[], []]);
 });
 
+test('what had begun before a room was forgotten writes nothing of it any more, and whoever comes back begins anew', async () => {
+  const room = start();
+  const person = personInMemory();
+  const before = room.rooms.of(ROOM, person);
+  before.keep(event(ROOM));
+  const forget = room.archive.forget.getMockImplementation();
+  room.archive.forget.mockImplementation(async (stream) => {
+    before.keep(event(FIRST), { epoch: FIRST });
+    await forget?.(stream);
+  });
+  await room.rooms.forgetRoom(ROOM);
+  before.keep(event(SECOND), { epoch: SECOND });
+  before.spans?.set('chat', { from: 1, until: 2, askedAt: 2, isOver: false });
+  expect([room.left(), room.store.keys(), person.keys()]).toEqual([[], [], []]);
+
+  const after = room.rooms.of(ROOM, person);
+  after.keep(event(FIRST), { epoch: FIRST });
+  expect([room.left(), room.store.keys()]).toEqual([['1460:a1'], [LIST]]);
+});
+
 test('a store that is full costs no event', () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const set = () => {

@@ -5,6 +5,7 @@ import { KINDS } from '../../../lib/room/kinds.ts';
 import { readRecord, writeRecord } from '../records/records.ts';
 import type { DeviceStore, PersonStore } from '../records/stores.ts';
 import { createDailyQuestions } from './daily-questions.ts';
+import { createReseedPace, type ReseedPace } from './reseed-pace.ts';
 import type { RoomArchive } from './room-archive.ts';
 import { streamTag } from './sealed-event.ts';
 import { createWholeSpans } from './whole-spans.ts';
@@ -20,9 +21,12 @@ export type RoomArchives = {
   conversationsUnder(roomId: string, epoch: string): readonly ArchiveStream[];
   /** Removes what was written under keys that nobody has any more. The rekeys and the room's first key stay. */
   forgetEpochs(roomId: string, epochs: readonly string[]): Promise<void>;
+  /** From now on, whatever was opened before writes nothing of the room. */
   forgetRoom(roomId: string): Promise<void>;
   /** Waits until everything of all rooms is written. False when the disk does not take it. */
   flushed(): Promise<boolean>;
+  /** When relays get back what they have lost of any room. */
+  readonly pace: ReseedPace;
 };
 
 /** `epoch` is the id of the keys under which it was written, when that is not `d` itself. */
@@ -32,10 +36,24 @@ const STREAMS = 'quendle.archive-streams.v1.';
 
 export function createRoomArchives(archive: RoomArchive, store: DeviceStore, clock: Clock): RoomArchives {
   const askDaily = createDailyQuestions(clock);
+  /** Those on the list of a room that this window has put there. */
+  const noted = new Map<string, readonly RoomStream[]>();
+  const timesForgotten = new Map<string, number>();
   const streamsOf = (roomId: string) => readRecord(store, STREAMS + roomId, readStreams) ?? [];
 
+  function note(roomId: string, stream: RoomStream): void {
+    const before = noted.get(roomId) ?? [];
+    if (before.some((each) => isSame(each, stream))) return;
+    const all = [...before, stream];
+    noted.set(roomId, all);
+    // all of them, because another window that wrote at the same moment may have left some out
+    writeRecord(store, STREAMS + roomId, unite(streamsOf(roomId), all));
+  }
+
   function strike(roomId: string, stream: RoomStream): void {
-    const left = streamsOf(roomId).filter((each) => !isSame(each, stream));
+    const isOther = (each: RoomStream) => !isSame(each, stream);
+    noted.set(roomId, (noted.get(roomId) ?? []).filter(isOther));
+    const left = streamsOf(roomId).filter(isOther);
     if (left.length > 0) writeRecord(store, STREAMS + roomId, left);
     else store.remove(STREAMS + roomId);
   }
@@ -54,21 +72,16 @@ export function createRoomArchives(archive: RoomArchive, store: DeviceStore, clo
 
   return {
     of(roomId, records) {
-      let noted: readonly RoomStream[] = [];
-
-      function note(stream: RoomStream): void {
-        if (noted.some((each) => isSame(each, stream))) return;
-        noted = [...noted, stream];
-        // all of them, because another window that wrote at the same moment may have left some out
-        writeRecord(store, STREAMS + roomId, unite(streamsOf(roomId), noted));
-      }
-
+      const before = timesForgotten.get(roomId);
+      const isForgotten = () => timesForgotten.get(roomId) !== before;
+      const spans = createWholeSpans(records, roomId, askDaily);
       return {
         keep(event, options = {}) {
+          if (isForgotten()) return;
           const d = streamTag(event);
           const epoch = options.epoch === d ? undefined : options.epoch;
           try {
-            if (d) note({ kind: event.kind, d, epoch });
+            if (d) note(roomId, { kind: event.kind, d, epoch });
           } catch (error) {
             console.warn('A room’s list of archive streams could not be saved:', error);
           }
@@ -76,7 +89,7 @@ export function createRoomArchives(archive: RoomArchive, store: DeviceStore, clo
         },
         read: archive.read,
         written: archive.written,
-        spans: createWholeSpans(records, roomId, askDaily),
+        spans: { ...spans, set: (name, span) => isForgotten() || spans.set(name, span) },
       };
     },
     conversationsUnder: (roomId, epoch) =>
@@ -87,11 +100,13 @@ export function createRoomArchives(archive: RoomArchive, store: DeviceStore, clo
       return forget(roomId, streamsOf(roomId).filter(isOver));
     },
     forgetRoom(roomId) {
+      timesForgotten.set(roomId, (timesForgotten.get(roomId) ?? 0) + 1);
       // these two are known also when the list is damaged
       const own = [KINDS.CHAT, KINDS.ROOM_REKEY].map((kind) => ({ kind, d: roomId }));
       return forget(roomId, unite(own, streamsOf(roomId)));
     },
     flushed: archive.flushed,
+    pace: createReseedPace(clock),
   };
 }
 

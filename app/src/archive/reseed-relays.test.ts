@@ -1,11 +1,13 @@
 import type { Event } from 'nostr-tools/core';
 import { expect, test } from 'vitest';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { type NostrEvent, signEvent } from '../../../lib/nostr/event.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { EventStore } from '../../../testing/event-store.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createMemoryArchive } from '../../../testing/memory-archive.ts';
 import { createSharedStore } from '../records/stores.ts';
+import { createReseedPace } from './reseed-pace.ts';
 import { reseedArchivedEvents } from './reseed-relays.ts';
 import { createReseedTurns } from './reseed-turns.ts';
 
@@ -14,17 +16,19 @@ const [A, B] = ['wss://a.example/', 'wss://b.example/'] as const;
 const ROOM = 'ab'.repeat(32);
 const STREAM = { kind: 1460, d: ROOM, limit: 500 };
 const START = 1_767_225_600;
+const [HOUR, DAY] = [3_600_000, 24 * 3_600_000];
 
 const said = (index: number, tags: readonly string[][] = []) =>
   signEvent({ kind: 1460, created_at: START - 1000 + index, tags: [['d', ROOM], ...tags], content: `${index}` }, annSk);
-const deletionBy = (secretKey: Uint8Array, { id }: NostrEvent) =>
-  signEvent({ kind: 5, created_at: START, tags: [['e', id]], content: '' }, secretKey);
+const asksToDelete = (secretKey: Uint8Array, { id }: NostrEvent, kind = 5) =>
+  signEvent({ kind, created_at: START, tags: [['e', id]], content: '' }, secretKey);
 
-type Relay = { readonly store: EventStore; asked: number; isSilent: boolean };
+type Relay = { store: EventStore; asked: number; isSilent: boolean };
 
 /** A device that has kept these messages, in a room with two relays. */
-function setUp(kept: readonly NostrEvent[]) {
+function setUp(kept: readonly NostrEvent[], own = publicKeyOf(annSk)) {
   const clock = createFakeClock(START * 1000);
+  const pace = createReseedPace(clock);
   const archive = createMemoryArchive();
   for (const event of kept) archive.keep(event);
   const relays = new Map<string, Relay>(
@@ -32,19 +36,27 @@ function setUp(kept: readonly NostrEvent[]) {
   );
   const relay = (url: string) => relays.get(url) as Relay;
   const sent: [string, string][] = [];
+  const sentAt: number[] = [];
   const turns = createReseedTurns(createSharedStore(createMemoryStore()), ROOM, clock);
   const has = (url: string, ...events: readonly NostrEvent[]) => {
     for (const event of events) relay(url).store.add(event as Event);
   };
+  /** Also what it was asked to delete. */
+  const losesAll = (url: string) => {
+    relay(url).store = new EventStore(() => 0);
+  };
 
-  async function run(budget?: number) {
+  function start(budget?: number) {
     sent.length = 0;
+    sentAt.length = 0;
     for (const each of relays.values()) each.asked = 0;
-    const ending = reseedArchivedEvents([STREAM], {
+    return reseedArchivedEvents([STREAM], {
       archive,
       turns,
       clock,
-      isAlive: () => true,
+      pace,
+      own,
+      signal: new AbortController().signal,
       ...(budget !== undefined && { budget }),
       pool: {
         describe: () => [A, B].map((url) => ({ url, read: true, write: true })),
@@ -55,14 +67,19 @@ function setUp(kept: readonly NostrEvent[]) {
         },
         async publishQuietly(url, event) {
           sent.push([url, event.content]);
+          sentAt.push(clock.nowMs());
           has(url, event);
         },
       },
     });
+  }
+
+  async function run(budget?: number) {
+    const ending = start(budget);
     await clock.pass(60_000);
     return ending;
   }
-  return { clock, archive, relay, has, run, sent };
+  return { clock, archive, relay, has, losesAll, start, run, sent, sentAt };
 }
 
 const all = Array.from({ length: 20 }, (_, index) => said(index));
@@ -84,7 +101,8 @@ test('a relay gets back the newest of what it has lost, once a day', async () =>
   await clock.pass(23 * 3_600_000);
   expect([await run(), relay(A).asked]).toEqual([new Map(), 0]);
   await clock.pass(3_600_000);
-  expect([await run(), relay(A).asked]).toEqual([new Map(), 1]);
+  // what it holds, and what was deleted there
+  expect([await run(), relay(A).asked]).toEqual([new Map(), 2]);
 });
 
 test('what must not go out stays here', async () => {
@@ -94,8 +112,8 @@ test('what must not go out stays here', async () => {
   await run();
   expect(sent).toEqual([
     [A, '1'],
-    [A, '0'],
     [B, '1'],
+    [A, '0'],
     [B, '0'],
   ]);
 });
@@ -104,7 +122,7 @@ test('what somebody has deleted does not come back, whichever relay knows of it'
   const { clock, has, run, sent, relay } = setUp(all);
   const [first, second] = all as [NostrEvent, NostrEvent];
   has(A, ...all.slice(2));
-  has(B, ...all.slice(2), deletionBy(annSk, first), deletionBy(benSk, second));
+  has(B, ...all.slice(2), asksToDelete(annSk, first), asksToDelete(benSk, second));
   relay(B).isSilent = true;
   await run();
   expect(sent).toEqual([]);
@@ -115,6 +133,77 @@ test('what somebody has deleted does not come back, whichever relay knows of it'
     [A, '1'],
     [B, '1'],
   ]);
+});
+
+test('what was heard to be deleted stays away, also when no relay knows of it any more', async () => {
+  const { clock, has, losesAll, run, sent } = setUp(all.slice(0, 3));
+  const [first, second] = all as [NostrEvent, NostrEvent];
+  // one relay does as it is told, and the other keeps what it has
+  has(A, ...all.slice(0, 3), asksToDelete(annSk, first));
+  has(B, first, second, asksToDelete(annSk, second, 7));
+  await run();
+  expect(sent).toEqual([[B, '2']]);
+  for (const url of [A, B]) losesAll(url);
+  await clock.pass(DAY);
+  await run();
+  expect(sent.toSorted()).toEqual([
+    [A, '1'],
+    [A, '2'],
+    [B, '1'],
+    [B, '2'],
+  ]);
+});
+
+test('whoever was away for long gives back of others only what a relay still has, and the rest never', async () => {
+  const bens = signEvent({ kind: 1460, created_at: START - 900, tags: [['d', ROOM]], content: 'Ben' }, benSk);
+  const { clock, has, losesAll, run, sent } = setUp([...all.slice(0, 3), bens], publicKeyOf(benSk));
+  has(A, ...all.slice(0, 3), bens);
+  await run();
+  await clock.pass(9 * DAY);
+  losesAll(A);
+  losesAll(B);
+  // somebody else has given it back meanwhile
+  has(A, ...all.slice(0, 2));
+  await run();
+  expect(sent.toSorted()).toEqual([
+    [A, 'Ben'],
+    [B, '0'],
+    [B, '1'],
+    [B, 'Ben'],
+  ]);
+  losesAll(A);
+  await clock.pass(DAY);
+  await run();
+  expect(sent.toSorted()).toEqual([
+    [A, '0'],
+    [A, '1'],
+    [A, 'Ben'],
+  ]);
+});
+
+test('a relay gets an event every two seconds, whichever room it is from, and none that is deleted meanwhile', async () => {
+  const many = Array.from({ length: 200 }, (_, index) => said(index));
+  const { clock, has, start, sent, sentAt } = setUp(many);
+  has(B, ...many);
+  void start();
+  await clock.pass(HOUR / 60);
+  expect(sentAt.length).toBeGreaterThan(20);
+  has(B, asksToDelete(annSk, many[0] as NostrEvent));
+  await clock.pass(HOUR);
+  expect(sent.map(([, text]) => text).toSorted()).toEqual(
+    many
+      .slice(1)
+      .map(({ content }) => content)
+      .toSorted(),
+  );
+  expect(Math.min(...sentAt.slice(1).map((at, index) => at - (sentAt[index] as number)))).toBe(2000);
+
+  const pace = createReseedPace(clock);
+  const times: number[] = [];
+  const begin = clock.nowMs();
+  for (const url of [A, A, A, B]) void pace(url).then(() => times.push(clock.nowMs() - begin));
+  await clock.pass(10_000);
+  expect(times).toEqual([0, 0, 2000, 4000]);
 });
 
 test('nobody waits for ever for a relay that is gone', async () => {

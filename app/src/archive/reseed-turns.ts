@@ -10,10 +10,14 @@ export type ReseedTurns = {
   done(relay: string, stream: string): void;
   /** To be told of each question. Gives whether its answer counts: that of a relay that was silent for a month does not. */
   waitsFor(relay: string, hasAnswered: boolean): boolean;
+  /** All relays have told what was deleted of the stream, and it is kept. */
+  heard(stream: string): void;
+  /** Whether that was within a week. */
+  hasHeard(stream: string): boolean;
 };
 
 type Turns = {
-  /** By relay and stream, in whole seconds. */
+  /** By relay and stream, in whole seconds. In the place of a relay stands `all` for when they were heard. */
   readonly next: ReadonlyMap<string, number>;
   readonly silentSince: ReadonlyMap<string, number>;
 };
@@ -21,6 +25,9 @@ type Turns = {
 const TURNS = 'quendle.reseed-turns.v1.';
 const AFTER_TRY_SECONDS = 600;
 const AFTER_SUCCESS_SECONDS = 24 * 60 * 60;
+/** Relays keep requests to delete for longer. */
+export const HEARD_SECONDS = 7 * 24 * 60 * 60;
+const ALL = 'all';
 const LONGEST_SILENCE_SECONDS = 30 * 24 * 60 * 60;
 
 export function createReseedTurns(store: PersonStore, roomId: string, clock: Clock): ReseedTurns {
@@ -30,8 +37,9 @@ export function createReseedTurns(store: PersonStore, roomId: string, clock: Clo
   function read(): Turns {
     const { next, silentSince } = readRecord(store, TURNS + roomId, readTurns) ?? NONE;
     // somebody may have set the clock back
-    const isAhead = ([, at]: [string, number]) => at > now() && at <= now() + AFTER_SUCCESS_SECONDS;
-    return { next: new Map([...next].filter(isAhead)), silentSince };
+    const counts = ([name, at]: [string, number]) =>
+      at > now() - (name.startsWith(`${ALL} `) ? HEARD_SECONDS : 0) && at <= now() + AFTER_SUCCESS_SECONDS;
+    return { next: new Map([...next].filter(counts)), silentSince };
   }
 
   const write = ({ next, silentSince }: Turns) =>
@@ -50,6 +58,8 @@ export function createReseedTurns(store: PersonStore, roomId: string, clock: Clo
       return true;
     },
     done: (relay, stream) => setNext(nameOf(relay, stream), AFTER_SUCCESS_SECONDS),
+    heard: (stream) => setNext(nameOf(ALL, stream), 0),
+    hasHeard: (stream) => read().next.has(nameOf(ALL, stream)),
     waitsFor(relay, hasAnswered) {
       const turns = read();
       const since = hasAnswered ? undefined : (turns.silentSince.get(relay) ?? now());

@@ -1,7 +1,7 @@
 import { render } from 'preact';
 import { every } from '../../../lib/flow/clock.ts';
+import { formatClock } from '../../../lib/ui/dates.ts';
 import type { Composer } from '../conversation/composer/composer.ts';
-import { formatClock } from '../conversation/log/message-time.ts';
 import type { OpenConversation } from '../conversation/open-conversation.ts';
 import { formatFileSize } from '../files/file-size.ts';
 import { saveFile } from '../files/received/save-file.ts';

@@ -1,11 +1,13 @@
 import { createListeners } from '../../../lib/flow/listeners.ts';
+import { isPrivateChat } from '../../../lib/room/access/room-policy.ts';
 import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
-import { labelPeople } from '../conversation/log/person-label.ts';
+import { labelsInRoom } from '../conversation/log/person-label.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import type { CheckChip } from '../people/check-chip.tsx';
 import { type CallTile, callTiles, type SharedScreen, sharedScreens } from './call-tiles.ts';
 import type { OwnCall } from './own-call.ts';
 import { type CallPictures, createCallPictures, type SentPicture } from './received/call-pictures.ts';
+import { type CalledPerson, createCalledPerson } from './ring/outgoing-ring.ts';
 import type { RoomCall } from './room-call.ts';
 import type { Speaking } from './speaking/speaking.ts';
 
@@ -35,6 +37,13 @@ export type CallPeopleNeeds = {
   readonly checks: PeopleChecks;
 };
 
+type Joined = {
+  readonly own: OwnCall;
+  readonly pictures: CallPictures;
+  /** In a private chat. */
+  readonly called: CalledPerson | null;
+};
+
 export function followCallPeople(
   room: OpenRoom,
   call: RoomCall,
@@ -42,20 +51,35 @@ export function followCallPeople(
 ): CallPeople {
   const { session, page } = room;
   const changes = createListeners();
-  let joined: { readonly own: OwnCall; readonly pictures: CallPictures } | null = null;
+  let joined: Joined | null = null;
 
   function follow(): void {
     const { own } = call;
-    if (joined && joined.own !== own) {
-      joined.pictures.close();
-      joined = null;
-    }
+    if (joined && joined.own !== own) leave();
     if (own) {
-      const { clock, window } = page;
-      joined ??= { own, pictures: createCallPictures({ clock, document: window.document, onChange: changes.tell }) };
+      joined ??= join(own);
       joined.pictures.follow([...received(own), ...sent(own)]);
+      joined.called?.follow();
     }
     changes.tell();
+  }
+
+  function join(own: OwnCall): Joined {
+    const { clock, window } = page;
+    const { participant: me } = session;
+    const policy = room.access?.policy;
+    const other = isPrivateChat(policy, me) && policy?.members?.find((member) => member !== me);
+    return {
+      own,
+      pictures: createCallPictures({ clock, document: window.document, onChange: changes.tell }),
+      called: other ? createCalledPerson(other, { own, clock, onEnd: changes.tell }) : null,
+    };
+  }
+
+  function leave(): void {
+    joined?.pictures.close();
+    joined?.called?.close();
+    joined = null;
   }
 
   function received({ mesh }: OwnCall): readonly SentPicture[] {
@@ -87,12 +111,12 @@ export function followCallPeople(
 
   room.onClose(call.onChange(follow));
   for (const { onChange } of [speaking, photos, checks]) room.onClose(onChange(changes.tell));
-  room.onClose(() => joined?.pictures.close());
+  room.onClose(leave);
   follow();
 
   const shown = () => {
     const participants = session.participants();
-    return { participants, labels: labelPeople(participants), pictures: joined?.pictures.shown ?? [] };
+    return { participants, labels: labelsInRoom(session), pictures: joined?.pictures.shown ?? [] };
   };
   return {
     tiles() {
@@ -101,6 +125,8 @@ export function followCallPeople(
       return callTiles({
         callId,
         ...shown(),
+        called: joined.called,
+        roomTitle: room.title,
         hasRelay: call.hasRelay,
         stateOf: joined.own.mesh.stateOf,
         isSpeaking: speaking.has,

@@ -108,10 +108,11 @@ test('who records is known while they do, and doubtful once their program has va
   const { ann, ben, clock, relay } = await annAndBen();
   const { end } = await ben.notices.announce('audio');
   expect(ann.notices.current).toMatchObject({ state: 'on', who: 'Ben is capturing call audio.' });
-  expect([ben.notices.current, ben.notices.isRecorded]).toEqual([null, true]);
+  expect([ben.notices.current, ben.notices.isRecordedOn(CALL.id)]).toEqual([null, true]);
+  expect([CALL.id, 'd'.repeat(32)].map(ann.notices.isRecordedOn)).toEqual([true, false]);
   end();
   await clock.pass(1000);
-  expect([ann.notices.current, ben.notices.isRecorded]).toEqual([null, false]);
+  expect([ann.notices.current, ben.notices.isRecordedOn(CALL.id)]).toEqual([null, false]);
 
   await ben.notices.announce('gallery');
   relay.refuse = ({ pubkey }) => (pubkey === ben.session.device ? { error: new Error('gone') } : null);
@@ -134,6 +135,7 @@ test('beside a version that would not say it, only whoever made the room records
   await clock.pass(1000);
   expect(ben.notices.current?.who).toBe('Ann is capturing speaker video and call audio.');
   expect([ann.notices.current, stands()]).toEqual([null, true]);
+  expect([CALL.id, 'd'.repeat(32)].map(ben.notices.isRecordedOn)).toEqual([true, false]);
   end();
   await clock.pass(1000);
   expect([ben.notices.current, stands(), ben.notes]).toEqual([

@@ -38,6 +38,8 @@ test('everybody on the call has a tile, with the pictures that are on, and onese
     callId: CALL,
     labels,
     hasRelay: false,
+    called: null,
+    roomTitle: 'Choir',
     checkOf: () => null,
     photoOf: (participant) => (participant === 'Cid' ? GREY_DOT : null),
     participants: [

@@ -4,6 +4,7 @@ import type { Participant } from '../../../lib/session/people-view.ts';
 import type { PersonLabel } from '../conversation/log/person-label.ts';
 import type { CheckChip } from '../people/check-chip.tsx';
 import type { CallPicture } from './received/call-pictures.ts';
+import type { CalledPerson } from './ring/outgoing-ring.ts';
 import type { OwnShare } from './share/own-share.ts';
 import type { StageNow } from './stage/stage-model.ts';
 
@@ -36,6 +37,10 @@ export type CallTilesNeeds = {
   readonly participants: readonly Participant[];
   readonly labels: PersonLabel;
   readonly pictures: readonly CallPicture[];
+  /** The other person of a private chat. Null in other rooms. */
+  readonly called: Pick<CalledPerson, 'participant' | 'ring'> | null;
+  /** A private chat bears their name. */
+  readonly roomTitle: string;
   isSpeaking(participant: string): boolean;
   photoOf(participant: string): StillImage | null;
   checkOf(participant: string): CheckChip | null;
@@ -75,8 +80,8 @@ export function callTiles(needs: CallTilesNeeds): readonly CallTile[] {
     return WAYS.find((way) => states.includes(way)) ?? 'connecting';
   }
 
-  return [...onCall.filter((person) => person !== self), ...onCall.filter((person) => person === self)].map(
-    (person) => {
+  const tiles = [...onCall.filter((person) => person !== self), ...onCall.filter((person) => person === self)].map(
+    (person): CallTile => {
       const { participant, tracks, mic } = person;
       const isSelf = participant === self?.participant;
       const way = isSelf ? 'connected' : wayTo(person);
@@ -100,9 +105,34 @@ export function callTiles(needs: CallTilesNeeds): readonly CallTile[] {
         check: check?.isQuiet ? null : check,
         hasCamera: cameras.length > 0,
         portrait: aspect < 1 ? aspect : null,
+        called: null,
       };
     },
   );
+  return [...calledTile(needs), ...tiles];
+}
+
+function calledTile({ called, labels, roomTitle, photoOf }: CallTilesNeeds): readonly CallTile[] {
+  const ring = called?.ring();
+  if (!called || !ring) return [];
+  const { participant } = called;
+  return [
+    {
+      id: participant,
+      name: labels(participant, roomTitle),
+      called: ring,
+      isSelf: false,
+      isSpeaking: false,
+      isMuted: false,
+      isUnreached: false,
+      note: null,
+      photo: photoOf(participant),
+      check: null,
+      cameras: [],
+      hasCamera: false,
+      portrait: null,
+    },
+  ];
 }
 
 export type SharedScreensNeeds = Pick<CallTilesNeeds, 'pictures' | 'labels' | 'participants'> & {

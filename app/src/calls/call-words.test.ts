@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { callAction, callDuration, callOnText, deviceProblem, onCallWithText } from './call-words.ts';
+import { callAction, callDuration, callOnText, onCallWithText } from './call-words.ts';
 
 test('the button offers what can be done now', () => {
   const standings = [
@@ -35,15 +35,4 @@ test('a call’s time is read like a clock', () => {
     '1:00:00',
     '10:01:01',
   ]);
-});
-
-test('a device that does not start says why', () => {
-  const named = (name: string) => Object.assign(new Error('Requested device failed'), { name });
-  expect(deviceProblem('Microphone', named('NotAllowedError'))).toBe(
-    'Microphone blocked. Allow it in your browser settings.',
-  );
-  expect(deviceProblem('Camera', named('NotFoundError'))).toBe(
-    'No camera was found. Check that it is connected, then try again.',
-  );
-  expect(deviceProblem('Camera', 'odd')).toMatch('Camera could not start. Check your device');
 });

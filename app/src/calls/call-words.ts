@@ -1,4 +1,5 @@
 import type { CALL_LABELS } from '../../../lib/menu-commands.ts';
+import type { OutgoingRing } from './ring/outgoing-ring.ts';
 
 /** What the room's call button does when it is pressed. */
 export type CallAction = 'start' | 'join' | 'leave';
@@ -39,6 +40,10 @@ export function onCallWithText(names: readonly string[]): string {
   return `On the call with ${names.slice(0, MOST_NAMES).join(', ')}${more}.`;
 }
 
+/** In a private chat, of the other person. */
+export const calledText = (name: string, ring: OutgoingRing): string =>
+  ring === 'ringing' ? `Calling ${name}…` : `${name} did not answer.`;
+
 /** Both times in whole seconds. */
 export function callDuration(start: number, now: number): string {
   const elapsed = Math.max(0, now - start);
@@ -59,24 +64,3 @@ export const CALL_ELSEWHERE = 'This room’s call is open in another tab.';
 /** Beside somebody who cannot be reached, or in place of the call. */
 export const NO_RELAY_HERE =
   'No call relay is set up on this device, so this call may not connect on some networks. Set one up in Settings › Calls.';
-
-/** How an error is called that comes from the change of a voice, not from a device. */
-export const VOICE_MASK_ERROR = 'VoiceMaskError';
-const VOICE_MASK_FAILED =
-  'Microphone muted: voice masking failed. Press Microphone to retry. You can choose Off in Effects, under More, to use your own voice.';
-
-export type DeviceWord = 'Microphone' | 'Camera';
-
-/** Why a microphone or camera did not start or is off, and what helps. */
-export function deviceProblem(device: DeviceWord, error: unknown): string {
-  const { name, message } = error instanceof Error || error instanceof DOMException ? error : { name: '', message: '' };
-  if (name === VOICE_MASK_ERROR) return VOICE_MASK_FAILED;
-  const isRefused = /permission (denied|dismissed)|not allowed/i.test(message);
-  if (isRefused || name === 'NotAllowedError' || name === 'SecurityError') {
-    return `${device} blocked. Allow it in your browser settings.`;
-  }
-  if (name === 'NotReadableError') return `${device} could not start. Close other apps using it, then try again.`;
-  if (name === 'NotFoundError')
-    return `No ${device.toLowerCase()} was found. Check that it is connected, then try again.`;
-  return `${device} could not start. Check your device and browser settings, then try again.`;
-}

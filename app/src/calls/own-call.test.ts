@@ -24,7 +24,8 @@ async function enter(world: World, name: string, person: SessionChanges['person'
   } as unknown as LocalDevices;
   const mesh = { publish: vi.fn(), received: () => [], stateOf: () => null, close: vi.fn() } as unknown as CallMesh;
   const sound = { play: vi.fn() };
-  const rules = { silenced: null as string | null, changes: createListeners() };
+  const rules = { silenced: null as string | null, recorded: '', changes: createListeners() };
+  const agreesToRecording = vi.fn(async () => true);
   const join = (id: string) => {
     const life = createLife();
     const call = joinOwnCall(life, id, {
@@ -38,12 +39,13 @@ async function enter(world: World, name: string, person: SessionChanges['person'
       onChange() {},
       speaking: { follow() {} },
       meeting: { maySpeak: (participant) => participant !== rules.silenced, onChange: rules.changes.add },
-      notices: { isRecorded: false },
+      notices: { isRecordedOn: (callId) => callId === rules.recorded },
+      agreesToRecording,
       onDeviceFailure: vi.fn(),
     });
     return Object.assign(call, { leave: life.close });
   };
-  return { session, device, join, opened, mesh, sound, rules };
+  return { session, device, join, opened, mesh, sound, rules, agreesToRecording };
 }
 
 test('two people who start a call in the same moment end up on one', async () => {
@@ -53,6 +55,44 @@ test('two people who start a call in the same moment end up on one', async () =>
   ben.join('a'.repeat(32));
   await world.clock.pass(1000);
   expect([ann.session.calls.current?.id, ben.session.calls.current?.id]).toEqual(['a'.repeat(32), 'a'.repeat(32)]);
+});
+
+test('whoever waits alone is asked once whether they come to a call that others record', async () => {
+  const world = createWorld();
+  const [ann, ben, cid, dan] = await Promise.all(['Ann', 'Ben', 'Cid', 'Dan'].map((name) => enter(world, name)));
+  if (!ann || !ben || !cid || !dan) throw new Error('Somebody is missing.');
+  const [waiting, recorded] = ['a'.repeat(32), 'b'.repeat(32)] as const;
+  for (const { rules } of [ann, ben, cid, dan]) rules.recorded = recorded;
+  const callOf = async ({ session }: typeof ann) => {
+    await world.clock.pass(1000);
+    return session.calls.current?.id;
+  };
+
+  ann.agreesToRecording.mockResolvedValue(false);
+  const call = ann.join(waiting);
+  for (const each of [ben, cid]) each.join(recorded);
+  expect(await callOf(ann)).toBe(waiting);
+  dan.join(recorded);
+  expect(await callOf(ann)).toBe(waiting);
+  expect([ann.agreesToRecording.mock.calls.length, call.others]).toEqual([1, []]);
+
+  await call.leave();
+  ann.agreesToRecording.mockResolvedValue(true);
+  const next = ann.join(waiting);
+  expect(await callOf(ann)).toBe(recorded);
+  expect(next.others).toHaveLength(3);
+});
+
+test('nobody who talks with somebody is asked to leave them for a call that others record', async () => {
+  const world = createWorld();
+  const people = await Promise.all(['Ann', 'Ben', 'Cid', 'Dan', 'Eve'].map((name) => enter(world, name)));
+  for (const [index, { join, rules }] of people.entries()) {
+    rules.recorded = 'b'.repeat(32);
+    join(index < 2 ? 'a'.repeat(32) : rules.recorded);
+  }
+  await world.clock.pass(1000);
+  expect(people.map(({ session }) => session.calls.current?.id.slice(0, 1))).toEqual(['a', 'a', 'b', 'b', 'b']);
+  expect(people.flatMap(({ agreesToRecording }) => agreesToRecording.mock.calls)).toEqual([]);
 });
 
 test('a person speaks and hears on one device, and takes both over on the other', async () => {

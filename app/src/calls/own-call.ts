@@ -23,7 +23,8 @@ export type OwnCallNeeds = {
   readonly clock: Clock;
   /** Whoever may not speak is neither heard nor seen. */
   readonly meeting: Pick<RoomMeeting, 'maySpeak' | 'onChange'>;
-  readonly notices: Pick<RecordingNotices, 'isRecorded'>;
+  readonly notices: Pick<RecordingNotices, 'isRecordedOn'>;
+  agreesToRecording(): Promise<boolean>;
   openMesh(onChange: () => void): CallMesh;
   /** There is something else to see. */
   onChange(): void;
@@ -37,6 +38,8 @@ export type OwnCall = {
   readonly mesh: Pick<CallMesh, 'received' | 'stateOf' | 'reconnected' | 'publishAnnotation' | 'onAnnotation'>;
   /** All that the others see and hear of this device. */
   readonly sent: readonly LocalTrack[];
+  /** The other people on it. There may be another call in the room for a while. */
+  readonly others: readonly Participant[];
   /** When the call began, in whole seconds. */
   readonly since: number;
   /** The person was on it with another device before. */
@@ -73,6 +76,9 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
   let spoke = false;
   let soundClaim = isBesideOther ? LEAST_CLAIM : now();
   let isQuiet = false;
+  let hasBeenAsked = false;
+  /** The call that others record, and to which this person comes nevertheless. */
+  let agreedTo: string | null = null;
   let advertisedAt = Number.NEGATIVE_INFINITY;
   let stopWaiting = () => {};
 
@@ -94,6 +100,11 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
     },
   });
 
+  const others = () =>
+    session
+      .participants()
+      .slice(1)
+      .filter(({ call }) => call && call.id === calls.current?.id);
   const sent = () => [...tracks.all, ...share.tracks];
 
   function publish(): void {
@@ -140,15 +151,32 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
   function follow(): void {
     const [main] = callsAmong(session.participants());
     // two people may start a call in the same moment: everybody goes to the same one of them
-    const isOther = main && calls.current && main.id !== calls.current.id;
-    // whoever records a call, or has agreed to be recorded there, stays on it
-    if (isOther && !needs.notices.isRecorded) calls.setCall({ id: main.id, since: now() });
+    if (main && calls.current && main.id !== calls.current.id && mayGo(calls.current.id, main.id)) {
+      calls.setCall({ id: main.id, since: now() });
+    }
     // whoever began it may have gone since
     if (main?.id === calls.current?.id) since = Math.min(since, main?.since ?? since);
     const { mic } = self();
     if (mic !== micHolder && isElsewhere(mic)) tracks.turn('mic', false);
     micHolder = mic;
     play();
+  }
+
+  function mayGo(from: string, to: string): boolean {
+    const { isRecordedOn } = needs.notices;
+    // whoever records a call, or has agreed to be recorded there, stays on it
+    if (isRecordedOn(from)) return false;
+    if (!isRecordedOn(to) || agreedTo === to) return true;
+    if (others().length === 0 && !hasBeenAsked) void ask(to);
+    return false;
+  }
+
+  /** Once: others could begin such calls again and again. */
+  async function ask(callId: string): Promise<void> {
+    hasBeenAsked = true;
+    if (!(await needs.agreesToRecording()) || !life.current()) return;
+    agreedTo = callId;
+    follow();
   }
 
   life.onClose(() => {
@@ -172,6 +200,9 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
       return sent();
     },
     isBesideOther,
+    get others() {
+      return others();
+    },
     get since() {
       return since;
     },

@@ -3,7 +3,7 @@ import { userEvent } from 'vitest/browser';
 import { systemClock } from '../../../lib/flow/clock.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { deviceInMemory } from '../records/records-fixture.ts';
-import { deviceProblem } from './call-words.ts';
+import { createDeviceProblems } from './devices/device-problems.ts';
 import { createLocalTracks } from './local-tracks.ts';
 import { openOwnMedia } from './own-media.ts';
 
@@ -31,7 +31,9 @@ test('whoever wants another voice is heard with none while it cannot be made, an
   expect([plain?.readyState, tracks.track('mic'), tracks.isOn('mic')]).toEqual(['ended', null, true]);
   await expect.poll(() => onFailure).toHaveBeenCalledOnce();
   expect([tracks.track('mic'), tracks.isOn('mic'), media.voice.state.at]).toEqual([null, false, 'failed']);
-  expect(deviceProblem('Microphone', onFailure.mock.calls[0]?.[1])).toMatch('Microphone muted: voice masking failed.');
+  const problems = createDeviceProblems();
+  problems.add('mic', onFailure.mock.calls[0]?.[1]);
+  expect(problems.text).toMatch('Microphone muted: voice masking failed.');
 
   media.voice.choose('off');
   expect(tracks.isOn('mic')).toBe(false);

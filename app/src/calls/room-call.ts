@@ -1,4 +1,5 @@
 import type { createCallMesh } from '../../../lib/calls/mesh/call-mesh.ts';
+import { writersOf } from '../../../lib/chat/writers.ts';
 import { randomBytes, toHex, wipe } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { runAttempt } from '../../../lib/flow/attempt.ts';
@@ -9,13 +10,12 @@ import { messageOf } from '../../../lib/message-of.ts';
 import { type RoomCall as CallInRoom, callsAmong } from '../../../lib/session/people-view.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { roomDeviceKey } from '../records/device-records.ts';
-import { bindCallKeys } from './call-keys.ts';
 import type { CallRules } from './call-rules.ts';
-import { CALL_ELSEWHERE, type CallAction, callAction, type DeviceWord, deviceProblem } from './call-words.ts';
+import { CALL_ELSEWHERE, type CallAction, callAction } from './call-words.ts';
 import type { CallConnections } from './connections/call-connections.ts';
 import { hidesAddress } from './connections/hidden-address.ts';
+import { createOwnDevices, type OwnDevices } from './devices/own-devices.ts';
 import { type JoinChoices, speaksOnJoin } from './join-choices.ts';
-import type { LocalDevice } from './local-tracks.ts';
 import { ONLY_SPEAKERS } from './meeting/meeting-words.ts';
 import { holdCall } from './one-window.ts';
 import { joinOwnCall, type OwnCall } from './own-call.ts';
@@ -23,12 +23,9 @@ import type { OwnMedia, openOwnMedia } from './own-media.ts';
 import type { WindowPublicRelays } from './public-relays/window-public-relays.ts';
 import { createPersonVolumes, type PersonVolumes } from './received/person-volume.ts';
 import { agreesToRecording } from './recording/agrees-to-recording.ts';
-import { createOwnShare, type OwnShare, type ShareSource } from './share/own-share.ts';
-import { plainShare } from './share/plain-share.ts';
-import { offerShareProtection, type ShareProtection } from './share/protected/share-protection.ts';
-import type { ShareTools } from './share/protected/share-tools.ts';
-import { shareProblem } from './share/share-problem.ts';
+import { type ChooseShare, createRoomShare, type RoomShare } from './share/room-share.ts';
 import type { Speaking } from './speaking/speaking.ts';
+import { stayAwake } from './stay-awake.ts';
 import type { WindowCall } from './window-call.ts';
 
 /** The room's call, as this device has a part in it. */
@@ -49,38 +46,34 @@ export type RoomCall = {
   /** Nobody speaks while this device is not on it. */
   readonly speaking: Speaking;
   readonly isStarting: boolean;
-  /** Why a device did not start, or is off. */
+  /** Why devices did not start, or are off. */
   readonly problem: string | null;
   /** Somebody who cannot be reached directly may be reached nevertheless. */
   readonly hasRelay: boolean;
   leave(): void;
   toggleMic(): void;
   toggleCamera(): void;
-  readonly share: Omit<OwnShare, 'start'>;
+  readonly share: RoomShare['own'];
   /** Shows the screen to everybody on the call, which the person joins for that; or shows it no longer. */
   toggleScreenShare(choose?: ChooseShare): void;
   /** Null where this computer offers none. */
-  readonly protection: ShareProtection | null;
+  readonly protection: RoomShare['protection'];
   /** Plays the call here, and no longer on the person's other device. */
   takeSound(): void;
   onChange(listener: () => void): () => void;
 };
-
-/** What the person shares: without it, a whole screen or window. */
-export type ChooseShare = (tools: ShareTools) => ShareSource;
 
 /** Whoever has just come may not have heard yet that a call is on. */
 const HEARD_AFTER_MS = 2500;
 /** By then everybody has answered whoever has just come, also those who record. */
 const GREETED_AFTER_MS = 1000;
 
-const WORDS: Readonly<Record<LocalDevice, DeviceWord>> = { mic: 'Microphone', camera: 'Camera' };
-
 type Joined = {
   readonly own: OwnCall;
   readonly media: OwnMedia;
   readonly life: Life;
   readonly connections: CallConnections;
+  readonly devices: OwnDevices;
 };
 
 type CallTools = { readonly createCallMesh: typeof createCallMesh; readonly openOwnMedia: typeof openOwnMedia };
@@ -107,28 +100,16 @@ export function createRoomCall(
   const heard = createListeners();
   const volumes = createPersonVolumes(person.records, () => joined?.media.sound.adjust());
   const enteredAt = clock.steadyMs();
-  const share = createOwnShare({
-    ownCaptureIds: async () => (await window.quendleDesktop?.ownCaptureIds()) ?? [],
-    onChange() {
-      joined?.own.publish();
-      changes.tell();
-    },
-  });
-  const protection = offerShareProtection(room, {
-    page: window,
-    clock,
-    desktop: window.quendleDesktop,
+  const share = createRoomShare(room, {
+    mayBeOn,
+    join: async () => (joined ? undefined : start()),
+    publish: () => joined?.own.publish(),
     onChange: changes.tell,
-    failed(error) {
-      console.error('A shared screen ended:', error);
-      room.say({ kind: 'problem', text: `Your screen is no longer shared: ${messageOf(error)}` });
-    },
   });
   let joined: Joined | null = null;
   /** For the first call alone. Whoever comes from another room's call stays on that one, and chooses anew for the next. */
   let first = !windowCall.isOn && (choices?.mic || choices?.camera) ? choices : null;
   let isStarting = false;
-  let problem: string | null = null;
 
   const mainCall = () => callsAmong(session.participants())[0] ?? null;
 
@@ -151,6 +132,7 @@ export function createRoomCall(
     const deviceSk = roomDeviceKey(person.records, session.roomId, nowSeconds(clock));
     life.onClose(() => wipe(deviceSk));
     const device = publicKeyOf(deviceSk);
+    const devices = createOwnDevices(life, { page, mayBeOn, tracks: () => own.tracks });
     const media = tools.openOwnMedia(life, {
       window,
       store,
@@ -163,9 +145,10 @@ export function createRoomCall(
       session,
       device,
       clock,
-      share,
+      share: share.own,
       meeting,
       notices,
+      agreesToRecording: () => agreesToRecording(room, notices),
       ...media,
       openMesh: (onChange) =>
         tools.createCallMesh({
@@ -179,14 +162,15 @@ export function createRoomCall(
           openConnection: connections.openConnection,
           allowRelays: connections.allowRelays,
           endsAt: access?.endsAt ?? undefined,
+          order: {
+            isSpeaker: (participant) => meeting.isOn && meeting.isSpeaker(participant),
+            writers: () => writersOf(session.chat.messages()).map(({ participant }) => participant),
+          },
         }),
       onChange: changes.tell,
-      onDeviceFailure(failed, error) {
-        console.warn(`The ${failed} is off:`, error);
-        problem = deviceProblem(WORDS[failed], error);
-      },
+      onDeviceFailure: devices.failed,
     });
-    joined = { own, media, life, connections };
+    joined = { own, media, life, connections, devices };
     life.onClose(media.speaking.onChange(heard.tell));
     life.onClose(windowCall.enter(leave));
     life.onClose(
@@ -196,19 +180,14 @@ export function createRoomCall(
       }),
     );
     life.onClose(followRelays(own));
-    bindCallKeys(life, window, {
-      toggleMic: () => toggleByKey('mic'),
-      toggleCamera: () => toggleByKey('camera'),
-      isMicOn: () => own.tracks.isOn('mic'),
-      talkWhileHeld: (isHeld) => turn('mic', isHeld),
-    });
-    if (!first && !own.isBesideOther && speaksOnJoin(store)) turn('mic', true);
+    stayAwake(life, window);
+    if (!first && !own.isBesideOther && speaksOnJoin(store)) devices.turn('mic', true);
     turnOnFirst();
   }
 
   function turnOnFirst(): void {
-    if (first?.mic) turn('mic', true);
-    if (first?.camera) turn('camera', true);
+    if (first?.mic) joined?.devices.turn('mic', true);
+    if (first?.camera) joined?.devices.turn('camera', true);
     first = null;
   }
 
@@ -224,26 +203,11 @@ export function createRoomCall(
     });
   }
 
-  function turn(device: LocalDevice, isOn: boolean): void {
-    problem = null;
-    if (!isOn || mayBeOn()) joined?.own.tracks.turn(device, isOn);
-  }
-
   /** Says why not. */
   function mayBeOn(): boolean {
     const may = meeting.maySpeak(session.participant);
     if (!may) page.showStatus({ kind: 'done', text: ONLY_SPEAKERS });
     return may;
-  }
-
-  /** Turns over what its button says. */
-  const toggle = (device: LocalDevice) => turn(device, !joined?.own.tracks.isOn(device));
-
-  /** The same for whoever has pressed no button that would show it. */
-  function toggleByKey(device: LocalDevice): void {
-    toggle(device);
-    const isOn = joined?.own.tracks.isOn(device);
-    page.showStatus({ kind: 'done', text: `${WORDS[device]} ${isOn ? 'on' : 'off'}`, isByTheWay: true });
   }
 
   /** Begins a call, or joins the one that is on. */
@@ -271,6 +235,8 @@ export function createRoomCall(
         await attempt.step(callHeard());
         await attempt.step(pause(clock, Math.max(0, enteredAt + GREETED_AFTER_MS - clock.steadyMs())));
         if (!(await attempt.step(agreesToRecording(room, notices)))) return void life.close();
+        const main = mainCall();
+        if (main) await attempt.step(session.calls.comeAnew(main.id));
         enter(life, { createCallMesh, openOwnMedia }, connections);
       });
     } catch (error) {
@@ -278,30 +244,14 @@ export function createRoomCall(
       room.say({ kind: 'problem', text: `The call could not start: ${messageOf(error)}` });
     }
     isStarting = false;
-    if (!joined) share.stop();
+    if (!joined) share.own.stop();
     changes.tell();
-  }
-
-  async function shareScreen(choose: ChooseShare = (tools) => tools.whole()): Promise<void> {
-    try {
-      if (!mayBeOn()) return;
-      const source = protection ? choose(await protection.load()) : plainShare(window.navigator);
-      if (!(await share.start(source))) return;
-      // a meeting may have begun while the person chose
-      if (!mayBeOn()) share.stop();
-      else if (!joined) await start();
-    } catch (error) {
-      const problem = await shareProblem(error, window.quendleDesktop);
-      if (problem) room.say(problem);
-    }
   }
 
   function leave(): void {
     const { life } = joined ?? {};
     joined = null;
-    share.stop();
-    protection?.tools?.boxes?.closeAll();
-    problem = null;
+    share.end();
     void life?.close();
     changes.tell();
   }
@@ -345,20 +295,17 @@ export function createRoomCall(
       return isStarting;
     },
     get problem() {
-      return problem;
+      return joined?.devices.problem ?? null;
     },
     get hasRelay() {
       return joined?.connections.hasRelay ?? false;
     },
     leave,
-    toggleMic: () => toggle('mic'),
-    toggleCamera: () => toggle('camera'),
-    share,
-    toggleScreenShare(choose) {
-      if (share.isOn) share.stop();
-      else void shareScreen(choose);
-    },
-    protection,
+    toggleMic: () => joined?.devices.toggle('mic'),
+    toggleCamera: () => joined?.devices.toggle('camera'),
+    share: share.own,
+    toggleScreenShare: share.toggle,
+    protection: share.protection,
     takeSound() {
       try {
         joined?.own.takeSound();

@@ -1,6 +1,7 @@
 import { commandKey } from '../../../lib/menu-commands.ts';
 import { messageOf } from '../../../lib/message-of.ts';
 import type { OpenRoom } from '../open/open-room.ts';
+import { fitCall, windowSize } from './area/call-fit.ts';
 import { type ChatBeside, leavesChat, openChatBeside } from './area/chat-beside.ts';
 import { createFullScreen } from './area/full-screen.ts';
 import { CallBarSettler, callBarMode } from './call-bar-mode.ts';
@@ -38,9 +39,6 @@ export type ShowCallNeeds = {
   readonly recording: CallRecording;
 };
 
-/** The style sheet has the same. */
-const CHAT_BESIDE = '(width >= 900px) and (height > 540px)';
-
 /** Shows the call that this device is on, while its room is on screen. */
 export function showCall(
   room: OpenRoom,
@@ -68,8 +66,13 @@ export function showCall(
   page.stage.whileShown(room, (shown) => {
     const settler = new CallBarSettler();
     const speakingLine = createSpeakingLine();
-    const isWide = window.matchMedia(CHAT_BESIDE);
-    const [stageSize, roomSize] = [watchSize(redraw), watchSize(redraw)];
+    const stageSize = watchSize(redraw);
+    // it changes with the window, and with the text in the columns beside it
+    const roomSize = watchSize(() => {
+      size = windowSize(window);
+      redraw();
+    });
+    let size = windowSize(window);
     const fullScreen = createFullScreen(shown, workspace, redraw);
     let chat: ChatBeside | null = null;
     let scroll = { x: 0, y: 0 };
@@ -96,7 +99,9 @@ export function showCall(
       const hasPictures = screens.length > 0 || tiles.some(({ hasCamera }) => hasCamera);
       const mode = settler.settle(callBarMode({ mineOn: own !== null, pictures: hasPictures }), now);
       root.dataset.callPane = mode;
-      followChat(mode === 'live' && isWide.matches);
+      const fit = fitCall(size);
+      root.dataset.callRooms = fit.onlyRounds ? 'rounds' : 'list';
+      followChat(mode === 'live' && fit.chat);
       if (mode !== 'live') fullScreen?.leave();
       if (!own || !media) {
         clear();
@@ -104,8 +109,8 @@ export function showCall(
       }
 
       const stage = stageOf(own);
-      const { size } = stageSize;
-      const staged = mode === 'live' ? stage.place({ ...size, scroll, now, people: tiles, shares: screens }) : null;
+      const staged =
+        mode === 'live' ? stage.place({ ...stageSize.size, scroll, now, people: tiles, shares: screens }) : null;
       const others = tiles.filter(({ isSelf }) => !isSelf);
       const speaking = speakingLine(others, now);
       const waits = [settler.due && settler.due - now, speaking.recheckIn, staged?.recheckIn ?? null];
@@ -113,11 +118,11 @@ export function showCall(
       if (due.length > 0) stopWaiting = clock.later(redraw, Math.min(...due));
 
       const views = staged && { ...staged, ...viewActions(stage), hasShares: screens.length > 0 };
-      drawViews(chat && views);
+      drawViews(fit.views ? views : null);
       drawCall(pane, {
         tiles,
         screens,
-        views: chat ? null : views,
+        views: fit.views ? null : views,
         stage: staged && { staged, ...stageActions(stage), marks, expand: (screen) => expand(screen, own) },
         bar: {
           speaking,
@@ -145,7 +150,7 @@ export function showCall(
           toggleChat,
           toggleFullScreen: () => fullScreen?.toggle(),
         },
-        divider: chat?.bar.isOpen ? chat.divider(roomSize.size.width) : null,
+        divider: chat?.bar.isOpen ? chat.divider({ width: roomSize.size.width, text: size.text }) : null,
         notes: {
           camera: media.camera,
           elsewhere: elsewhereText(own.elsewhere),
@@ -225,7 +230,6 @@ export function showCall(
     roomSize.watch(workspace);
     shown.onClose(people.onChange(redraw));
     shown.onClose(recording.onChange(redraw));
-    isWide.addEventListener('change', redraw, { signal: shown.signal });
     workspace.addEventListener(
       'keydown',
       (event) => chat && leavesChat(event) && pane.querySelector<HTMLElement>('#callChatToggle')?.focus(),
@@ -238,6 +242,7 @@ export function showCall(
       followChat(false);
       clear();
       delete root.dataset.callPane;
+      delete root.dataset.callRooms;
     });
     draw();
   });

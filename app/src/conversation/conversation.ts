@@ -6,7 +6,7 @@ import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
 import { everybodyIn } from '../../../lib/session/people-view.ts';
 import type { PoolView } from '../relays/pool-view.ts';
 import type { CalledAgent } from './delivery/receipt-hints.ts';
-import { labelPeople, type PersonLabel } from './log/person-label.ts';
+import { labelsInRoom, type PersonLabel } from './log/person-label.ts';
 
 /**
  * Where people write to each other: a room's own chat, a channel beside it, a private chat, the talk beside a board. Whoever
@@ -56,4 +56,4 @@ export function othersIn({ me, people, log }: Pick<Conversation, 'me' | 'people'
 
 /** How its people are called now. */
 export const labelsIn = ({ people, log }: Pick<Conversation, 'people' | 'log'>): PersonLabel =>
-  labelPeople(everybodyIn(people(), log.messages()));
+  labelsInRoom({ participants: people, chat: log });

@@ -1,6 +1,8 @@
-import type { ChatInvite, ChatMessage } from '../../../lib/chat/message.ts';
+import { type ChatInvite, type ChatMessage, messageKey, refOf } from '../../../lib/chat/message.ts';
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
+import { MAX_DISPLAY_NAME_LENGTH } from '../../../lib/room/names.ts';
 import { shortNpub } from '../account/short-npub.ts';
+import { labelsInRoom } from '../conversation/log/person-label.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import { roomTitle } from '../records/saved-rooms.ts';
@@ -11,21 +13,34 @@ import type { PrivateChats } from './private-chats.ts';
 import { sealedLinks } from './sealed-link.ts';
 
 export type InvitationsInRoomNeeds = Pick<RoomConversations, 'note'> & {
-  readonly list: Pick<RoomList, 'add'>;
+  readonly list: Pick<RoomList, 'rooms' | 'add'>;
+  /** Whether the person has chosen to know somebody. */
+  isContact(pubkey: string): boolean;
   /** Null for whoever is here by name alone: their private chats stand among their rooms. */
   readonly chats: PrivateChats | null;
 };
 
 const MOST_FROM_ONE = 8;
+/** Rooms in the list that only others have put there. People may invite under as many names as they like. */
+const MOST_INVITED = 32;
+
+/** A name in the list is cut where it is too long, and would lose the key beside it. */
+const inList = (label: string, sender: string): string =>
+  [...label].length <= MAX_DISPLAY_NAME_LENGTH ? label : shortNpub(sender);
 
 /** Takes the private chats and rooms to which others in the room invite this person there. */
-export function takeInvitationsInRoom(room: OpenRoom, { chats, list, note }: InvitationsInRoomNeeds): void {
-  const { session, person } = room;
+export function takeInvitationsInRoom(room: OpenRoom, { chats, list, note, isContact }: InvitationsInRoomNeeds): void {
+  const { session, person, page } = room;
   const { records } = person;
   const { participant: me, chat, roomId } = session;
   const links = sealedLinks(room);
   /** From each sender so many, while the room is open: nobody fills the list of rooms, or has the signer asked again and again. */
   const heard = new Map<string, ReadonlySet<string>>();
+  /** Rooms to which strangers invite, until they stand in the list as it was read last. */
+  const coming = new Set<string>();
+  let isWaiting = false;
+  /** Messages that bring nothing new: to find that out takes all records of rooms. */
+  const settled = new Set<string>();
   /** What a visitor has read, and forgotten since, does not come back. */
   const readAt = loadSavedRoom(records, roomId)?.readAt ?? 0;
 
@@ -35,35 +50,59 @@ export function takeInvitationsInRoom(room: OpenRoom, { chats, list, note }: Inv
     const isChat = otherInChat({ policy }, me) === sender;
     if (isChat && chats) {
       await chats.keep(buildInvitationRumor({ sender, recipient: me, roomId: invite.room, link, sentAt }));
+      coming.delete(invite.room);
       return;
     }
-    const called = name ?? shortNpub(sender);
-    const listed = isChat ? { name: called, startsAt: sentAt } : {};
+    const called = labelsInRoom(session)(sender, name);
+    const listed = isChat ? { name: inList(called, sender), startsAt: sentAt } : {};
     list.add({ roomId: invite.room, link, openedAt: sentAt, ...listed });
     const what = isChat ? 'started a private conversation with you' : `invited you to ${roomTitle({ name: title })}`;
     note(`${called} ${what}. It is in your rooms.`, sentAt);
   }
 
-  function isNews(sender: string, { room: invitedTo }: ChatInvite): boolean {
-    const before = heard.get(sender) ?? new Set();
-    if (before.has(invitedTo) || before.size >= MOST_FROM_ONE) return false;
-    heard.set(sender, new Set([...before, invitedTo]));
-    return true;
+  function hasHeard(sender: string, { room: invitedTo }: ChatInvite): boolean {
+    const before = heard.get(sender);
+    return before !== undefined && (before.has(invitedTo) || before.size >= MOST_FROM_ONE);
   }
 
   const isSettled = ({ room: chatId }: ChatInvite, sentAt: number): boolean =>
     chats ? chats.knows(chatId) : sentAt <= readAt || loadSavedRoom(records, chatId) !== null;
 
+  function placesLeft(): number {
+    for (const { roomId } of list.rooms) coming.delete(roomId);
+    return MOST_INVITED - coming.size - list.rooms.filter(({ invited }) => invited).length;
+  }
+
   function hear(): void {
+    let places = placesLeft();
+    isWaiting = false;
     for (const message of chat.messages().toReversed()) {
       const { invite, participant: sender, sentAt } = message;
-      if (invite?.to !== me || sender === me || isSettled(invite, sentAt) || !isNews(sender, invite)) continue;
-      take(message, invite).catch((error) =>
-        console.warn('An invitation to a private chat could not be taken:', error),
-      );
+      if (invite?.to !== me || sender === me) continue;
+      const key = messageKey(refOf(message));
+      if (settled.has(key) || hasHeard(sender, invite)) continue;
+      const isStranger = !isContact(sender);
+      if (isStranger && places <= 0) {
+        isWaiting = true;
+        continue;
+      }
+      if (isSettled(invite, sentAt)) {
+        settled.add(key);
+        continue;
+      }
+      heard.set(sender, new Set([...(heard.get(sender) ?? []), invite.room]));
+      if (isStranger) {
+        places--;
+        coming.add(invite.room);
+      }
+      take(message, invite).catch((error) => {
+        coming.delete(invite.room);
+        console.warn('An invitation to a private chat could not be taken:', error);
+      });
     }
   }
 
   room.onClose(chat.onChange(hear));
+  room.onClose(page.seconds.listen(() => isWaiting && placesLeft() > 0 && hear()));
   void (chats?.opened ?? Promise.resolve()).then(() => room.current() && hear());
 }

@@ -1,7 +1,7 @@
 import { messageOf } from '../../../lib/message-of.ts';
+import { formatShortTime } from '../../../lib/ui/dates.ts';
 import type { SignedInPerson } from '../account/while-signed-in.ts';
 import type { JoinChoices } from '../calls/join-choices.ts';
-import { formatShortTime } from '../conversation/log/message-time.ts';
 import type { WaysIn } from '../joining/ways-in.ts';
 import type { Page } from '../open/page.ts';
 import type { ChosenPerson, PeopleOffers } from '../people/pane/host.ts';

@@ -1,4 +1,5 @@
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import { formatDayOfYear } from '../../../lib/ui/dates.ts';
 import { invitedPeople } from '../records/invited-people.ts';
 import { isRoomOver, type SavedRoom } from '../records/saved-room.ts';
 import { readLink, roomTitle } from '../records/saved-rooms.ts';
@@ -59,6 +60,5 @@ export function invitedNotJoinedText(at: number | null, now: number): string {
   const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0);
   // a day is an hour shorter or longer when the clocks change
   const days = Math.round((midnight(now) - midnight(at)) / 86_400_000);
-  const day = new Date(at).toLocaleDateString('en-GB', { day: 'numeric', month: 'long' });
-  return `Invited ${days === 0 ? 'today' : days === 1 ? 'yesterday' : `on ${day}`}, not joined yet`;
+  return `Invited ${days === 0 ? 'today' : days === 1 ? 'yesterday' : `on ${formatDayOfYear(at / 1000)}`}, not joined yet`;
 }

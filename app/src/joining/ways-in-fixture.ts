@@ -30,6 +30,7 @@ type Options = {
   readonly tab?: KeyValueStore;
   /** Whose records these are; without it, those that everybody here shares. */
   readonly persona?: string;
+  readonly archive?: ReturnType<typeof createMemoryArchive>;
   readonly askToJoin?: AskToJoin;
 };
 
@@ -38,6 +39,7 @@ export const nobodyBlocked: RoomBlocks = { has: () => false, onChange: () => () 
 /** For tests: a window of the program without its screens, in which nobody is signed in. */
 export function openWindow({ clock, relay }: World, options: Options = {}) {
   const { device = createMemoryStore(), tab = createMemoryStore(), persona, askToJoin = nobodyAnswers } = options;
+  const { archive = createMemoryArchive() } = options;
   const storage = withWindowRecords(device, tab);
   const settings = createDeviceStore(storage);
   const openSocket = () => {
@@ -49,13 +51,13 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
     return Object.assign(transport, { publishGuarded: transport.publish });
   };
   const said: string[] = [];
-  const archive = createMemoryArchive();
   const window = new EventTarget();
   const stage = createRoomStage();
   const page = {
     window,
     stage,
     clock,
+    storage,
     defaultRelays: [RELAY],
     linkBase: 'https://rooms.example/j/',
     relays: Object.assign(relays, { pool: connect }),
@@ -68,6 +70,7 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
   };
   const person = {
     ...createLife(),
+    pubkey: persona ?? null,
     account: createAccountContext(createAccountMemory(settings, tab)),
     records: persona === undefined ? createSharedStore(storage) : createPersonStore(storage, persona),
     signerRestored: Promise.resolve(),

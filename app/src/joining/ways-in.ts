@@ -4,7 +4,7 @@ import type { Page } from '../open/page.ts';
 import type { RoomAccess, RoomContext } from '../open/room-context.ts';
 import type { RoomBlocks } from '../people/blocks.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
-import { loadSavedRoom } from '../records/saved-room.ts';
+import { listRoomRecords, roomStores } from '../records/saved-room.ts';
 import { roomTitle } from '../records/saved-rooms.ts';
 import { createRoomEnded } from '../room/endings/room-ended.ts';
 import { createAskOwner } from './asking/ask-owner.ts';
@@ -45,12 +45,13 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin, b
   const { records: store } = person;
   const { stage, clock, relays, archives, linkBase, defaultRelays, showStatus } = page;
   const identity = { account: person.account, store, clock };
-  const ended = createRoomEnded({ ...page, records: store });
+  const listed = () => roomStores(page.storage, person).flatMap(listRoomRecords);
+  const ended = createRoomEnded({ ...page, person });
   const approved = createApprovedRooms({ store, clock, lock: page.lock });
   const participant = () => goesInAs(identity);
 
   const openPool = (room: Pick<RoomAccess, 'roomId' | 'relays'>) => relays.pool(`room:${room.roomId}`, room.relays);
-  const notices = createEndNotices({ store, clock, ended, openPool });
+  const notices = createEndNotices({ rooms: listed, clock, ended, openPool });
   const join = createJoinFlow({
     ...identity,
     archives,
@@ -87,6 +88,7 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin, b
     lookup: createLookupRelays(relays, defaultRelays),
     askOwner: createAskOwner({ approved, askToJoin }),
   });
+  const savedCopies = createSavedCopies({ store, clock, archives, participant, known });
   const { open, enterNew, retry, comeBack } = createOpenFlow({
     stage,
     store,
@@ -94,10 +96,14 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin, b
     loadLink,
     join,
     knownLink: createKnownLinks({ store, known }),
-    pairThisDevice: createPairThisDevice({ ...asking, acting: () => person.account.remembered?.pubkey ?? null }),
+    pairThisDevice: createPairThisDevice({
+      ...asking,
+      dialogs: page.dialogs,
+      acting: () => person.account.remembered?.pubkey ?? null,
+    }),
     wayBackIn: (roomId, joinedAs) => wayBackIn(identity, roomId, joinedAs),
     endedRoom: createEndedRooms({ store, clock, archives, known }),
-    savedCopy: createSavedCopies({ store, clock, archives, participant }),
+    savedCopies,
     linkEnded: notices.found,
   });
   endReplacedRooms({ stage, showStatus, store, window: page.window, signal: person.signal });
@@ -108,7 +114,7 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin, b
   return {
     open: (link, title = roomTitle({}), isWanted = false) => void open(link, title, isWanted),
     openSaved(roomId) {
-      const room = loadSavedRoom(store, roomId);
+      const room = listed().find((each) => each.roomId === roomId);
       if (room) void open(room.link, roomTitle(room));
     },
     retry,

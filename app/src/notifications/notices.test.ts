@@ -16,10 +16,8 @@ const CHAT = `quendle:${CHOIR}:Chat`;
 const KNOCK = `quendle:${CHOIR}:knock`;
 
 /** Max has switched notices on, and looks elsewhere. */
-function sitDown() {
-  const clock = createFakeClock();
+function sitDown(clock = createFakeClock(), records = personInMemory()) {
   const settings = deviceInMemory();
-  const records = personInMemory();
   const life = createLife();
   const shown: NoticeContent[] = [];
   const chimes: string[] = [];
@@ -86,6 +84,32 @@ test('a new message is told once, and taken back when it is read', async () => {
   expect([shown.at(-1)?.body, chimes.length]).toEqual(['Ann: Are you still talking?', 1]);
   await life.close();
   expect(shown).toEqual([]);
+});
+
+test('a message is not told again after a restart, but for one whose notice had still to come', async () => {
+  const first = sitDown();
+  const { clock, records, now } = first;
+  const old = said(ANN, 'Anybody here?', now() - 100);
+  const [song, tea] = [said(ANN, 'A song?', now()), said(ANN, 'Tea?', now())];
+  const late = said(ANN, 'I was away', now() + 20);
+  first.unread([old, song, tea]);
+  await clock.pass(60_000);
+  first.unread([old, song, tea, late]);
+  expect(first.shown).toHaveLength(1);
+  await first.life.close();
+
+  const second = sitDown(clock, records);
+  second.unread([old, song, tea]);
+  await clock.pass(5000);
+  expect(second.shown).toEqual([]);
+  second.unread([old, song, tea, late]);
+  await clock.pass(5000);
+  expect(second.shown).toHaveLength(1);
+  await second.life.close();
+
+  const third = sitDown(clock, records);
+  third.unread([old, song, tea, late, said(ANN, 'Coffee?', now())]);
+  expect(third.shown).toHaveLength(1);
 });
 
 test('nobody is told what they see, what they do not want to hear, and what is old', async () => {

@@ -7,6 +7,7 @@ import type { Deliver } from './deliver.ts';
 import { isNoticeSettingOn } from './notice-settings.ts';
 import { destructNotice, knockNotice, knockTag, messageNotice, messageTag } from './notice-text.ts';
 import { effectiveLevel, shouldNotify } from './notification-levels.ts';
+import { noteTold, toldMessages } from './told-messages.ts';
 
 /** What is unread in a room of the person's list, or in a conversation beside its own. */
 export type RoomNews = {
@@ -59,7 +60,7 @@ const READ_ELSEWHERE_MS = 5000;
 export function createNotices(needs: NoticesNeeds): Notices {
   const { clock, person, settings, deliver, isReading, isAttended } = needs;
   const oldUntil = nowSeconds(clock) - OLD_NEWS_SECONDS;
-  const heard = new Set<string>();
+  const heard = new Set(toldMessages(person.records).keys());
   /** The tags of notices that are on the screen. */
   const told = new Set<string>();
   const sources = new Map<object | undefined, readonly RoomNews[]>();
@@ -86,7 +87,8 @@ export function createNotices(needs: NoticesNeeds): Notices {
   /** Unless it was read or taken back meanwhile, or the person wants to hear no more. */
   function tell(tag: string, key: string): void {
     const room = now.get(tag);
-    const entry = room?.unread.find((each) => each.entry.key === key)?.entry;
+    const index = room?.unread.findIndex((each) => each.entry.key === key) ?? -1;
+    const entry = room?.unread[index]?.entry;
     if (!room || !entry || !isOn() || !shouldNotify(...inRoom(room.roomId))) return;
     const { shown } = entry;
     const by = room.nameOf(shown.participant, shown.name);
@@ -95,6 +97,11 @@ export function createNotices(needs: NoticesNeeds): Notices {
       room.roomId,
     );
     told.add(tag);
+    // the notice also stands for what was said before
+    const covered = room.unread
+      .slice(0, index + 1)
+      .map((each) => [each.entry.key, each.entry.original.sentAt] as const);
+    noteTold(person.records, covered, nowSeconds(clock) - OLD_NEWS_SECONDS);
   }
 
   function takeBack(tag: string): void {

@@ -20,6 +20,8 @@ export type RoomAccess = {
   readonly inviterSk: Uint8Array | null;
   /** Whoever was let in by somebody may let others in for a while. */
   readonly delegate?: DelegatedAdmission['delegate'] | undefined;
+  /** The link lets nobody in any more, and another device has the new one. */
+  readonly isLinkOver?: boolean | undefined;
   readonly policy: RoomPolicy | null;
   readonly relays: readonly string[];
   readonly iceUrls: readonly string[];
@@ -44,7 +46,14 @@ export type RoomPhase =
   /** The person chooses how to go in. */
   | { readonly at: 'door'; readonly problem: string | null }
   /** The same for somebody who was there before: meanwhile they read what this device has kept. */
-  | { readonly at: 'saved'; readonly note: string; readonly chat: ConversationLog; readonly participant: string }
+  | {
+      readonly at: 'saved';
+      readonly note: string;
+      readonly chat: ConversationLog;
+      readonly participant: string;
+      /** How they come back in: by themselves, or let in by somebody. Null when this link leads there no more. */
+      readonly goOn: 'atDoor' | 'asking' | null;
+    }
   | { readonly at: 'joining'; readonly note: string }
   | { readonly at: 'joined' }
   /** It has ended. What was said there can still be read. */
@@ -55,7 +64,7 @@ export type RoomPhase =
 export type RoomChange = 'phase' | 'title' | 'link';
 
 /** The link by which others come into a room, and what this device may do with it. */
-export type LinkRights = Pick<RoomAccess, 'invitation' | 'inviterSk' | 'delegate'>;
+export type LinkRights = Pick<RoomAccess, 'invitation' | 'inviterSk' | 'delegate' | 'isLinkOver'>;
 
 /** What somebody says of themselves who asks for the room's keys. */
 export type UnknownGuest = Pick<AskingDevice, 'participant' | 'device'>;
@@ -129,11 +138,11 @@ export function createRoomContext(openedWith: string, title: string): RoomContex
       access = next;
       tell('title');
     },
-    changeLink(next, { invitation, inviterSk, delegate }) {
+    changeLink(next, { invitation, inviterSk, delegate, isLinkOver }) {
       if (!access) return;
       wipeLinkKeys();
       link = next;
-      access = { ...access, invitation, inviterSk, delegate };
+      access = { ...access, invitation, inviterSk, delegate, isLinkOver };
       tell('link');
     },
     rename(next) {

@@ -109,6 +109,7 @@ export function createChatPage(needs: ChatPageNeeds) {
       note: byId('roomOver'),
       clock,
       leave: () => stage.show(null),
+      retry: (room) => void here.ways.retry(room),
     }),
   });
   /** Whoever runs the service of meeting codes does not choose what else is opened. */

@@ -55,7 +55,7 @@ export function personParts(
   { unreadChanged, inShownRoom }: PersonPartsNeeds,
 ): PersonParts {
   const { deliver, inbox, known, offers, pictures, composer, conversation } = parts;
-  const { stage, clock, relays, attendance } = page;
+  const { clock, relays, attendance } = page;
   // whatever else is on screen gives way to the rooms
   const showChats = () => parts.showDestination('chats');
   addKeptRelays(person.records, relays.choices);
@@ -70,7 +70,6 @@ export function personParts(
     rename: person.rename,
     whoAsks: () => whoAsks({ account: person.account, store: person.records, clock }, person.reconnect),
     openPool: (named) => relays.pool('lookup', named),
-    leave: () => stage.show(null),
   });
   const ways = part('ways into rooms', () => createWaysIn(person, page, askToJoin, known.inRooms));
   const recording = createKeptRecording();

@@ -18,6 +18,7 @@ import { openInviteDialog } from '../joining/invite/invite-dialog.tsx';
 import { answerGuests } from '../joining/letting-in/answer-guests.ts';
 import { letsInByHand } from '../joining/letting-in/knock-setting.ts';
 import { followLink } from '../joining/link/follow-link.ts';
+import { hearLinkEnd } from '../joining/link/hear-link-end.ts';
 import { keepChoice } from '../joining/link/keep-choice.ts';
 import { keepLinkWorking } from '../joining/link/keep-link-working.ts';
 import { createLinkChanges } from '../joining/link/link-changes.ts';
@@ -99,6 +100,7 @@ export function furnish(
   shareOwnProfile(room, people);
   const links = createLinkChanges(room);
   const renewLink = keepLinkWorking(room, links.retired);
+  hearLinkEnd(room, links.retired);
   const { storage, shareRelays, readers } = followRoomFacts(room, renewLink);
   const files = parts.files(room, storage, here.holds);
   const control = followRoomControl(room);
@@ -135,7 +137,7 @@ export function furnish(
   const recording = createCallRecording(room, { call, meeting, notices, kept: here.recording });
   const checks = followKeyChecks(room, known);
   const chats = person.pubkey === session.participant ? here.chats : null;
-  takeInvitationsInRoom(room, { chats, list, note });
+  takeInvitationsInRoom(room, { chats, list, note, isContact: known.isContact });
   const messagePrivately = privateMessages(room, {
     chats,
     offers,
@@ -177,7 +179,8 @@ export function furnish(
   showRing(room, call, { element: byId('callNotice'), photos });
 
   const endRoom = createEndRoom(room, () => linksToEnd(room));
-  const leave = () => void leaveRoom(room, () => list.tidyUp(session.roomId, endRoom?.endNow));
+  const tidyUp = () => list.tidyUp(session.roomId, endRoom?.endNow);
+  const leave = () => void leaveRoom(room, { leave: list.leave, tidyUp });
   const details = createRoomDetails(room, {
     leave,
     replaceKey: here.ways.replaceKey,

@@ -1,4 +1,5 @@
 import type { VerificationStatus } from '../../../lib/room/wire/safety-words.ts';
+import { formatDate } from '../../../lib/ui/dates.ts';
 import type { CheckRecord } from '../signer-contacts/projection.ts';
 import type { SignerContact, SignerContactsView } from '../signer-contacts/view.ts';
 
@@ -27,8 +28,6 @@ const METHODS: Readonly<Record<CheckRecord['method'], string>> = {
 
 const NO_RIGHTS = 'This does not grant room access or change their tier.';
 
-const dateOf = (milliseconds: number) => new Date(milliseconds).toLocaleDateString();
-
 export function contactVerificationLabel({ contacts, contact, pubkey, here }: CheckNeeds): CheckLabel {
   if (contacts.status === 'unavailable' || contacts.blocked.has(pubkey)) {
     return { status: 'unknown', label: 'check unavailable', title: 'This contact cannot currently be checked.' };
@@ -36,7 +35,7 @@ export function contactVerificationLabel({ contacts, contact, pubkey, here }: Ch
   const shared = contacts.status === 'ready' ? contact : null;
   const newest = shared?.checks.toSorted((a, b) => b.checkedAt - a.checkedAt)[0];
   if (newest) {
-    const title = `Obrin shared a ${METHODS[newest.method]} dated ${dateOf(newest.checkedAt)}. ${NO_RIGHTS}`;
+    const title = `Obrin shared a ${METHODS[newest.method]} dated ${formatDate(newest.checkedAt / 1000)}. ${NO_RIGHTS}`;
     return { status: 'verified', label: 'Obrin check', title };
   }
   if (shared?.verification === 'proven' || shared?.verification === 'mutual') {
@@ -44,7 +43,7 @@ export function contactVerificationLabel({ contacts, contact, pubkey, here }: Ch
     return { status: 'verified', label: 'Obrin checked', title };
   }
   if (here.status === 'verified') {
-    const title = `You compared words for this key on this device on ${dateOf(here.verifiedAt * 1000)}. This local observation has not been sent to Obrin.`;
+    const title = `You compared words for this key on this device on ${formatDate(here.verifiedAt)}. This local observation has not been sent to Obrin.`;
     return { status: 'verified', label: 'checked here', title };
   }
   if (here.status === 'key-changed') {
@@ -65,7 +64,7 @@ export function contactCheckLine(needs: CheckNeeds): Pick<CheckLabel, 'status'> 
   const { here } = needs;
   if (status === 'verified') {
     const isDated = here.status === 'verified';
-    return { status, line: isDated ? `Checked on ${longDate(here.verifiedAt)}` : 'Checked in Obrin' };
+    return { status, line: isDated ? `Checked on ${formatDate(here.verifiedAt)}` : 'Checked in Obrin' };
   }
   if (status === 'key-changed') {
     return { status, line: 'You checked a different key under this name. Compare words again.' };
@@ -73,6 +72,3 @@ export function contactCheckLine(needs: CheckNeeds): Pick<CheckLabel, 'status'> 
   const isUnavailable = label === 'check unavailable';
   return { status, line: isUnavailable ? 'This contact cannot be checked just now.' : 'Not checked yet' };
 }
-
-const longDate = (seconds: number) =>
-  new Date(seconds * 1000).toLocaleDateString('en-GB', { day: 'numeric', month: 'long', year: 'numeric' });

@@ -105,6 +105,17 @@ test('nobody can call themselves like a friend', () => {
   const directory = directoryOf({ cards: { [ANN]: 'Ann' }, follows: [BEN], profiles: { [BEN]: 'ANN ' } });
   const titles = [...directory.people, strangerEntry(CEM, 'ann', directory)].map(titleOf);
   for (const title of titles) expect(title).toMatch(/^ann ? · npub1.*….{4}$/i);
+  const alike = directoryOf({
+    cards: { [ANN]: 'Ann' },
+    follows: [BEN, CEM, DOT],
+    profiles: { [BEN]: 'Ann\u034f.', [CEM]: 'Вen', [DOT]: `Eve · ${titles[0]?.slice(-15)}` },
+  });
+  expect(
+    alike.people
+      .map(titleOf)
+      .map((title) => title.replace(/npub1.*/, 'key'))
+      .sort(),
+  ).toEqual(['Ann · key', 'Ann\u034f. · key', 'Eve', 'Вen · key']);
   expect(directory.byKey.get(ANN)?.picture).toContain(ANN);
   expect(strangerEntry(CEM, 'ann', directory).picture).toBeNull();
 });

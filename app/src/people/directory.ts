@@ -1,3 +1,4 @@
+import { lookOf } from '../../../lib/room/name-look.ts';
 import type { Tier } from '../signer-contacts/projection.ts';
 import type { InboxThread } from './inbox/threads.ts';
 import type { AccountPeople, KnownPeople } from './known-people.ts';
@@ -18,7 +19,7 @@ export type PeopleEntry = {
   readonly picture: string | null;
   readonly isChecked: boolean;
   readonly hasChat: boolean;
-  /** Somebody else here is called the same. */
+  /** Somebody else here is called the same, or the letters of the name only look like others. */
   readonly hasNamesake: boolean;
   /** What the two have written to each other. */
   readonly thread: EntryThread | null;
@@ -39,7 +40,7 @@ export type PeopleDirectory = {
   /** By name; whoever has none comes last. */
   readonly people: readonly PeopleEntry[];
   readonly byKey: ReadonlyMap<string, PeopleEntry>;
-  /** Whether somebody is called so, in lower case. */
+  /** How the names look that people here bear. */
   readonly names: ReadonlySet<string>;
   readonly followStatus: AccountPeople['follows']['status'];
   /** What the person should know of their contacts. */
@@ -85,9 +86,11 @@ export function peopleDirectory(needs: DirectoryNeeds): PeopleDirectory {
     const { isRequest = false, tier } = said;
     const profile = isRequest ? null : profiles.of(pubkey);
     const title = chats.get(pubkey)?.title;
-    const name = isRequest ? null : (said.name ?? profile?.name ?? (title === NO_TITLE ? null : title) ?? null);
+    const called = isRequest ? null : (said.name ?? profile?.name ?? (title === NO_TITLE ? null : title) ?? null);
+    const { text, seen, isDisguised } = lookOf(called ?? '');
+    const name = text || null;
     const address = profile?.nip05 ?? null;
-    if (name) names.set(plain(name), (names.get(plain(name)) ?? 0) + 1);
+    if (name) names.set(seen, (names.get(seen) ?? 0) + 1);
     byKey.set(pubkey, {
       pubkey,
       name,
@@ -98,7 +101,7 @@ export function peopleDirectory(needs: DirectoryNeeds): PeopleDirectory {
       picture: profile?.picture ?? null,
       isChecked: said.isChecked === true || verified.has(pubkey),
       hasChat: title !== undefined,
-      hasNamesake: false,
+      hasNamesake: isDisguised,
       thread: written.get(pubkey) ?? null,
       isRequest,
       words: [name, title, address].join('\n').toLowerCase(),
@@ -115,7 +118,7 @@ export function peopleDirectory(needs: DirectoryNeeds): PeopleDirectory {
   for (const pubkey of written.keys()) add(pubkey, 'conversations', { isRequest: !isKnown(pubkey) });
 
   const all = [...byKey.values()];
-  for (const entry of all) entry.hasNamesake = entry.name !== null && (names.get(plain(entry.name)) ?? 0) > 1;
+  for (const entry of all) entry.hasNamesake ||= (names.get(lookOf(entry.name ?? '').seen) ?? 0) > 1;
   return {
     people: all.sort(compareByName),
     byKey,
@@ -139,32 +142,38 @@ const threadsOf = (threads: readonly InboxThread[], account: string) =>
     }),
   );
 
-const plain = (name: string) => name.trim().toLowerCase();
+let collator: Intl.Collator | null = null;
 
-const { compare } = new Intl.Collator(undefined, { sensitivity: 'base' });
+function compareText(a: string, b: string): number {
+  collator ??= new Intl.Collator(undefined, { sensitivity: 'base' });
+  return collator.compare(a, b);
+}
 
 const compareByName = (a: PeopleEntry, b: PeopleEntry): number =>
   Number(a.name === null) - Number(b.name === null) ||
-  compare(a.name ?? '', b.name ?? '') ||
+  compareText(a.name ?? '', b.name ?? '') ||
   (a.pubkey < b.pubkey ? -1 : 1);
 
 /** Somebody whom a search has found, or whose key was typed. */
-export const strangerEntry = (
+export function strangerEntry(
   pubkey: string,
   name: string | null,
   { names }: Pick<PeopleDirectory, 'names'>,
-): PeopleEntry => ({
-  pubkey,
-  name,
-  section: 'nostr',
-  source: null,
-  tier: null,
-  address: null,
-  picture: null,
-  thread: null,
-  isChecked: false,
-  hasChat: false,
-  isRequest: false,
-  words: '',
-  hasNamesake: name !== null && names.has(plain(name)),
-});
+): PeopleEntry {
+  const { text, seen, isDisguised } = lookOf(name ?? '');
+  return {
+    pubkey,
+    name: text || null,
+    section: 'nostr',
+    source: null,
+    tier: null,
+    address: null,
+    picture: null,
+    thread: null,
+    isChecked: false,
+    hasChat: false,
+    isRequest: false,
+    words: '',
+    hasNamesake: isDisguised || names.has(seen),
+  };
+}

@@ -83,6 +83,28 @@ test('where a server gives its pictures to pages alone, the page shows it', asyn
   await expect.poll(() => image.src).toBe(PHOTO);
 });
 
+test('a server that never stops sending is left after a while, and not asked by the page again', async () => {
+  const { clock, answers, load, show } = setUp();
+  const hanging = () => {
+    const image = show();
+    image.addEventListener('error', (event) => event.stopImmediatePropagation());
+    return image;
+  };
+  const images = [hanging(), hanging()];
+  await asked(load, 1);
+  answers[0]?.fail();
+  await expect.poll(() => images.map(({ src }) => src)).toEqual([PHOTO, PHOTO]);
+  images[1]?.setAttribute('src', 'data:,another');
+  await clock.pass(8000);
+  expect(images.map(({ src }) => src)).toEqual(['', 'data:,another']);
+
+  const later = show();
+  await asked(load, 2);
+  answers[1]?.fail();
+  await aMoment();
+  expect(later.src).toBe('');
+});
+
 test.each(['signs out', 'leaves public servers'])('nobody is asked any more once the person %s', async (what) => {
   const { answers, load, show, pictures, goPrivate } = setUp();
   const images = [show(), show('https://photos.example/ben.png')];

@@ -43,6 +43,8 @@ export function createPeoplePictures({ kept, clock, load, mayAsk, Ring }: Pictur
   const pictures = new Map<string, PersonPicture>();
   /** Many images may want the same one. */
   let loading = new Map<string, Promise<Blob | null>>();
+  /** Their servers never stopped sending. Nobody asks there again before the next start. */
+  const endless = new Set<string>();
   let here = new AbortController();
   let cleared: Promise<unknown> = Promise.resolve();
   const isKept = createListeners('pictures of people');
@@ -78,6 +80,19 @@ export function createPeoplePictures({ kept, clock, load, mayAsk, Ring }: Pictur
     return picture;
   }
 
+  /** Many servers show their pictures on pages, but give them to no script. The engine would take any amount of that. */
+  function showFrom(address: string, image: HTMLImageElement): void {
+    if (endless.has(address)) return;
+    const stopWaiting = clock.later(() => {
+      // it may show another one by now
+      if (image.getAttribute('src') !== address) return;
+      endless.add(address);
+      image.removeAttribute('src');
+    }, LONGEST_WAIT_MS);
+    for (const end of ['load', 'error']) image.addEventListener(end, stopWaiting, { once: true });
+    image.src = address;
+  }
+
   async function fill(image: HTMLImageElement, address: string): Promise<void> {
     const { signal } = here;
     const mayStillAsk = mayAsk();
@@ -85,14 +100,10 @@ export function createPeoplePictures({ kept, clock, load, mayAsk, Ring }: Pictur
     const shared = loading;
     const picture = shared.get(address) ?? fetchPicture(address, signal).finally(() => shared.delete(address));
     shared.set(address, picture);
-    // many servers show their pictures on pages, but give them to no script
     const blob = await picture.catch(() => null);
     // what was called off has not failed
     if (!image.isConnected || signal.aborted || !mayStillAsk()) return;
-    if (!blob) {
-      image.src = address;
-      return;
-    }
+    if (!blob) return showFrom(address, image);
     const source = URL.createObjectURL(blob);
     const letGo = () => URL.revokeObjectURL(source);
     image.addEventListener('load', letGo, { once: true });

@@ -7,6 +7,7 @@ import type { NamedPerson } from '../../../lib/session/people-view.ts';
 import type { KeptEpoch } from '../../../lib/session/session-options.ts';
 import {
   checkRotatedRoomOwner,
+  correctRotatedDate,
   hasRotatedRoom,
   keepRotatedRoomAccess,
   type RotatedRoomAccess,
@@ -35,7 +36,13 @@ const MOVED_ON = 'The host’s room key changed while sending this approval.';
 /** The keys of rooms that had to leave their first one behind, since others had come to know it. */
 export function createApprovedRooms({ store, clock, lock }: ApprovedRoomsNeeds) {
   /** Other windows of the program change the same records. */
-  const change = (roomId: string, work: () => void) => lock(`quendle.rotated-room.v1.${roomId}`, async () => work());
+  const change = <T>(roomId: string, work: () => T) => lock(`quendle.rotated-room.v1.${roomId}`, async () => work());
+
+  /** For whoever changes it, or hands it on. */
+  function read(roomId: string, participant: string): RotatedRoomAccess | null {
+    correctRotatedDate(store, roomId, nowSeconds(clock));
+    return readRotatedRoomAccess(store, roomId, participant);
+  }
 
   function keep(roomId: string, participant: string, access: RotatedRoomAccess): void {
     keepRotatedRoomAccess(store, roomId, participant, access, nowSeconds(clock));
@@ -66,7 +73,7 @@ export function createApprovedRooms({ store, clock, lock }: ApprovedRoomsNeeds) 
       { link, secret, epoch }: OwnerApprovedAdmission & { readonly link: string },
     ): Promise<RotatedRoomAccess> {
       await change(roomId, () => {
-        const before = readRotatedRoomAccess(store, roomId, participant);
+        const before = read(roomId, participant);
         const left =
           before && before.epoch < epoch.epoch
             ? [{ epoch: before.epoch, secret: before.epochSecret, leftAt: nowSeconds(clock) }]
@@ -93,20 +100,28 @@ export function createApprovedRooms({ store, clock, lock }: ApprovedRoomsNeeds) 
     /** The room has moved on, and took this device along. */
     moved: (roomId: string, participant: string, { secret: epochSecret, ...kept }: KeptEpoch) =>
       change(roomId, () => {
-        const access = readRotatedRoomAccess(store, roomId, participant);
-        if (access && kept.epoch >= access.epoch) keep(roomId, participant, { ...access, ...kept, epochSecret });
+        const access = read(roomId, participant);
+        if (!access || kept.epoch < access.epoch) return;
+        // the date of the first change may have been corrected since
+        const past = kept.past.map((each) => ({ ...each, leftAt: Math.max(each.leftAt, access.rotatedAt) }));
+        keep(roomId, participant, { ...access, ...kept, past, epochSecret });
       }),
     /** It has moved on without this device. */
     missed: (roomId: string, participant: string) =>
       change(roomId, () => {
-        const access = readRotatedRoomAccess(store, roomId, participant);
+        const access = read(roomId, participant);
         if (access) keep(roomId, participant, { ...access, needsApproval: true });
       }),
     removed: (roomId: string, participant: string) =>
       change(roomId, () => retireRotatedAccess(store, roomId, participant)),
     /** What the owner hands to a device. Throws when the room is elsewhere than the record says. */
-    epochToGrant(roomId: string, participant: string, { inviter }: RoomInvitation, now: number): ApprovedEpoch {
-      const access = readRotatedRoomAccess(store, roomId, participant);
+    async epochToGrant(
+      roomId: string,
+      participant: string,
+      { inviter }: RoomInvitation,
+      now: number,
+    ): Promise<ApprovedEpoch> {
+      const access = await change(roomId, () => read(roomId, participant));
       const isOwner = access?.ownerSk && publicKeyOf(access.ownerSk) === inviter;
       if (!isOwner || access.needsApproval || access.epoch !== now) throw new Error(MOVED_ON);
       return { epoch: access.epoch, secret: access.epochSecret, rotatedAt: access.rotatedAt };

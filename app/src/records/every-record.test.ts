@@ -26,6 +26,7 @@ import { recordUpload } from '../files/upload-records.ts';
 import { setAsks } from '../joining/letting-in/knock-setting.ts';
 import { setMute } from '../notifications/mutes.ts';
 import { setNotificationScope } from '../notifications/notification-levels.ts';
+import { noteTold } from '../notifications/told-messages.ts';
 import { writeMyCard } from '../people/cards/own-card.ts';
 import { createParticipantPhotos } from '../pictures/participant-photos.ts';
 import { createChannelChecks } from '../room/checks/channel-checks.ts';
@@ -113,6 +114,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
 
   setNotificationScope(store, person, { kind: 'room', id: roomId }, 'mentions');
   setMute(store, person, roomId, NOW + 3600);
+  noteTold(store, [[`${person}:m1`, NOW]], NOW);
   keepRoomName(store, roomId, { ...said, name: 'Choir' });
   keepRoomLogo(store, roomId, { ...said, image: null });
   const span = { from: NOW, until: NOW, askedAt: NOW, isOver: false };
@@ -228,6 +230,30 @@ test('wherever the program ends while a room is forgotten, the next start goes o
     const names = storage.keys().filter((name) => name.includes(choir));
     expect(names.toSorted(), `after ${writes} writes`).toEqual(LEFT);
   }
+  vi.restoreAllMocks();
+});
+
+test('a full disk keeps nothing of a room from being forgotten, and what had to be written is when there is space', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const storage = createMemoryStore();
+  const store = createSharedStore(storage);
+  await use(store, annSk, CHOIR);
+  let isFull = true;
+  const full = {
+    ...storage,
+    set(key: string, text: string) {
+      if (isFull) throw new DOMException('The disk is full.', 'QuotaExceededError');
+      storage.set(key, text);
+    },
+  };
+  const { forgetRoomData, rest } = forgettingIn(full);
+  await forgetRoomData(choir);
+  const left = store.keys().filter((name) => name.includes(choir) && !LEFT.includes(name));
+  expect([left, rest.archive.mock.calls]).toEqual([[`quendle.forgotten-room.v1.${choir}`], [[choir]]]);
+  isFull = false;
+  forgettingIn(full).goOn();
+  await expect.poll(() => store.keys().some((name) => name.includes('forgotten'))).toBe(false);
+  expect([...pinnedRooms(store)]).toEqual([]);
   vi.restoreAllMocks();
 });
 

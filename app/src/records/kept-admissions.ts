@@ -35,7 +35,7 @@ const OWNER = 'quendle.invitation-owner.v1.';
 /** Whoever was let in by somebody may come back for half a day. */
 const ADMISSION_SECONDS = 12 * 60 * 60;
 
-/** For half a day, or for good when a group link led there. Only for rooms that this device keeps. */
+/** The way in for half a day, or for good when a group link led there. Only for rooms that this device keeps. */
 export const keepAdmission = (
   store: PersonStore,
   invitation: RoomInvitation,
@@ -47,6 +47,7 @@ export const keepAdmission = (
 export const keepAdmissionInWindow = (store: PersonStore, invitation: RoomInvitation, admission: KeptAdmission): void =>
   write(store, IN_WINDOW, invitation, admissionFields(admission));
 
+/** After half a day the secret alone is left. It lets nobody in, and what was said here can still be read. */
 export function keptAdmission(store: PersonStore, invitation: RoomInvitation, now: number): KeptAdmission | null {
   const read = (prefix: string, reader: (value: unknown) => KeptAdmission | null) => {
     const names = namesOf(store, prefix, invitation);
@@ -56,7 +57,7 @@ export function keptAdmission(store: PersonStore, invitation: RoomInvitation, no
     read(IN_WINDOW, readKeptAdmission) ??
     read(ADMISSION, (value) => {
       const admission = readKeptAdmission(value);
-      return admission?.delegate && hasRunOut(value, now) ? null : admission;
+      return admission?.delegate && hasRunOut(value, now) ? { roomSecret: admission.roomSecret } : admission;
     })
   );
 }

@@ -115,16 +115,38 @@ export function keepRotatedRoomAccess(
     access.past.filter(({ epoch }) => epoch > 0),
     now,
   );
+  write(store, roomId, participant, { ...access, ownerSk, past });
+}
+
+function write(store: PersonStore, roomId: string, participant: string, access: RotatedRoomAccess): void {
+  const { roomSecret, epochSecret, ownerSk, past } = access;
   const record = {
     ...access,
-    roomSecret: toHex(access.roomSecret),
-    epochSecret: toHex(access.epochSecret),
+    roomSecret: toHex(roomSecret),
+    epochSecret: toHex(epochSecret),
     ownerSk: ownerSk && toHex(ownerSk),
     past: past.map((each) => ({ ...each, secret: toHex(each.secret) })),
   };
   // what could not be read again must not take the place of what can
   parseRotatedRoomAccess(JSON.stringify(record), roomId);
   writeRecord(store, keyOf(roomId, participant), record);
+}
+
+/**
+ * The owner may have changed the key while their date lay ahead. Nobody could be let in or removed before that time, so it is set
+ * to the present one. Everybody else has it from them.
+ */
+export function correctRotatedDate(store: PersonStore, roomId: string, now: number): void {
+  const kept = participantsOf(store, roomId).flatMap((participant) => {
+    const access = readRotatedRoomAccess(store, roomId, participant);
+    return access ? [{ participant, access }] : [];
+  });
+  if (!kept.some(({ access }) => access.ownerSk && access.rotatedAt > now)) return;
+  // the owner's comes last: a program that ends before it does all of this again
+  for (const { participant, access } of kept.sort((a, b) => Number(!!a.access.ownerSk) - Number(!!b.access.ownerSk))) {
+    const past = access.past.map((each) => ({ ...each, leftAt: now }));
+    write(store, roomId, participant, { ...access, rotatedAt: now, past });
+  }
 }
 
 /** Forgets the keys, and remembers whose room it was: nobody else may take it over with another link. */
@@ -147,11 +169,18 @@ export function retireRotatedRoom(store: PersonStore, roomId: string): void {
   }
 }
 
-/** With the room's first key, for the messages from before the change. */
+/** With the room's first key, for the messages from before the change. None was left later than now. */
 export const rotatedPastEpochs = (
   { past, roomSecret, rotatedAt }: RotatedRoomAccess,
   now: number,
-): readonly PastEpoch[] => recentPastEpochs([...past, { epoch: 0, secret: roomSecret, leftAt: rotatedAt }], now);
+): readonly PastEpoch[] =>
+  recentPastEpochs(
+    [...past, { epoch: 0, secret: roomSecret, leftAt: rotatedAt }].map((each) => ({
+      ...each,
+      leftAt: Math.min(each.leftAt, now),
+    })),
+    now,
+  );
 
 const keyOf = (roomId: string, participant: string) => `${ROTATED}${roomId}.${participant}`;
 

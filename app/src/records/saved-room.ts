@@ -3,7 +3,7 @@ import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { type LateMessage, readLateMessages } from './late-messages.ts';
 import { readAllRecords, readRecord, writeRecord } from './records.ts';
-import { type PersonStore, partsOf } from './stores.ts';
+import { createPersonStore, type PersonStore, partsOf } from './stores.ts';
 
 /** A room as this device remembers it. Times are whole seconds. */
 export type SavedRoom = {
@@ -145,6 +145,15 @@ export function onSavedRoom(window: Pick<Window, 'addEventListener'>, signal: Ab
   const hear = ({ key }: StorageEvent) => partsOf(key ?? '').name.startsWith(PREFIX) && changed();
   window.addEventListener('storage', hear, { signal });
 }
+
+/**
+ * Where the rooms lie that somebody sees in their list. While everybody here shares one, those that their account has from another
+ * device stand apart.
+ */
+export const roomStores = (
+  storage: KeyValueStore,
+  { records, pubkey }: { readonly records: PersonStore; readonly pubkey: string | null },
+): readonly PersonStore[] => (pubkey === null ? [records] : [records, createPersonStore(storage, pubkey)]);
 
 /** In whose lists each room of this device stands: accounts, and null for the list that everybody here shares. */
 export function roomHolders(storage: KeyValueStore): ReadonlyMap<string, readonly (string | null)[]> {

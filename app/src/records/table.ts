@@ -182,6 +182,7 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     why: 'of what they want to hear, in one room or in all',
   },
   'quendle.mute-until.v1.': { of: 'person', room: true, mayBeReplaced: true, why: 'how long a room is silent' },
+  'quendle.told.v1': { of: 'person', mayBeReplaced: true, why: 'the messages of which they were told just now' },
   'quendle.pinned-rooms.v1': { of: 'person', mayBeReplaced: true, why: 'the rooms that stand above the others' },
   'quendle.forgotten-room.v1.': { of: 'person', why: 'a room of which not everything is removed yet' },
   'quendle.blob-deletes.v1': { of: 'person', mayGo: true, why: 'leave to delete files on servers that were away' },

@@ -130,4 +130,4 @@ test('through lost lines, new starts, pauses and a sleeping computer every room 
     expect({ history, missing, unsent: written.size - program.sent.size }).toEqual({ history, missing: [], unsent: 0 });
     program.close();
   }
-}, 600_000);
+});

@@ -274,7 +274,7 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
       page,
       tidyUpPlan: destructs.tidyUpPlan,
       endsAfter,
-      ended: createRoomEnded({ ...page, records }),
+      ended: createRoomEnded({ ...page, person }),
     };
   }
 

@@ -36,24 +36,26 @@ export type RoomForgettingNeeds = {
   close(roomId: string): Promise<void>;
 };
 
+type Write = () => unknown;
+
 export function createRoomForgetting(needs: RoomForgettingNeeds): RoomForgetting {
   const { storage, records, archives, relays, clock, close } = needs;
 
-  function forgetRecords(roomId: string): void {
-    pinRoom(records, roomId, false);
-    forgetSavedRoom(records, roomId);
-  }
+  /** Gives what the disk did not take: when it is full, the room's own records have to make space first. */
+  const untaken = (writes: readonly Write[]): readonly Write[] =>
+    writes.filter((write) => {
+      try {
+        write();
+        return false;
+      } catch (error) {
+        console.warn('A full disk did not take all that is kept of a room that is forgotten:', error);
+        return true;
+      }
+    });
 
-  /** Gives it back when the disk is full: then the room's own records have to make space first. */
-  function keep(material: DeletionMaterial | null): DeletionMaterial | null {
-    try {
-      if (material) createDeletionMaterials(records).keep(material);
-      return null;
-    } catch (error) {
-      console.warn('What deletes a room elsewhere could not be kept:', error);
-      return material;
-    }
-  }
+  const keeping = (material: DeletionMaterial | null): Write => {
+    return () => material && createDeletionMaterials(records).keep(material);
+  };
 
   /** The room may destroy itself one day, or has already: then this device deletes what it has written there, too. */
   function materialOf(roomId: string): DeletionMaterial | null {
@@ -67,30 +69,24 @@ export function createRoomForgetting(needs: RoomForgettingNeeds): RoomForgetting
     }
   }
 
-  async function forget(roomId: string, unkept: DeletionMaterial | null = null): Promise<void> {
+  async function forget(roomId: string, unkept: readonly Write[] = []): Promise<void> {
     // first, so that nothing is kept any more for a room that is not in the list
-    forgetRecords(roomId);
-    keep(unkept);
+    forgetSavedRoom(records, roomId);
+    untaken(unkept);
     await close(roomId);
     // the person has opened its link again meanwhile
     if (loadSavedRoom(records, roomId)) return;
     // what it still wrote while it ended
-    forgetRecords(roomId);
+    forgetSavedRoom(records, roomId);
     if (!roomHolders(storage).has(roomId)) {
       relays.forgetRoom(roomId);
       await archives.forgetRoom(roomId);
     }
-    endForgetting(records, roomId);
+    if (untaken([() => pinRoom(records, roomId, false)]).length === 0) endForgetting(records, roomId);
   }
 
   async function begin(roomId: string): Promise<void> {
-    try {
-      beginForgetting(records, roomId);
-    } catch (error) {
-      // the disk may be full, and this makes space there
-      console.warn('That a room is being forgotten could not be kept:', error);
-    }
-    const unkept = keep(materialOf(roomId));
+    const unkept = untaken([() => beginForgetting(records, roomId), keeping(materialOf(roomId))]);
     const account = needs.account();
     // where everybody here shares a list, this one follows the account from elsewhere
     if (account) removeSavedRoom(createPersonStore(storage, account), roomId);
@@ -105,7 +101,7 @@ export function createRoomForgetting(needs: RoomForgettingNeeds): RoomForgetting
     forgottenElsewhere: (roomId) => orWarn(forget(roomId)),
     goOn() {
       for (const roomId of unfinishedRooms(records)) {
-        void orWarn(forget(roomId, keep(materialOf(roomId))));
+        void orWarn(forget(roomId, untaken([keeping(materialOf(roomId))])));
       }
     },
   };

@@ -79,6 +79,11 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
         device.forgets(room);
       } else if (dice < 0.12) {
         gone.add(nameOf(room, by));
+        const plan = device.here().tidyUpPlan(room.roomId);
+        // something was still on its way while they were asked
+        if (!room.isOver && random() < 0.5) {
+          said.push({ ...device.says(room), room, device, by, isUnwanted: true, isLeft: false });
+        }
         for (const each of own(room, by)) {
           if (each.device === device) each.isUnwanted = true;
           // a program that ends at the very moment has only forgotten the room
@@ -86,7 +91,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
         }
         leaving.add(place);
         const left = () => leaving.delete(place);
-        device.tidiesUp(room)?.then(left, left);
+        plan?.run().then(left, left);
       } else if (!room.isOver) {
         // word that the room was forgotten on another device may still be on its way
         const isLeft = !room.destruct && gone.has(nameOf(room, by));

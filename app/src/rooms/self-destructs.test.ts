@@ -86,7 +86,7 @@ test('with a silent relay nothing can be read here any more, and the rest is fin
   await clock.pass(HOUR);
   expect([isOn(world, said.id), ben.keepsMaterial(room)]).toEqual([[false, true], true]);
   const noted = () => recentSelfDestructs(ben.here().page.store, clock.nowMs() / 1000).length;
-  expect([noted(), showDestructEffect.mock.calls.length]).toEqual([0, 0]);
+  expect([noted(), showDestructEffect.mock.calls.length]).toEqual([1, 0]);
 
   await ben.off();
   await clock.pass(DAY);
@@ -178,6 +178,8 @@ test('a program that ends at any moment leaves nothing of the room, whoever uses
     await clock.pass(HOUR);
     const left = [isOn(world, said.id), world.files.size, laptop.archive.size, laptop.traces(room)];
     expect(left, `It ended after ${writes} changes`).toEqual([[false, false], 0, 0, []]);
+    const noted = recentSelfDestructs(laptop.here().page.store, clock.nowMs() / 1000);
+    expect(noted, `It ended after ${writes} changes`).toHaveLength(1);
     await laptop.off();
   }
 });
@@ -202,6 +204,35 @@ test('a full disk keeps nothing of a room from being deleted', async () => {
     0,
     [],
   ]);
+  await ben.off();
+});
+
+test('whoever tidies up leaves nothing that was still on its way while they were asked', async () => {
+  const { world, clock, room, device: ben, said } = speakInRoom([BEN]);
+  await clock.pass(MINUTE);
+  const plan = ben.here().tidyUpPlan(room.roomId);
+  const whileAsked = ben.says(room);
+  const running = plan?.run();
+  const whileLeaving = ben.says(room);
+  await clock.pass(HOUR);
+  expect((await running)?.localRetained).toBeUndefined();
+  for (const { id } of [said, whileAsked, whileLeaving]) expect(isOn(world, id)).toEqual([false, false]);
+  expect([world.files.size, ben.keepsMaterial(room), ben.traces(room)]).toEqual([0, false, []]);
+  await ben.off();
+});
+
+test('whoever tidies up on a full disk leaves nothing on relays, and hears when the rest cannot be finished', async () => {
+  const { world, clock, room, device: ben, said } = speakInRoom([BEN]);
+  await clock.pass(MINUTE);
+  const full = vi.spyOn(ben.storage, 'set').mockImplementation(() => {
+    throw new DOMException('The disk is full.', 'QuotaExceededError');
+  });
+  world.server.isAway = true;
+  const stopped = expect(ben.tidiesUp(room)).rejects.toThrow('The disk is full.');
+  await clock.pass(HOUR);
+  await stopped;
+  expect([isOn(world, said.id), ben.has(room)]).toEqual([[false, false], false]);
+  full.mockRestore();
   await ben.off();
 });
 

@@ -10,6 +10,7 @@ import { DESTRUCT_STATUS, gaveUpText } from '../room/endings/end-texts.ts';
 import type { DeletionMaterial } from '../tidy-up/deletion-material.ts';
 import { createRoomTabs } from '../tidy-up/room-tabs.ts';
 import type { TidyUpAccount } from '../tidy-up/run-tidy-up.ts';
+import { createSettledDate } from '../tidy-up/settled-date.ts';
 import { createSweep } from '../tidy-up/sweep.ts';
 import { type TidyUpPlan, type TidyUpPlanNeeds, tidyUpPlanFromSavedRoom } from '../tidy-up/tidy-up-plan.ts';
 import type { RoomForgetting } from './forget-room.ts';
@@ -43,6 +44,7 @@ export function followSelfDestructs(
 ): SelfDestructs {
   const { clock, seconds, stage, storage, relays, lock, lockIfFree, window, destructs, showStatus, store } = page;
   const { account, signal } = person;
+  const date = createSettledDate({ clock, seconds, engineMs: () => window.performance.now() });
   /** The person has just been in them. */
   const wereOpen = new Set<string>();
 
@@ -107,6 +109,7 @@ export function followSelfDestructs(
     return {
       records,
       clock,
+      date,
       lock,
       signal,
       tabs,
@@ -134,6 +137,7 @@ export function followSelfDestructs(
     storage,
     store,
     clock,
+    date,
     seconds,
     tabs,
     leave,
@@ -156,7 +160,7 @@ export function followSelfDestructs(
     if (wasOpen) wereOpen.add(roomId);
     sweep.runPendingSelfDestructs(roomId);
   });
-  for (const end of [stopListening, sweep.close, tabs.close]) person.onClose(end);
+  for (const end of [stopListening, sweep.close, date.close, tabs.close]) person.onClose(end);
 
   return {
     look: () => sweep.runPendingSelfDestructs(),

@@ -1,6 +1,6 @@
 import { messageOf } from '../../../lib/message-of.ts';
 import { PersonAvatar } from '../account/profile/person-avatar.tsx';
-import { shortNpub } from '../account/short-npub.ts';
+import { labelPeople } from '../conversation/log/person-label.ts';
 import type { SettingsPageProps } from './pages.ts';
 
 /** From whom the account does not want to hear on this device. */
@@ -8,6 +8,7 @@ export function BlockedPage({ known, element, showStatus }: SettingsPageProps) {
   const { current } = known;
   if (!current) return <p class="hint">Sign in with Nostr to see who you have blocked.</p>;
   const { blocks } = current;
+  const label = labelPeople(blocks.list.map(({ pubkey }) => ({ participant: pubkey, name: known.nameOf(pubkey) })));
 
   async function unblock(pubkey: string, name: string): Promise<void> {
     try {
@@ -27,7 +28,7 @@ export function BlockedPage({ known, element, showStatus }: SettingsPageProps) {
       ) : (
         <ul class="rows">
           {blocks.list.map(({ pubkey }) => {
-            const name = known.nameOf(pubkey) ?? shortNpub(pubkey);
+            const name = label(pubkey);
             return (
               <li key={pubkey} class="row">
                 <PersonAvatar pubkey={pubkey} name={name} picture={null} />

@@ -1,6 +1,7 @@
 import { npubEncode } from 'nostr-tools/nip19';
 import { useRef, useState } from 'preact/hooks';
 import { messageOf } from '../../../lib/message-of.ts';
+import { formatFullTime } from '../../../lib/ui/dates.ts';
 import { LinkCode } from '../../../lib/ui/link-code.tsx';
 import { openSheet, type Sheet } from '../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
@@ -44,14 +45,11 @@ const ENDS: Readonly<Record<PairingEnd, string>> = {
   noApproval: 'No approval arrived. You can start a new pairing.',
 };
 
-const dateOf = (seconds: number) =>
-  new Date(seconds * 1000).toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'short' });
-
 /** How it stands with the shared copy. */
 export function contactsStatus({ status, contacts, isTruncated, issuedAt }: SignerContactsView): string {
   const count = contacts.length;
   const keys = `${count} shared key${count === 1 ? '' : 's'} available`;
-  const on = issuedAt === null ? '' : ` on ${dateOf(issuedAt)}`;
+  const on = issuedAt === null ? '' : ` on ${formatFullTime(issuedAt)}`;
   return {
     ready: `${keys}${isTruncated ? ' (the granted copy is incomplete)' : ''}.`,
     stale: `Obrin last shared this copy${on}, so names may be out of date. Tiers and checks are hidden until it shares a new one: open Obrin and unlock your contacts. Known blocks remain.`,

@@ -73,8 +73,11 @@ export function createDeletionMaterials(store: PersonStore): DeletionMaterials {
     all: () => readAllRecords(store, MATERIAL, readMaterial).flatMap(({ value }) => value ?? []),
     tried(roomId, now) {
       const material = of(roomId);
-      if (material && material.triedSince === null) put({ ...material, triedSince: now });
-      return material?.triedSince ?? now;
+      const since = material?.triedSince ?? null;
+      // a date that lay ahead would have it tried for ever
+      if (since !== null && since <= now) return since;
+      if (material) put({ ...material, triedSince: now });
+      return now;
     },
     settled(roomId, visits) {
       const material = of(roomId);

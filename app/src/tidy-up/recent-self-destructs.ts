@@ -1,5 +1,4 @@
 import { isFiniteNumber, isRecord } from '../../../lib/check.ts';
-import { randomBytes, toHex } from '../../../lib/crypto/bytes.ts';
 import { readRecord, writeRecord } from '../records/records.ts';
 import type { DeviceStore } from '../records/stores.ts';
 
@@ -21,8 +20,10 @@ export function recentSelfDestructs(store: DeviceStore, now: number): readonly S
   return all.filter(({ at }) => at + KEPT_SECONDS > now).sort((a, b) => b.at - a.at || (a.id < b.id ? -1 : 1));
 }
 
-export function noteSelfDestructed(store: DeviceStore, now: number, id = toHex(randomBytes(16))): void {
-  write(store, [{ id, at: now }, ...recentSelfDestructs(store, now)].slice(0, MOST_KEPT));
+/** Once for each `id`. */
+export function noteSelfDestructed(store: DeviceStore, now: number, id: string): void {
+  const others = recentSelfDestructs(store, now).filter((each) => each.id !== id);
+  write(store, [{ id, at: now }, ...others].slice(0, MOST_KEPT));
 }
 
 export const dismissSelfDestructed = (store: DeviceStore, now: number, id: string): void =>

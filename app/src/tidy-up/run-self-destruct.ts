@@ -1,12 +1,17 @@
+import { randomBytes, toHex } from '../../../lib/crypto/bytes.ts';
+import { sha256 } from '../../../lib/crypto/hash.ts';
 import { nowSeconds } from '../../../lib/flow/clock.ts';
 import type { LockIfFree } from '../../../lib/flow/lock.ts';
 import { invitationAuthority } from '../../../lib/room/invitations/invitation.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { scrubStoredValues } from '../../../lib/storage/scrub-values.ts';
+import { lastDeviceKey } from '../records/device-records.ts';
 import { unfinishedRooms } from '../records/forgotten-rooms.ts';
+import { unlessSealed } from '../records/records.ts';
 import { loadSavedRoom, roomHolders, type SavedRoom } from '../records/saved-room.ts';
 import { endSavedRoom, invitationOf, markRoomSelfDestruct } from '../records/saved-rooms.ts';
 import { allPersonStores, type DeviceStore, type PersonStore, partsOf } from '../records/stores.ts';
+import { createDeletionMaterials } from './deletion-material.ts';
 import { noteSelfDestructed } from './recent-self-destructs.ts';
 import type { Settled } from './settle-ended-room.ts';
 import { type TidyUpPlanNeeds, tidyUpLock, tidyUpPlanFromMaterial } from './tidy-up-plan.ts';
@@ -33,8 +38,11 @@ export type DestructedRoom = {
   readonly keeper: string | null;
 };
 
-/** `erased`: nobody can read the room here any more. `gone`: nothing of it is left, here and elsewhere. */
-export type DestructStage = 'erasing' | 'erased' | 'unfinished' | 'gone';
+/**
+ * `due`: its time has come, if the date stays so. `erased`: nobody can read the room here any more. `gone`: nothing of it is left,
+ * here and elsewhere.
+ */
+export type DestructStage = 'due' | 'erasing' | 'erased' | 'unfinished' | 'gone';
 
 /**
  * What must outlive a room: the tombstones by which other devices hear that it is gone, what is not yet deleted elsewhere, what
@@ -53,13 +61,12 @@ export async function selfDestructRoom(needs: SelfDestructNeeds, room: Destructe
     needs.progress(roomId, 'erasing');
     await Promise.all([needs.tabs.leaveOthers(roomId), needs.leave(roomId)]);
     const isErased = await eraseRoom(needs, room);
-    const deleted = await needs.inTurn(() => finishTidyUps(needs, roomId));
+    const deleted = await needs.inTurn(() => finishTidyUps(needs, room));
     if (!isErased || deleted !== 'done') {
       needs.progress(roomId, 'unfinished');
       return 'unfinished';
     }
     scrub(needs, roomId);
-    noteSelfDestructed(needs.store, nowSeconds(needs.clock));
     needs.progress(roomId, 'gone');
     return 'done';
   });
@@ -77,6 +84,16 @@ async function eraseRoom(needs: SelfDestructNeeds, { roomId, endedAt, keeper }: 
     return keeperIn(saved) === keeper && (saved.destruct || !saved.hadNoKeeper);
   };
   const holders = people.filter(([, records]) => isMeant(records));
+  const name = nameOfEnd(people, roomId);
+  /** Twice, since the program may end before the room is gone, and a full disk takes it only afterwards. */
+  function tell(): void {
+    try {
+      if (holders.length > 0) noteSelfDestructed(needs.store, nowSeconds(needs.clock), name);
+    } catch (error) {
+      console.warn('That a room has destroyed itself could not be saved:', error);
+    }
+  }
+  tell();
   for (const [, records] of holders) {
     try {
       // whoever has not heard of the end deletes what they left there, too
@@ -89,8 +106,24 @@ async function eraseRoom(needs: SelfDestructNeeds, { roomId, endedAt, keeper }: 
   }
   for (const [account] of holders) await needs.planNeeds(account).forgetRoomData(roomId);
   const isErased = !people.some(([, records]) => isBeingForgotten(records));
+  tell();
   if (isErased && holders.length > 0) needs.progress(roomId, 'erased');
   return isErased;
+}
+
+/**
+ * The same at each try, so that people read of it once. It is made from keys that go with the room: afterwards nobody can tell
+ * which one it was.
+ */
+function nameOfEnd(people: readonly (readonly [string | null, PersonStore])[], roomId: string): string {
+  const keys = people.flatMap(([, records]) =>
+    unlessSealed(() => {
+      const kept = createDeletionMaterials(records).of(roomId)?.visits ?? [];
+      return [lastDeviceKey(records, roomId), ...kept.map(({ deviceSk }) => deviceSk)];
+    }, []),
+  );
+  const [first] = keys.flatMap((key) => (key ? toHex(key) : [])).sort();
+  return toHex(first ? sha256(first) : randomBytes(16));
 }
 
 export function keeperIn({ link }: Pick<SavedRoom, 'link'>): string | null {
@@ -101,12 +134,12 @@ export function keeperIn({ link }: Pick<SavedRoom, 'link'>): string | null {
 /** Goes on deleting what people who use this device have left there. */
 export async function finishTidyUps(
   { storage, planNeeds, gaveUp }: Pick<SelfDestructNeeds, 'storage' | 'planNeeds' | 'gaveUp'>,
-  roomId: string,
+  { roomId, endedAt }: Pick<DestructedRoom, 'roomId'> & Partial<DestructedRoom>,
 ): Promise<Settled> {
   let settled: Settled = 'done';
   for (const account of allPersonStores(storage).keys()) {
     try {
-      const result = await tidyUpPlanFromMaterial(planNeeds(account), roomId)?.run();
+      const result = await tidyUpPlanFromMaterial(planNeeds(account), roomId, endedAt)?.run();
       if (result?.localRetained) settled = 'unfinished';
       // of what no relay could tell, only the last try makes an end
       else if (result) gaveUp(result.remaining.flatMap(({ relay, count }) => (count === null ? relay : [])));

@@ -41,12 +41,12 @@ export async function settleForgottenRoom(needs: TidyUpPlanNeeds, material: Dele
 }
 
 async function ask(needs: TidyUpPlanNeeds, room: DeletionMaterial, since: number): Promise<Settled> {
-  const { clock, signal } = needs;
+  const { clock, date, signal } = needs;
   const pool = needs.openPool(room);
   try {
     const isToGo = await hasAskedToSelfDestruct(room, createBoundedReader({ pool, clock, signal }));
     if (isToGo !== null) return isToGo ? 'due' : 'done';
-    return since + PATIENCE_SECONDS <= nowSeconds(clock) ? 'done' : 'unfinished';
+    return since + PATIENCE_SECONDS <= date.now() ? 'done' : 'unfinished';
   } finally {
     pool.close();
   }

@@ -13,6 +13,7 @@ import {
   selfDestructRoom,
 } from './run-self-destruct.ts';
 import { type Settled, settleEndedRoom, settleForgottenRoom } from './settle-ended-room.ts';
+import type { SettledDate } from './settled-date.ts';
 import { type TidyUpPlanNeeds, tidyUpLock } from './tidy-up-plan.ts';
 
 /** Sees to it that rooms go when their time has come, and that nothing of them is left, however long that takes. */
@@ -26,9 +27,13 @@ type Task = { readonly name: string; run(): Promise<Settled> };
 
 const AGAIN_MS = 60_000;
 
-export type SweepNeeds = Omit<SelfDestructNeeds, 'inTurn'> & { readonly seconds: SecondHand };
+export type SweepNeeds = Omit<SelfDestructNeeds, 'inTurn'> & {
+  readonly seconds: SecondHand;
+  /** By which rooms go. */
+  readonly date: Pick<SettledDate, 'now'>;
+};
 
-export function createSweep({ seconds, ...needs }: SweepNeeds): Sweep {
+export function createSweep({ seconds, date, ...needs }: SweepNeeds): Sweep {
   const { storage, clock } = needs;
   const schedule = createRetrySchedule(clock);
   const busy = new Set<string>();
@@ -57,7 +62,7 @@ export function createSweep({ seconds, ...needs }: SweepNeeds): Sweep {
 
   function forListed(person: TidyUpPlanNeeds, room: SavedRoom): Task | null {
     const { roomId, endsAt, endedAt, destruct, left } = room;
-    if (!isRoomOver(room, now())) {
+    if (!isRoomOver(room, date.now())) {
       const isAsked = !left || askedFor.has(roomId);
       return isAsked ? null : { name: `left ${roomId}`, run: () => inTurn(() => settleLeft(person, room)) };
     }
@@ -68,12 +73,12 @@ export function createSweep({ seconds, ...needs }: SweepNeeds): Sweep {
 
   function forLeft(person: TidyUpPlanNeeds, material: DeletionMaterial): Task | null {
     const { roomId, endsAt, destruct, link } = material;
-    if (hasDestructed(material, now())) {
+    if (hasDestructed(material, date.now())) {
       const keeper = link && invitationAuthority(link.invitation);
       return selfDestruct({ roomId, endedAt: endsAt ?? now(), keeper });
     }
-    if (isToBeDeleted(material, now())) {
-      const finish = () => needs.lockIfFree(tidyUpLock(roomId), () => finishTidyUps(needs, roomId));
+    if (isToBeDeleted(material, date.now())) {
+      const finish = () => needs.lockIfFree(tidyUpLock(roomId), () => finishTidyUps(needs, { roomId }));
       return { name: `rest of ${roomId}`, run: async () => (await inTurn(finish)) ?? 'done' };
     }
     const hearsOfEnd = loadSavedRoom(person.records, roomId) !== null || (destruct && endsAt !== null);
@@ -117,6 +122,7 @@ export function createSweep({ seconds, ...needs }: SweepNeeds): Sweep {
     runPendingSelfDestructs(roomId) {
       if (roomId !== undefined) schedule.forget(roomId);
       look();
+      if (roomId !== undefined && !busy.has(roomId)) needs.progress(roomId, 'due');
     },
     close: stop,
   };

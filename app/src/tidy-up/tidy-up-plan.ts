@@ -7,11 +7,18 @@ import type { PersonStore } from '../records/stores.ts';
 import { createBoundedReader } from '../relays/bounded-reader.ts';
 import { createDeletionWriter } from '../relays/deletion-writer.ts';
 import type { PoolView } from '../relays/pool-view.ts';
-import { createDeletionMaterials, type DeletionMaterial, hasDestructed, isToBeDeleted } from './deletion-material.ts';
+import {
+  createDeletionMaterials,
+  type DeletionMaterial,
+  hasDestructed,
+  isToBeDeleted,
+  type RoomVisit,
+} from './deletion-material.ts';
 import { repeatEnd } from './end-proof.ts';
 import { gatherMaterial } from './gather-material.ts';
 import type { RoomTabs } from './room-tabs.ts';
 import { type TidyUpAccount, type TidyUpResult, type TidyUpRun, tidyUpRoom } from './run-tidy-up.ts';
+import type { SettledDate } from './settled-date.ts';
 import type { StepOptions } from './tidy-up-steps.ts';
 
 /** How what somebody has left in a room is deleted, from everywhere where it lies. */
@@ -25,6 +32,8 @@ export type TidyUpPlanNeeds = {
   /** Of whoever has been in the room. */
   readonly records: PersonStore;
   readonly clock: Clock;
+  /** By which rooms end and patience does. */
+  readonly date: Pick<SettledDate, 'now'>;
   readonly lock: Lock;
   readonly fetch: typeof fetch;
   /** Nothing more is asked for once it aborts. */
@@ -51,35 +60,71 @@ export const PATIENCE_SECONDS = 30 * 24 * 60 * 60;
 export function tidyUpPlanFromSavedRoom(needs: TidyUpPlanNeeds, roomId: string): TidyUpPlan | null {
   const { records, clock, tabs, leave, forgetRoomData } = needs;
   const relaysOf = (hints: readonly string[]) => needs.relaysOf(roomId, hints);
-  const found = gatherMaterial(records, roomId, nowSeconds(clock), relaysOf);
-  if (!found) return null;
   const materials = createDeletionMaterials(records);
-  const all = materials.joined(found);
-  const material = { ...all, visits: all.visits.map((visit) => ({ ...visit, isUnwanted: true })) };
+  const gather = () => gatherMaterial(records, roomId, nowSeconds(clock), relaysOf);
+  const found = gather();
+  if (!found) return null;
+
+  /** What was still on its way when the question opened, such as a file, may have arrived since. */
+  function unwanted(before: DeletionMaterial): DeletionMaterial {
+    const all = materials.joined(gather() ?? before);
+    return { ...all, visits: all.visits.map((visit) => ({ ...visit, isUnwanted: true })) };
+  }
+
   const room = loadSavedRoom(records, roomId);
-  const { steps, run } = planOf(needs, material, {
-    isOver: false,
-    // it goes when it was not used for a month
-    isKeyLost: found.visits.length === 0 && (room?.left || room?.joinedAt !== undefined),
-    leaveOtherTabs: () => tabs.leaveOthers(roomId),
-    leaveHere: () => leave(roomId),
-    async eraseReadable() {
-      const forgetting = forgetRoomData(roomId);
-      // from now on it is finished without the person. Not before the room is off their list: whoever was still in it after a
-      // program that ended here would lose what they write next
+  let material = unwanted(found);
+  let isKept = true;
+  const plan = () =>
+    planOf(needs, material, {
+      isOver: false,
+      // it goes when it was not used for a month
+      isKeyLost: found.visits.length === 0 && (room?.left || room?.joinedAt !== undefined),
+      visits: () => material.visits,
+      leaveOtherTabs: () => tabs.leaveOthers(roomId),
+      leaveHere: () => leave(roomId),
+      async eraseReadable() {
+        material = unwanted(material);
+        const forgetting = forgetRoomData(roomId);
+        // from now on it is finished without the person. Not before the room is off their list: whoever was still in it after a
+        // program that ended here would lose what they write next
+        isKept = keep();
+        await forgetting;
+      },
+    });
+
+  /** A full disk may take nothing. Then everything that can be deleted now still is. */
+  function keep(): boolean {
+    try {
       materials.keep(material);
-      await forgetting;
-    },
-  });
-  return { steps, run: (more) => needs.lock(tidyUpLock(roomId), () => run(more)) };
+      return true;
+    } catch (error) {
+      console.warn('What deletes a room elsewhere could not be kept:', error);
+      return false;
+    }
+  }
+
+  return {
+    steps: plan().steps,
+    run: (more) =>
+      needs.lock(tidyUpLock(roomId), async () => {
+        material = unwanted(material);
+        const result = await plan().run(more);
+        // nobody may read that the rest can be finished later when it cannot
+        if (result.localRetained && !isKept) materials.keep(material);
+        return result;
+      }),
+  };
 }
 
 /** Held by whoever deletes what was left in the room. */
 export const tidyUpLock = (roomId: string): string => `quendle.self-destruct.${roomId}`;
 
-/** Goes on with a room that was left, from what was kept for that. Null when nothing there is to be deleted. */
-export function tidyUpPlanFromMaterial(needs: TidyUpPlanNeeds, roomId: string): TidyUpPlan | null {
-  const now = nowSeconds(needs.clock);
+/**
+ * Goes on with a room that was left, from what was kept for that. Null when nothing there is to be deleted. `endedAt` is given
+ * when the room is known to have destroyed itself.
+ */
+export function tidyUpPlanFromMaterial(needs: TidyUpPlanNeeds, roomId: string, endedAt = 0): TidyUpPlan | null {
+  const now = Math.max(endedAt, needs.date.now());
   const kept = createDeletionMaterials(needs.records).of(roomId);
   if (!kept || !isToBeDeleted(kept, now)) return null;
   const hasEnded = hasDestructed(kept, now);
@@ -90,17 +135,21 @@ export function tidyUpPlanFromMaterial(needs: TidyUpPlanNeeds, roomId: string): 
   const nothing = async () => {};
   return planOf(needs, material, {
     isOver: true,
+    visits: () => visits,
     leaveOtherTabs: async () => true,
     leaveHere: nothing,
     eraseReadable: nothing,
   });
 }
 
-type Leaving = Pick<TidyUpRun, 'isOver' | 'isKeyLost' | 'leaveOtherTabs' | 'leaveHere' | 'eraseReadable'>;
+type Leaving = Pick<TidyUpRun, 'isOver' | 'isKeyLost' | 'leaveOtherTabs' | 'leaveHere' | 'eraseReadable'> & {
+  /** Once everybody has left, they have all that was shared. */
+  visits(): readonly RoomVisit[];
+};
 
 function planOf(needs: TidyUpPlanNeeds, material: DeletionMaterial, leaving: Leaving): TidyUpPlan {
   const { clock, signal } = needs;
-  const { roomId, visits, relays, epochs, link } = material;
+  const { roomId, relays, epochs, link } = material;
   const inviter = link?.inviterSk
     ? { sk: link.inviterSk, invitationId: deriveInvitationId(link.invitation) }
     : undefined;
@@ -125,13 +174,13 @@ function planOf(needs: TidyUpPlanNeeds, material: DeletionMaterial, leaving: Lea
           now,
           roomRelays: relays,
           streams: epochs,
-          deviceKeys: visits.map(({ deviceSk }) => deviceSk),
+          deviceKeys: leaving.visits().map(({ deviceSk }) => deviceSk),
           settled: () => needs.settled(roomId),
           reader,
           writer: createDeletionWriter({ pool, clock, signal }),
-          deleteFiles: (events) => deleteUploadedFiles({ ...needs, store: needs.records }, visits, events),
-          clearKeys: async () => materials.settled(roomId, visits),
-          isLastTry: materials.tried(roomId, now()) + PATIENCE_SECONDS <= now(),
+          deleteFiles: (events) => deleteUploadedFiles({ ...needs, store: needs.records }, leaving.visits(), events),
+          clearKeys: async () => materials.settled(roomId, leaving.visits()),
+          isLastTry: materials.tried(roomId, now()) + PATIENCE_SECONDS <= needs.date.now(),
           ...more,
         });
       } finally {

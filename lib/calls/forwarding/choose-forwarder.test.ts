@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { generateDeviceKeys } from '../../room/credentials/local-identity.ts';
-import { chooseForwarder } from './choose-forwarder.ts';
+import { chooseForwarder, namedHere } from './choose-forwarder.ts';
 
 test('everybody takes the same forwarder, whatever the order in which they are named', () => {
   const keys = Array.from({ length: 4 }, () => generateDeviceKeys().pubkey).sort();
@@ -21,4 +21,18 @@ test('everybody takes the same forwarder, whatever the order in which they are n
     expect([named, named.toReversed()].map((each) => chooseForwarder(each, mayTry))).toEqual([expected, expected]);
     failed.add(expected ?? '');
   }
+});
+
+test('only those name a forwarder who are in the room, and whoever is blocked is not', () => {
+  const offers = ['mallory', 'ann', 'ben'].map((participant) => ({
+    participant,
+    forwarders: [{ url: `wss://${participant}.example` }],
+  }));
+  const urls = (...here: readonly string[]) =>
+    namedHere(
+      offers,
+      here.map((participant) => ({ participant })),
+    ).map(({ forwarders: [named] }) => named?.url);
+  expect(urls('ben', 'ann')).toEqual(['wss://ann.example', 'wss://ben.example']);
+  expect(urls()).toEqual([]);
 });

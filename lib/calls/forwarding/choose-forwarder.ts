@@ -1,5 +1,5 @@
 import { isXOnlyPubkey } from '../../crypto/nostr-keys.ts';
-import type { Forwarder } from '../../room/wire/call-descriptor.ts';
+import type { CallDescriptor, Forwarder } from '../../room/wire/call-descriptor.ts';
 
 /** The safe one comes first. */
 const SCHEMES = ['wss:', 'ws:'];
@@ -14,4 +14,13 @@ export function chooseForwarder(named: readonly Forwarder[], mayTry: (pubkey: st
     })
     .sort((a, b) => (a.place < b.place ? -1 : 1));
   return first?.pubkey ?? null;
+}
+
+/** The offers of those who are in the room. Every member can open what a forwarder passes on, so nobody who is blocked may name one. */
+export function namedHere<Offer extends Pick<CallDescriptor, 'participant'>>(
+  offers: readonly Offer[],
+  here: readonly { readonly participant: string }[],
+): readonly Offer[] {
+  const people = new Set(here.map(({ participant }) => participant));
+  return offers.filter(({ participant }) => people.has(participant));
 }

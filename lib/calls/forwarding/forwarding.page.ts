@@ -15,7 +15,7 @@ import { createFrameProtection } from './frame-protection.ts';
 
 const openWorker = () => new Worker(new URL('./frame-worker-start.ts', import.meta.url), { type: 'module' });
 
-/** Ann is on a call with Cid, and with Ben, who cannot be reached directly. The room names a forwarder. */
+/** Ann is on a call with Cid, and with Ben, who cannot be reached directly. Dan is in the room, and names a forwarder. */
 async function setUp({ answers = true } = {}) {
   const clock = createFakeClock();
   const relay = createMemoryRelay();
@@ -29,7 +29,8 @@ async function setUp({ answers = true } = {}) {
   const [ann, ben, cid] = [await enter('Ann'), await enter('Ben'), await enter('Cid')];
   const forwarder = generateDeviceKeys();
   const [media, camera] = [await openMedia(), (await openMedia()).filter(({ role }) => role === 'camera')];
-  await ben.session.descriptors.offer({ forwarders: [{ url: 'wss://one.example/', pubkey: forwarder.pubkey }] });
+  const dan = await enter('Dan');
+  await dan.session.descriptors.offer({ forwarders: [{ url: 'wss://one.example/', pubkey: forwarder.pubkey }] });
   const adverts = camera.map(({ role, track }) => ({ role, trackId: track.id }));
   ben.session.calls.advertise(adverts, new Map());
 
@@ -74,10 +75,11 @@ async function setUp({ answers = true } = {}) {
   });
 
   let hasProgram = false;
+  let isBlocked = (_participant: string) => false;
   const session: CallMeshNeeds['session'] = {
     ...ann.session,
     participants() {
-      const here = ann.session.participants();
+      const here = ann.session.participants().filter(({ participant }) => !isBlocked(participant));
       return hasProgram
         ? [...here, { ...here[0], participant: 'b'.repeat(64), agent: true } as (typeof here)[0]]
         : here;
@@ -134,6 +136,10 @@ async function setUp({ answers = true } = {}) {
       const stats = [...((await connections.at(-1)?.getStats())?.values() ?? [])];
       return stats.find(({ type, kind }) => type === 'inbound-rtp' && kind === 'video')?.framesDecoded ?? 0;
     },
+    blockDan() {
+      isBlocked = (participant) => participant === dan.session.participant;
+      mesh.publish(media);
+    },
     programComes() {
       hasProgram = true;
       mesh.publish(media);
@@ -166,6 +172,13 @@ test('somebody without a direct way is seen by a forwarder, which sees nobody', 
   // programs hear nobody, there neither
   programComes();
   expect([state(), seen()]).toEqual(['relaying', []]);
+});
+
+test('a forwarder is left when the person is blocked who named it', async () => {
+  const { later, state, blockDan } = await setUp();
+  await expect.poll(() => later()).toBe('forwarded');
+  blockDan();
+  expect(state()).toBe('relaying');
 });
 
 test('whoever does not come there is looked for over relays', async () => {

@@ -5,7 +5,7 @@ import type { CallContext, CallPeer, CallPeerNeeds, NamedTrack } from '../peers/
 import type { LocalTrack } from '../peers/media-slots.ts';
 import { createSlotHealth } from '../repair/slot-health.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
-import { chooseForwarder } from './choose-forwarder.ts';
+import { chooseForwarder, namedHere } from './choose-forwarder.ts';
 import { createForwarderLine, type ForwarderLine } from './forwarder-line.ts';
 
 export type ForwardingNeeds = Pick<CallPeerNeeds, 'openConnection'> & {
@@ -22,7 +22,7 @@ export type ForwardedPeerNeeds = Pick<CallPeerNeeds, 'remoteDevice' | 'generatio
 };
 
 /**
- * Reaches devices by a server that passes everybody's media on and cannot open them. One connection serves all who have no direct way
+ * Reaches devices by a server that passes everybody's media on, and opens none unless a member of the room runs it. One connection serves all who have no direct way
  * to each other, and stands only while there are some. Direct connections go on beside it: whoever names a forwarder could otherwise
  * cut everybody off.
  */
@@ -58,9 +58,13 @@ export function createForwarding(context: CallContext, needs: ForwardingNeeds): 
   const isOverheard = () =>
     tracks.length > 0 && (session.calls.isExposed || session.participants().some(({ agent }) => agent));
 
+  const offers = () => namedHere(session.descriptors.all(), session.participants());
+  const isNamed = (forwarder: string) =>
+    offers().some(({ forwarders }) => forwarders.some(({ pubkey }) => pubkey === forwarder));
+
   function choose(): string | null {
     if (isOverheard() || !('RTCRtpScriptTransform' in globalThis)) return null;
-    const [latest] = session.descriptors.all();
+    const [latest] = offers();
     // a device of the call would take the offer for one to itself
     const mayTry = (key: string) => key !== own && !failed.has(key) && !needs.isOnCall(key);
     return chooseForwarder(latest?.forwarders ?? [], mayTry);
@@ -101,7 +105,7 @@ export function createForwarding(context: CallContext, needs: ForwardingNeeds): 
   }
 
   function follow(): void {
-    if (line && isOverheard()) giveUp();
+    if (line && (isOverheard() || !isNamed(line.forwarder))) giveUp();
     for (const [place, track] of line?.offered ?? []) {
       if (place.direction === 'stopped') continue;
       const isOf = ({ announced }: Carried) => announced().some(({ trackId }) => trackId === track.trackId);

@@ -1,6 +1,6 @@
 import { wipe } from '../../crypto/bytes.ts';
 import { deriveMediaKey } from '../../room/room-keys.ts';
-import type { FrameTransformOptions } from './frame-worker.ts';
+import type { FrameKey, FrameTransformOptions } from './frame-worker.ts';
 
 /**
  * Seals what goes through somebody who forwards a call, and opens what comes from there, by keys that they do not have. The engine
@@ -19,6 +19,8 @@ export interface ForwardedFrameProtection {
 type Transformed = (RTCRtpSender | RTCRtpReceiver) & { transform?: unknown };
 type Protected = { device: string; readonly control: MessagePort };
 
+const keyOf = (epochKey: Uint8Array, device: string): FrameKey => ({ key: deriveMediaKey(epochKey, device), device });
+
 export function createFrameProtection(openWorker: () => Worker): ForwardedFrameProtection {
   const worker = openWorker();
   const open = new Map<Transformed, Protected>();
@@ -26,15 +28,15 @@ export function createFrameProtection(openWorker: () => Worker): ForwardedFrameP
 
   function protect(media: Transformed, device: string, direction: FrameTransformOptions['direction']): boolean {
     if (!epochKey || !('transform' in media)) return false;
-    const key = deriveMediaKey(epochKey, device);
+    const frameKey = keyOf(epochKey, device);
     const standing = open.get(media);
     if (standing) {
       standing.device = device;
-      standing.control.postMessage({ key });
+      standing.control.postMessage(frameKey);
       return true;
     }
     const { port1: control, port2 } = new MessageChannel();
-    const options: FrameTransformOptions = { key, direction, control: port2 };
+    const options: FrameTransformOptions = { ...frameKey, direction, control: port2 };
     media.transform = new RTCRtpScriptTransform(worker, options, [port2]);
     open.set(media, { device, control });
     return true;
@@ -45,7 +47,7 @@ export function createFrameProtection(openWorker: () => Worker): ForwardedFrameP
       if (next.length !== 32) return false;
       wipe(epochKey);
       epochKey = next;
-      for (const { device, control } of open.values()) control.postMessage({ key: deriveMediaKey(next, device) });
+      for (const { device, control } of open.values()) control.postMessage(keyOf(next, device));
       return true;
     },
     protectSender: (sender, device) => protect(sender, device, 'encrypt'),

@@ -1,3 +1,4 @@
+import { createFrameRepeats } from './frame-repeats.ts';
 import { protectFrames } from './frame-worker.ts';
 
 type TransformEvent = Event & {
@@ -8,7 +9,9 @@ type TransformEvent = Event & {
   };
 };
 
+const repeats = createFrameRepeats();
+
 self.addEventListener('rtctransform', (event) => {
   const { transformer } = event as TransformEvent;
-  void protectFrames(transformer, transformer.options as Parameters<typeof protectFrames>[1]);
+  void protectFrames(transformer, transformer.options as Parameters<typeof protectFrames>[1], repeats);
 });

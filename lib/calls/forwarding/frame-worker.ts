@@ -1,10 +1,13 @@
 import { startAesGcm } from '../../crypto/aes-gcm.ts';
 import { randomBytes } from '../../crypto/bytes.ts';
-import { codecPrefixLength, frameIv, openMediaFrame, sealMediaFrame } from './media-frame.ts';
+import type { FrameRepeats } from './frame-repeats.ts';
+import { codecPrefixLength, frameIv, openMediaFrame, readFrameIv, sealMediaFrame } from './media-frame.ts';
 
-/** What each sender or receiver of a forwarded call hands to the worker. New keys come through `control`. */
-export type FrameTransformOptions = {
-  readonly key: Uint8Array;
+/** Whose media it is, and the key for it. */
+export type FrameKey = { readonly key: Uint8Array; readonly device: string };
+
+/** What each sender or receiver of a forwarded call hands to the worker. Each new `FrameKey` comes through `control`. */
+export type FrameTransformOptions = FrameKey & {
   readonly direction: 'encrypt' | 'decrypt';
   readonly control: MessagePort;
 };
@@ -16,7 +19,7 @@ type Protect = (frame: Frame) => Promise<ArrayBuffer | null>;
 const KEY_BYTES = 32;
 const SALT_BYTES = 8;
 
-async function encrypting(key: Uint8Array): Promise<Protect> {
+async function encrypting({ key }: FrameKey): Promise<Protect> {
   const aes = await startAesGcm(key);
   const salt = randomBytes(SALT_BYTES);
   let counter = 0;
@@ -28,24 +31,30 @@ async function encrypting(key: Uint8Array): Promise<Protect> {
   };
 }
 
-async function decrypting(key: Uint8Array): Promise<Protect> {
+async function decrypting({ key, device }: FrameKey, repeats: FrameRepeats): Promise<Protect> {
   const aes = await startAesGcm(key);
-  return async (frame) => (await openMediaFrame(new Uint8Array(frame.data), aes))?.buffer ?? null;
+  return async (frame) => {
+    const sealed = new Uint8Array(frame.data);
+    const opened = await openMediaFrame(sealed, aes);
+    return opened && repeats.isNew(device, readFrameIv(sealed)) ? opened.buffer : null;
+  };
 }
 
 const MAKE = { encrypt: encrypting, decrypt: decrypting } as const;
 
 const isKey = (value: unknown): value is Uint8Array => ArrayBuffer.isView(value) && value.byteLength === KEY_BYTES;
 
+/** `repeats` serves everything that comes from one forwarder: it could send again elsewhere what came here. */
 export async function protectFrames(
   { readable, writable }: { readonly readable: ReadableStream; readonly writable: WritableStream },
   options: FrameTransformOptions | undefined,
+  repeats: FrameRepeats,
 ): Promise<void> {
   const make = options && MAKE[options.direction];
   if (!make || !isKey(options.key)) return;
-  let protect = make(options.key);
+  let protect = make(options, repeats);
   options.control.onmessage = ({ data }) => {
-    if (isKey(data?.key)) protect = make(data.key);
+    if (isKey(data?.key)) protect = make(data, repeats);
   };
   const frames = new TransformStream<Frame, Frame>({
     async transform(frame, controller) {

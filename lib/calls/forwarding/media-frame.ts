@@ -1,5 +1,5 @@
 import type { AesGcm } from '../../crypto/aes-gcm.ts';
-import { concatBytes } from '../../crypto/bytes.ts';
+import { concatBytes, toHex } from '../../crypto/bytes.ts';
 
 /**
  * One encoded frame of sound or picture, sealed so that whoever forwards it can pass it on and not see it:
@@ -28,6 +28,16 @@ export async function sealMediaFrame(frame: Bytes, aes: AesGcm, nonce: Bytes, in
   const prefix = frame.slice(0, inClear);
   const sealed = await aes.seal(frame.slice(inClear), nonce, prefix);
   return concatBytes(prefix, sealed, nonce, new Uint8Array([inClear]));
+}
+
+/** By which one frame of a device is told from all others: the salt of who sealed it, and its number there. */
+export function readFrameIv(sealed: Bytes): { readonly salt: string; readonly counter: number } {
+  const nonce = sealed.subarray(-NONCE_BYTES - 1, -1);
+  const { buffer, byteOffset } = nonce;
+  return {
+    salt: toHex(nonce.subarray(0, SALT_BYTES)),
+    counter: new DataView(buffer, byteOffset).getUint32(SALT_BYTES),
+  };
 }
 
 /** Null for whatever was not sealed so with this key. */

@@ -14,3 +14,19 @@ test('a device reaches the people on its call, and not a thousand devices of one
   expect(reached.length).toBeLessThan(12);
   expect(devicesToReach(people, 'another call', 'ann 0').size).toBe(0);
 });
+
+test('whoever puts many false people on a call keeps nobody from being heard there', () => {
+  const crowd = (count: number, name = 'eve') =>
+    Array.from({ length: count }, (_, index) => onCall(`${name}${index}`, 8));
+  const reach = (people: readonly Participant[], speakers: readonly string[], writers: readonly string[]) => {
+    const order = { isSpeaker: (participant: string) => speakers.includes(participant), writers: () => writers };
+    const reached = devicesToReach(people, 'call', 'ann 0', order);
+    expect(reached.size).toBe(64);
+    return [...reached.keys()].filter((device) => !device.startsWith('eve'));
+  };
+  // whoever leaves and comes back is the last in the room
+  expect(reach([...crowd(60), onCall('ben', 1, { mic: 'ben 0' })], [], [])).toEqual(['ben 0']);
+  const late = [...crowd(100), onCall('cid', 3, { mic: 'cid 2' }), onCall('dan', 2)];
+  expect(reach(late, [], ['cid', 'eve7', 'eve8'])).toEqual(['cid 2']);
+  expect(reach(late, ['dan'], ['eve7', 'cid'])).toEqual(['dan 0', 'dan 1', 'cid 2']);
+});

@@ -3,19 +3,55 @@ import type { CallDevice, Participant } from '../../session/people-view.ts';
 /** A device to be reached, and the person who uses it. */
 export type ReachedDevice = Pick<CallDevice, 'callProfile'> & { readonly participant: string };
 
+/** Who is reached before others where a call has more devices than can be reached. */
+export type ReachOrder = {
+  isSpeaker(participant: string): boolean;
+  /** People who have written in the room. */
+  writers(): readonly string[];
+};
+
 /** Each costs a connection, and anybody can say that they have a thousand. */
 const MOST_DEVICES_OF_A_PERSON = 8;
+/** The engine has some hundred connections for everybody, and a device may take several until one stands. */
+const MOST_DEVICES = 64;
+
+const NO_ORDER: ReachOrder = { isSpeaker: () => false, writers: () => [] };
+
+type Found = readonly [device: string, reached: ReachedDevice];
 
 /** Whom a device on the call reaches. Programs hear nobody. */
 export function devicesToReach(
   participants: readonly Participant[],
   callId: string | undefined,
   own: string,
+  order: ReachOrder = NO_ORDER,
 ): ReadonlyMap<string, ReachedDevice> {
-  const reached = participants.flatMap(({ participant, agent, call }) => {
-    if (agent || call?.id !== callId) return [];
-    const devices = (call?.devices ?? []).filter(({ device }) => device !== own).slice(0, MOST_DEVICES_OF_A_PERSON);
-    return devices.map(({ device, callProfile }) => [device, { participant, callProfile }] as const);
-  });
-  return new Map(reached);
+  const people = participants
+    .filter(({ agent, call }) => !agent && call?.id === callId)
+    .map((person) => devicesOf(person, own).slice(0, MOST_DEVICES_OF_A_PERSON));
+  const all = people.flat();
+  return new Map(all.length > MOST_DEVICES ? inOrder(people, order).slice(0, MOST_DEVICES) : all);
+}
+
+/** The one with which the person speaks comes first. */
+function devicesOf({ participant, call, mic }: Participant, own: string): readonly Found[] {
+  const others = (call?.devices ?? []).filter(({ device }) => device !== own);
+  return others
+    .toSorted((a, b) => Number(b.device === mic) - Number(a.device === mic))
+    .map(({ device, callProfile }) => [device, { participant, callProfile }]);
+}
+
+/** Speakers with all that they have. Of the others everybody's first device, those of writers before the rest, then the second ones. */
+function inOrder(people: readonly (readonly Found[])[], { isSpeaker, writers }: ReachOrder): readonly Found[] {
+  const places = new Map(writers().map((participant, place) => [participant, place]));
+  return people
+    .flatMap((devices) =>
+      devices.map((found, index) => {
+        const [, { participant }] = found;
+        const round = isSpeaker(participant) ? -1 : index;
+        return { found, round, place: places.get(participant) ?? places.size };
+      }),
+    )
+    .toSorted((a, b) => a.round - b.round || a.place - b.place)
+    .map(({ found }) => found);
 }

@@ -2,14 +2,17 @@ import { expect, test, vi } from 'vitest';
 import type { FakeClock } from '../../../testing/fake-clock.ts';
 import { createMemoryRelay, type MemoryRelay } from '../../../testing/memory-relay.ts';
 import { nowSeconds, systemClock } from '../../flow/clock.ts';
-import { generateDeviceKeys } from '../../room/credentials/local-identity.ts';
+import { generateDeviceKeys, localIdentity } from '../../room/credentials/local-identity.ts';
 import { ROOM_EVENT_KINDS } from '../../room/kinds.ts';
-import { openSession } from '../../session/session-fixture.ts';
+import { deriveRoom } from '../../room/room-keys.ts';
+import { sealRosterEntry } from '../../room/wire/roster-event.ts';
+import { openSession, secret } from '../../session/session-fixture.ts';
+import type { LocalTrack } from '../peers/media-slots.ts';
 import { createNegotiatingPeer } from '../peers/negotiating-peer.ts';
 import { fastClock, openMedia } from '../peers/peer-fixture.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
 import { openCallSignal, sealCallSignal } from '../signals/sealed-signal.ts';
-import { type CallMeshNeeds, createCallMesh } from './call-mesh.ts';
+import { type CallMesh, type CallMeshNeeds, createCallMesh } from './call-mesh.ts';
 
 const CALL = 'a'.repeat(32);
 const POINT = { x: 0.5, y: 1 };
@@ -104,29 +107,28 @@ const connections = {
   openConnection: () => new RTCPeerConnection({ bundlePolicy: 'max-bundle' }),
 };
 
-async function enterRoom(relay: MemoryRelay, name: string) {
+async function enterRoom(relay: MemoryRelay, name: string, personSk = generateDeviceKeys().secretKey) {
   const { secretKey: deviceSk, pubkey: device } = generateDeviceKeys();
-  const session = openSession({ clock: systemClock as FakeClock, relay }, name, { device: { deviceSk } });
+  const person = { identity: localIdentity(personSk) };
+  const session = openSession({ clock: systemClock as FakeClock, relay }, name, { device: { deviceSk }, person });
   await session.join();
   return { session, device, deviceSk, transport: relay.connect() };
 }
 
-test('with an older version of the program, a call connects in its way, whatever the room says of it', async () => {
-  const relay = createMemoryRelay();
-  const tracks = await openMedia();
-  const [ann, old] = [await enterRoom(relay, 'Ann'), await enterRoom(relay, 'Old')];
-  const mesh = createCallMesh({ ...ann, ...connections, onChange() {} });
-  const { roomId } = ann.session;
-  const context = { device: old.device, clock: systemClock, random: Math.random, allowRelays() {} };
+type Entered = Awaited<ReturnType<typeof enterRoom>>;
+
+/** How an older version reaches a device: it describes its one connection anew for each track. */
+function createOlderPeer({ session, device, deviceSk, transport }: Entered, recipient: string, tracks: LocalTrack[]) {
+  const { roomId } = session;
+  const context = { device, clock: systemClock, random: Math.random, allowRelays() {} };
   const peer = createNegotiatingPeer(context, {
     openConnection: connections.openConnection,
-    remoteDevice: ann.device,
+    remoteDevice: recipient,
     tracks,
     generation: 0,
     tier: 'direct',
     transmit(signal) {
-      const sealing = { roomId, deviceSk: old.deviceSk, recipient: ann.device, now: nowSeconds(systemClock) };
-      void old.transport.publish(sealCallSignal(signal, sealing));
+      void transport.publish(sealCallSignal(signal, { roomId, deviceSk, recipient, now: nowSeconds(systemClock) }));
     },
     hasDetour: () => false,
     onTrack() {},
@@ -134,11 +136,25 @@ test('with an older version of the program, a call connects in its way, whatever
     onRelays() {},
     onFailed() {},
   });
-  old.transport.subscribe([{ kinds: [ROOM_EVENT_KINDS.SIGNAL_WRAP], '#p': [old.device] }], (event) => {
-    const said = openCallSignal(event, { roomId, deviceSk: old.deviceSk, now: nowSeconds(systemClock) });
+  const stopHearing = transport.subscribe([{ kinds: [ROOM_EVENT_KINDS.SIGNAL_WRAP], '#p': [device] }], (event) => {
+    const said = openCallSignal(event, { roomId, deviceSk, now: nowSeconds(systemClock) });
     if (said) peer.handleSignal(said.signal);
   });
+  return {
+    begin: peer.begin,
+    close() {
+      stopHearing();
+      peer.close();
+    },
+  };
+}
 
+test('with an older version of the program, a call connects in its way, whatever the room says of it', async () => {
+  const relay = createMemoryRelay();
+  const tracks = [...(await openMedia())];
+  const [ann, old] = [await enterRoom(relay, 'Ann'), await enterRoom(relay, 'Old')];
+  const mesh = createCallMesh({ ...ann, ...connections, onChange() {} });
+  const peer = createOlderPeer(old, ann.device, tracks);
   old.session.calls.advertise(
     tracks.map(({ role, track }) => ({ role, trackId: track.id })),
     new Map(),
@@ -158,6 +174,49 @@ test('with an older version of the program, a call connects in its way, whatever
   mesh.close();
   for (const { track } of tracks) track.stop();
   for (const { session } of [ann, old]) await session.leave();
+});
+
+test('an older version that has given somebody up hears them as soon as they join the call', async () => {
+  const relay = createMemoryRelay();
+  const tracks = [...(await openMedia())];
+  const [ann, old] = [await enterRoom(relay, 'Ann'), await enterRoom(relay, 'Old')];
+  const { session, device, deviceSk } = old;
+  const { roomId, roomKey } = deriveRoom(secret);
+  const now = nowSeconds(systemClock);
+  const onCall = {
+    participant: session.participant,
+    device,
+    sid: '0'.repeat(8),
+    updatedAt: now,
+    tracks: [],
+    claims: new Map(),
+    call: { id: CALL, since: now },
+    credential: await session.ensureCredential(),
+  };
+  await old.transport.publish(sealRosterEntry(onCall, { epoch: { id: roomId, key: roomKey }, deviceSk }));
+
+  await expect.poll(() => session.participants().length).toBe(2);
+  // it calls everybody in the room, and after a few minutes tries again only every ten
+  const peers = new Map<string, ReturnType<typeof createOlderPeer> | 'given up'>([[ann.device, 'given up']]);
+  session.onChange((participants) => {
+    const devices = participants.flatMap((person) => person.devices).filter((each) => each !== device);
+    for (const gone of [...peers.keys()].filter((each) => !devices.includes(each))) peers.delete(gone);
+    for (const each of devices) {
+      if (peers.has(each)) continue;
+      const peer = createOlderPeer(old, each, tracks);
+      peers.set(each, peer);
+      peer.begin();
+    }
+  });
+  await expect.poll(() => ann.session.participants()[1]?.call?.devices[0]?.callProfile).toBe(1);
+  const mesh = createCallMesh({ ...ann, ...connections, onChange() {} });
+  await ann.session.calls.comeAnew(CALL);
+  ann.session.calls.setCall({ id: CALL, since: now });
+  await expect.poll(() => mesh.stateOf(device)).toBe('connected');
+  mesh.close();
+  for (const peer of peers.values()) if (peer !== 'given up') peer.close();
+  for (const { track } of tracks) track.stop();
+  for (const each of [ann, old]) await each.session.leave();
 });
 
 test('two that take each other for different versions agree in the end', async () => {
@@ -237,4 +296,35 @@ test('whoever begins another call interrupts nobody who follows there, and is so
   await expect.poll(() => [mesh.stateOf(ben.device), ofBen.stateOf(ann.device)]).toEqual([null, null]);
   for (const each of [mesh, ofBen]) each.close();
   for (const { session } of [ann, ben]) await session.leave();
+});
+
+test('nobody is cut off because their other device begins a call of its own until it hears of theirs', async () => {
+  const relay = createMemoryRelay();
+  const { secretKey: annSk } = generateDeviceKeys();
+  const [laptop, phone] = [await enterRoom(relay, 'Ann', annSk), await enterRoom(relay, 'Ann', annSk)];
+  const ben = await enterRoom(relay, 'Ben');
+  const clock = fastClock(10);
+  const meshes = [laptop, ben].map((each) => createCallMesh({ ...each, ...connections, clock, onChange() {} }));
+  const [, ofBen] = meshes as [CallMesh, CallMesh];
+  const now = nowSeconds(systemClock);
+  const goes = ({ session }: typeof ben, id: string, since = now) => session.calls.setCall({ id, since });
+  for (const each of [laptop, ben]) goes(each, CALL);
+  await expect.poll(() => ofBen.stateOf(laptop.device)).toBe('connected');
+
+  const pass = (seconds: number) => new Promise((resolve) => setTimeout(resolve, seconds * 100));
+  goes(phone, 'b'.repeat(32), now + 1);
+  await pass(15);
+  expect(ofBen.stateOf(laptop.device)).toBe('connected');
+  goes(phone, CALL, now + 2);
+  await pass(15);
+  expect(ofBen.stateOf(laptop.device)).toBe('connected');
+
+  // whoever stays away may have left: they must not hear the call for ever
+  goes(phone, 'c'.repeat(32), now + 3);
+  await pass(20);
+  expect(ofBen.stateOf(laptop.device)).toBe('connected');
+  await pass(8);
+  expect(ofBen.stateOf(laptop.device)).toBeNull();
+  for (const mesh of meshes) mesh.close();
+  for (const { session } of [laptop, phone, ben]) await session.leave();
 });

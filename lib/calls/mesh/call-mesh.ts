@@ -20,7 +20,7 @@ import type { CallSignal } from '../signals/call-signal.ts';
 import { createInboundSignalLimiter } from '../signals/inbound-signal-limiter.ts';
 import { openCallSignal, sealCallSignal } from '../signals/sealed-signal.ts';
 import type { ShareAnnotation } from '../signals/share-annotation.ts';
-import { devicesToReach, type ReachedDevice } from './call-devices.ts';
+import { devicesToReach, type ReachedDevice, type ReachOrder } from './call-devices.ts';
 import { type CallRoute, createCallRoute, type RouteState } from './call-route.ts';
 import { createEarlySignals } from './early-signals.ts';
 
@@ -31,6 +31,8 @@ export type CallMeshNeeds = CallContext & {
   readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
   /** When the room ends, in whole seconds. */
   readonly endsAt?: number | undefined;
+  /** Without it, whoever came first is reached first. */
+  readonly order?: ReachOrder | undefined;
   openConnection(tier: RouteTier): RTCPeerConnection;
   /** Somebody can be reached or no longer, or sends something else. */
   onChange(): void;
@@ -66,8 +68,8 @@ export type CallMesh = {
 /** Within 20 seconds: whoever draws says more than who connects. */
 const MOST_ANNOTATIONS = 480;
 
-/** People on two calls of one room soon come together on one of them. */
-const MOVING_MS = 10_000;
+/** People on two calls of one room soon come together on one of them. Whoever has left must not hear the call for longer. */
+const MOVING_MS = 25_000;
 
 /** To all devices of one person, within 20 seconds. */
 const MOST_OPENINGS = 24;
@@ -85,7 +87,7 @@ type Way = {
   /** Its signals have shown that it has an older version. */
   isOutdated: boolean;
   peer: CallPeer | null;
-  /** Since when the device is on another call of the room. */
+  /** Since when the person is on another call of the room. */
   movedAt: number | null;
   /** What connected last. Where only relays do, nobody waits again for a direct way. */
   tier: RouteTier;
@@ -271,29 +273,37 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
 
   function follow(): void {
     const callId = session.calls.current?.id;
-    const wanted = devicesToReach(session.participants(), callId, own);
+    const wanted = devicesToReach(session.participants(), callId, own, needs.order);
     const isEntering = callId !== enteredId;
     enteredId = callId;
     stopWaiting();
+    let wait = Number.POSITIVE_INFINITY;
     for (const [device, way] of ways) {
-      if (wanted.has(device)) way.movedAt = null;
-      else if (!callId || !isMoving(device, way)) leave(device, way);
+      if (wanted.has(device)) {
+        way.movedAt = null;
+        continue;
+      }
+      const left = callId ? movesFor(device, way, callId) : 0;
+      if (left > 0) wait = Math.min(wait, left);
+      else leave(device, way);
     }
+    if (wait < Number.POSITIVE_INFINITY) stopWaiting = clock.later(follow, wait);
     for (const [device, found] of wanted) if (!ways.has(device)) reach(device, found, isEntering);
     forwarding.follow();
     limitCameras();
     onChange();
   }
 
-  /** Nobody falls silent because somebody has begun another call: those who talk go there one after the other. */
-  function isMoving(device: string, way: Way): boolean {
+  /**
+   * Nobody falls silent because somebody has begun another call: those who talk go there one after the other. It may also be
+   * somebody's other device, which has not heard yet of the call that they are on.
+   */
+  function movesFor(device: string, way: Way, callId: string): number {
+    const person = session.participants().find(({ participant }) => participant === way.participant);
+    if (!person?.call || person.call.id === callId || !person.devices.includes(device)) return 0;
     const now = clock.steadyMs();
     way.movedAt ??= now;
-    const isOnCall = session.participants().some(({ call }) => call?.devices.some((each) => each.device === device));
-    if (!isOnCall || now >= way.movedAt + MOVING_MS) return false;
-    stopWaiting();
-    stopWaiting = clock.later(follow, MOVING_MS);
-    return true;
+    return way.movedAt + MOVING_MS - now;
   }
 
   function limitCameras(): void {

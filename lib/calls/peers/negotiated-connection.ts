@@ -28,8 +28,10 @@ export type NegotiatedConnectionNeeds = {
   onConnected(): void;
   /** It cannot be mended from here. */
   onFailed(): void;
-  /** The far side has another connection now. Gives what it said on that one. */
-  onNewSession(said: readonly CallSignal[]): void;
+  /** The far side has given this connection up. */
+  isFormer(session: string): boolean;
+  /** The far side has another connection now, in place of the one before. Gives what it said on the new one. */
+  onNewSession(said: readonly CallSignal[], before: string): void;
 };
 
 /** One connection that is described anew whenever a track comes or goes. */
@@ -142,10 +144,12 @@ export function createNegotiatedConnection(
       return sayAnswer();
     }
     const described = sdpSession(sdp);
-    if (isNewSession(session, described)) {
+    // a late copy, whatever its number: whoever starts anew counts from one
+    if (described && needs.isFormer(described.id)) return;
+    if (session && isNewSession(session, described)) {
       const candidates = early.filter(({ usernameFragment }) => usernameFragment === described?.ufrag);
       const said = candidates.map((candidate): CallSignal => ({ type: 'ice', candidate: JSON.stringify(candidate) }));
-      return needs.onNewSession([signal, ...said]);
+      return needs.onNewSession([signal, ...said], session.id);
     }
     // a late copy would bring back what holds no longer
     if (seq !== undefined && answered?.seq !== undefined && seq < answered.seq) return;

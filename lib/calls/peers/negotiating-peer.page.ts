@@ -1,6 +1,7 @@
 import { afterAll, expect, test } from 'vitest';
 import { seededRandom } from '../../../testing/moody-relay.ts';
 import type { Clock } from '../../flow/clock.ts';
+import type { CallSignal } from '../signals/call-signal.ts';
 import type { LocalTrack } from './media-slots.ts';
 import { createNegotiatingPeer } from './negotiating-peer.ts';
 import { bytesOf, createPair, type End, fastClock, latest, openMedia } from './peer-fixture.ts';
@@ -51,9 +52,15 @@ test('whoever sends nothing hears the other one, also after that one has begun a
   const { ann, ben } = pair;
   for (const { peer } of [ann, ben]) peer.begin();
   await expect.poll(() => isTogether(pair)).toBe(true);
+  const ofBefore = [...ann.sent].find(({ type }) => type === 'offer') as CallSignal;
   ann.beginAnew();
   ann.peer.send(media);
   await expect.poll(() => bytesOf(latest(ben), 'video')).toBeGreaterThan(0);
+  expect(ben.connections).toHaveLength(2);
+  // a late copy of what held before
+  ben.peer.handleSignal(ofBefore);
+  const bytes = await bytesOf(latest(ben), 'video');
+  await expect.poll(() => bytesOf(latest(ben), 'video')).toBeGreaterThan(bytes);
   expect(ben.connections).toHaveLength(2);
   for (const { peer } of [ann, ben]) peer.close();
 });

@@ -1,12 +1,17 @@
+import { RecentMap } from '../../recent-map.ts';
 import type { CameraRung } from '../media/camera-rung.ts';
 import type { CallContext, CallPeer, CallPeerNeeds } from './call-peer.ts';
 import { createNegotiatedConnection, type NegotiatedConnection, type SealPlace } from './negotiated-connection.ts';
 
 export type NegotiatingPeerNeeds = CallPeerNeeds & { readonly seal?: SealPlace | undefined };
 
+const MOST_FORMER = 8;
+
 /** Speaks with forwarders and older versions of the program, which number no connections, but the offers on them. */
 export function createNegotiatingPeer(context: CallContext, needs: NegotiatingPeerNeeds): CallPeer {
   const polite = context.device < needs.remoteDevice;
+  /** The far side's connections that others have replaced. */
+  const former = new RecentMap<string, true>(MOST_FORMER);
   let { tracks, tier } = needs;
   let lastOffer = needs.generation;
   let rung: CameraRung | null = null;
@@ -45,7 +50,9 @@ export function createNegotiatingPeer(context: CallContext, needs: NegotiatingPe
         if (tier === 'direct' && !needs.hasDetour()) openOverRelays();
         else needs.onFailed();
       },
-      onNewSession(said) {
+      isFormer: (session) => former.has(session),
+      onNewSession(said, before) {
+        former.set(before, true);
         open();
         for (const signal of said) current?.handleSignal(signal);
       },

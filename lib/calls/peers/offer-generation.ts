@@ -26,30 +26,46 @@ export type GenerationDecision =
   | 'adopt'
   /** The two sides no longer mean the same connection, and need a new one. */
   | 'open-next'
+  /** The far side goes on with a newer connection, of which it may be about to tell. */
+  | 'catch-up'
+  /** The far side has not heard of this side's offer, which comes before its own. */
+  | 'remind'
   | 'ignore';
 
-/** `polite` is the side that gives way when both begin at once. */
+export type OfferStanding = {
+  readonly standing: StandingConnection | null;
+  /** This side gives way when both begin at once. */
+  readonly polite: boolean;
+  /** The far side has spoken of its connection before: this may be a late copy. */
+  readonly isKnown: boolean;
+};
+
 export function decideOfferGeneration(
   signal: CallSignal,
-  standing: StandingConnection | null,
-  polite: boolean,
+  { standing, polite, isKnown }: OfferStanding,
 ): GenerationDecision {
   const { type, gen = 0, conn, peerConn } = signal;
   const opens = isOpeningOffer(signal);
   if (!standing) return opens ? 'adopt' : 'ignore';
-  if (gen < standing.gen || (gen === standing.gen && conn === standing.peerConn)) return 'receive';
   if (gen > standing.gen) {
     if (opens) return 'adopt';
-    return type === 'sync' && !standing.isConnected ? 'open-next' : 'ignore';
+    return type === 'sync' && !standing.isConnected ? 'catch-up' : 'ignore';
   }
+  if (gen < standing.gen) {
+    if (standing.peerConn === null) return opens ? 'remind' : 'ignore';
+    if (isKnown) return 'receive';
+    // a program that was started anew, and knows nothing of what came before
+    return opens ? 'open-next' : 'ignore';
+  }
+  if (conn === standing.peerConn) return 'receive';
   if (peerConn === standing.conn) {
     if (standing.peerConn === null) return 'receive';
     // a second connection answers this one: the far side was started anew, and knows nothing of the first
     return standing.isConnected ? 'ignore' : 'open-next';
   }
   if (!opens || peerConn !== undefined) return 'ignore';
-  if (standing.peerConn !== null) return 'open-next';
-  return polite ? 'adopt' : 'ignore';
+  if (standing.peerConn !== null) return isKnown ? 'ignore' : 'open-next';
+  return polite ? 'adopt' : 'remind';
 }
 
 export const isOpeningOffer = (signal: CallSignal): signal is OpeningOffer =>

@@ -4,6 +4,7 @@ import { seededRandom } from '../../../testing/moody-relay.ts';
 import type { Clock } from '../../flow/clock.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
 import type { CallContext, CallPeerNeeds } from './call-peer.ts';
+import { createEarlierPeer } from './earlier-peer-fixture.ts';
 import { bytesOf, createPair, type End, fastClock, latest, openMedia } from './peer-fixture.ts';
 import { createSlotConnection } from './slot-connection.ts';
 
@@ -43,7 +44,7 @@ test('two devices that begin at once are soon together, and change what they sen
   ann.peer.begin();
   ben.peer.begin();
   await expect.poll(() => areTogether(latest(ann), latest(ben))).toBe(true);
-  expect([ann.peer.generation, ben.peer.generation]).toEqual([1, 1]);
+  expect([ann.peer.generation, ben.peer.generation]).toEqual([2, 2]);
   expect([...ann.seen.keys()].toSorted()).toEqual(['camera', 'mic', 'screen', 'screen-audio']);
   for (const kind of ['audio', 'video']) await expect.poll(() => bytesOf(latest(ben), kind)).toBeGreaterThan(0);
 
@@ -80,7 +81,7 @@ test('when the line drops, both look for a new way at once and agree on one, ove
   for (const end of [ann, ben]) drop(clock, latest(end));
   await expect.poll(() => ufragOf(latest(ann).localDescription)).not.toBe(before);
   await expect.poll(() => areTogether(latest(ann), latest(ben))).toBe(true);
-  expect([ann.peer.generation, ben.peer.generation]).toEqual([1, 1]);
+  expect([ann.peer.generation, ben.peer.generation]).toEqual([2, 2]);
   for (const { peer } of [ann, ben]) peer.close();
 });
 
@@ -96,7 +97,7 @@ test('a connection that stands and carries nothing is opened anew, and given up 
   });
   for (const { peer } of [ann, ben]) peer.begin();
   await expect.poll(() => onSilent).toHaveBeenCalled();
-  expect(ann.peer.generation).toBeGreaterThan(1);
+  expect(ann.peer.generation).toBeGreaterThan(2);
   expect(ann.sent.filter(({ restart }) => restart)).not.toEqual([]);
   for (const { peer } of [ann, ben]) peer.close();
 });
@@ -110,12 +111,47 @@ test('when there is no direct way, relays are tried after ten seconds, and given
   await clock.pass(9999);
   expect(ann.peer.tier).toBe('direct');
   await clock.pass(1);
-  expect([ann.peer.tier, ann.peer.generation]).toEqual(['turn', 2]);
+  expect([ann.peer.tier, ann.peer.generation]).toEqual(['turn', 3]);
   await clock.pass(19_999);
   expect(ann.failed).not.toHaveBeenCalled();
   await clock.pass(1);
   expect(ann.failed).toHaveBeenCalledOnce();
   for (const { peer } of [ann, ben]) peer.close();
+});
+
+/** A device with the present version, and one with another. */
+const withEarlier = (present: string) => (context: CallContext, needs: CallPeerNeeds) =>
+  context.device === present ? create(context, needs) : createEarlierPeer(context, needs);
+
+test.each([
+  ['ann', 'ben'],
+  ['ben', 'ann'],
+] as const)('an earlier version hears %s at once, whatever it has tried before', async (present, other) => {
+  const clock = fastClock(4);
+  const pair = createPair({ clock, random: () => 0.5, tracks: media, create: withEarlier(present) });
+  const { [present]: own, [other]: far, line } = pair;
+  const wait = (milliseconds: number) => new Promise<void>((resolve) => void clock.later(resolve, milliseconds));
+  const expectTogether = async () => {
+    const begun = clock.steadyMs();
+    await expect.poll(() => areTogether(latest(own), latest(far)), { interval: 20 }).toBe(true);
+    expect(clock.steadyMs() - begun).toBeLessThan(7000);
+  };
+  // it calls everybody in the room, and says so ever more rarely
+  line.loses = 1;
+  far.peer.begin();
+  await wait(7300);
+  line.loses = 0;
+  own.peer.begin();
+  await expectTogether();
+
+  own.beginAnew(own.peer.generation);
+  await expectTogether();
+  await wait(1500);
+  far.beginAnew(); // its program was started anew, and counts from one
+  await expectTogether();
+  own.beginAnew();
+  await expectTogether();
+  for (const { peer } of [own, far]) peer.close();
 });
 
 const SEEDS = Number(import.meta.env.VITE_SEEDS ?? 8);
@@ -127,7 +163,8 @@ test.each(Array.from({ length: SEEDS }, (_, index) => FIRST + index))(
     const random = seededRandom(seed);
     const clock = fastClock(10);
     const wait = (milliseconds: number) => new Promise<void>((resolve) => void clock.later(resolve, milliseconds));
-    const { ann, ben, line } = createPair({ clock, random, tracks: media, create });
+    const version = [create, withEarlier('ann'), withEarlier('ben')][seed % 3] as typeof create;
+    const { ann, ben, line } = createPair({ clock, random, tracks: media, create: version });
     for (const end of [ann, ben]) {
       end.failed = () => void clock.later(() => end.beginAnew(end.peer.generation), 5000);
     }

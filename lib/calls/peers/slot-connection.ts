@@ -1,3 +1,4 @@
+import { RecentMap } from '../../recent-map.ts';
 import type { TrackRole } from '../../room/wire/roster-entry.ts';
 import type { CameraRung } from '../media/camera-rung.ts';
 import { supervisePair } from '../repair/pair-supervisor.ts';
@@ -18,6 +19,11 @@ const HANDOVER_MS = 1000;
 const LONGEST_HANDOVER_MS = 20_000;
 /** One that stands is not given up more often. */
 const MOST_OPENINGS = 10;
+/** Earlier versions call everybody in the room, and stay at 1 until somebody answers. What is newer they take up at once. */
+const FIRST_GENERATION = 2;
+const MOST_KNOWN = 32;
+/** Whoever speaks of a newer connection may still be describing it. */
+const DESCRIBING_MS = 500;
 
 /** Opens one connection after the other, each numbered. */
 export function createSlotConnection(context: CallContext, needs: SlotConnectionNeeds): CallPeer {
@@ -25,7 +31,9 @@ export function createSlotConnection(context: CallContext, needs: SlotConnection
   const polite = context.device < needs.remoteDevice;
   /** Asked when something went wrong that another connection mends. */
   const mayOpen = limitOpenings(clock, MOST_OPENINGS);
-  let highest = needs.generation;
+  let highest = Math.max(needs.generation, FIRST_GENERATION - 1);
+  /** Connections with which the far side has begun, by their ids: a late copy of an offer is no new one. */
+  const known = new RecentMap<string, true>(MOST_KNOWN);
   let { tracks, tier } = needs;
   let rung: CameraRung | null = null;
   let current: Generation | null = null;
@@ -33,6 +41,7 @@ export function createSlotConnection(context: CallContext, needs: SlotConnection
   /** What the new connection brings while the one before is still seen and heard. */
   let received: readonly SlotTrack[] = [];
   let stopHandover = () => {};
+  let stopCatchingUp = () => {};
   let isClosed = false;
 
   function open(gen: number, offer: OpeningOffer | null): void {
@@ -76,6 +85,7 @@ export function createSlotConnection(context: CallContext, needs: SlotConnection
     clock,
     connection: () => current,
     announced: needs.announced,
+    isRelayed: () => tier === 'turn',
     rebuild: openNext,
     giveUp: () => openOverRelays() || needs.onSilent(),
   });
@@ -113,6 +123,13 @@ export function createSlotConnection(context: CallContext, needs: SlotConnection
     received = [];
   }
 
+  function catchUp(): void {
+    stopCatchingUp();
+    stopCatchingUp = clock.later(() => {
+      if (current && !current.isConnected && current.gen < highest && mayOpen()) openNext();
+    }, DESCRIBING_MS);
+  }
+
   return {
     begin() {
       if (!current) openNext();
@@ -125,10 +142,15 @@ export function createSlotConnection(context: CallContext, needs: SlotConnection
     handleSignal(signal) {
       if (isClosed || signal.gen === undefined) return;
       highest = Math.max(highest, signal.gen);
-      const decision = decideOfferGeneration(signal, current, polite);
+      const isKnown = known.has(signal.conn ?? '');
+      const decision = decideOfferGeneration(signal, { standing: current, polite, isKnown });
+      const isOpening = decision === 'adopt' || decision === 'open-next';
+      if (isOpening && !mayOpen()) return; // it comes again
+      if (isOpeningOffer(signal)) known.set(signal.conn, true);
       if (decision === 'receive') current?.receive(signal);
-      // what is passed over comes again
-      if (decision === 'receive' || decision === 'ignore' || !mayOpen()) return;
+      if (decision === 'remind') current?.remind();
+      if (decision === 'catch-up') catchUp();
+      if (!isOpening) return;
       // both sides have to use them: one alone may not get through
       if (signal.tier === 'turn' && tier === 'direct') useRelays();
       if (decision === 'adopt' && isOpeningOffer(signal)) open(signal.gen, signal);
@@ -144,6 +166,7 @@ export function createSlotConnection(context: CallContext, needs: SlotConnection
       isClosed = true;
       stopSupervising();
       stopHandover();
+      stopCatchingUp();
       current?.close();
       retiring?.close();
     },

@@ -36,6 +36,8 @@ export type GenerationNeeds = {
 export type Generation = StandingConnection &
   SupervisedConnection & {
     receive(signal: CallSignal): void;
+    /** Says again what the far side should have answered. */
+    remind(): void;
     send(tracks: readonly LocalTrack[]): void;
     limitCamera(rung: CameraRung | null): void;
     reconnected(): void;
@@ -208,6 +210,7 @@ export function createGeneration(context: CallContext, needs: GenerationNeeds): 
     report: (dead) => channel.mention({ type: 'health', rx: Object.fromEntries(dead.map((role) => [role, 'dead'])) }),
     restart: line.restart,
     receive: channel.receive,
+    remind: channel.remind,
     send(next) {
       tracks = next;
       if (isRetired) void fill();

@@ -19,6 +19,7 @@ export type PairSupervisorNeeds = {
   connection(): SupervisedConnection | null;
   /** What the far side says that it sends. */
   announced(): ReadonlySet<TrackRole>;
+  isRelayed(): boolean;
   rebuild(): void;
   giveUp(): void;
 };
@@ -26,8 +27,9 @@ export type PairSupervisorNeeds = {
 const LOOK_MS = 2000;
 
 /** Looks every few seconds whether what stands also carries something, and mends it. Gives its end. */
-export function supervisePair({ clock, connection, announced, rebuild, giveUp }: PairSupervisorNeeds): () => void {
-  const ladder = createRepairLadder();
+export function supervisePair(needs: PairSupervisorNeeds): () => void {
+  const { clock, connection, announced, rebuild, giveUp } = needs;
+  const ladder = createRepairLadder(needs.isRelayed);
   let watched: SupervisedConnection | null = null;
   let health = createSlotHealth();
   let isOwnRebuild = false;

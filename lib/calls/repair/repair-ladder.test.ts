@@ -11,8 +11,14 @@ const SLOTS: SlotReading['slots'] = new Map([
 type Passing = Partial<Record<'mic' | 'camera' | 'reports', (second: number) => number>>;
 
 /** Looks every two seconds, and gives what was done, and when. */
-function watch(announced: readonly TrackRole[], passing: Passing, seconds: number, sent: readonly TrackRole[] = []) {
-  const ladder = createRepairLadder();
+function watch(
+  announced: readonly TrackRole[],
+  passing: Passing,
+  seconds: number,
+  sent: readonly TrackRole[] = [],
+  isRelayed = false,
+) {
+  const ladder = createRepairLadder(() => isRelayed);
   let look = createSlotHealth();
   const done: string[] = [];
   for (let second = 2; second <= seconds; second += 2) {
@@ -34,6 +40,7 @@ function watch(announced: readonly TrackRole[], passing: Passing, seconds: numbe
 
 test('a connection that carries nothing is restarted, opened anew and given up', () => {
   expect(watch(['mic'], {}, 100)).toEqual(['14 restart', '22 rebuild', '36 give-up']);
+  expect(watch(['mic'], {}, 100, [], true)).toEqual(['14 restart', '26 rebuild', '46 give-up']);
   expect(watch([], {}, 100)).toEqual([]);
   expect(watch(['mic'], { mic: (second) => (second < 21 ? 0 : second) }, 100)).toEqual(['14 restart']);
   // it hears the far side, which hears nothing

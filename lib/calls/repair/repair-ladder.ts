@@ -17,11 +17,14 @@ export type RepairLadder = {
   reset(): void;
 };
 
-const RESTART_MS = 8000;
-const REBUILD_MS = 12_000;
+/** How long each means gets. Relays take longer to answer. */
+const PATIENCE_MS = {
+  direct: { restart: 8000, rebuild: 12_000 },
+  relayed: { restart: 12_000, rebuild: 20_000 },
+};
 const REPORT_AGAIN_MS = 10_000;
 
-export function createRepairLadder(): RepairLadder {
+export function createRepairLadder(isRelayed: () => boolean): RepairLadder {
   let tried: 'nothing' | 'restart' | 'rebuild' = 'nothing';
   let triedAt = 0;
   let reported = { roles: '', at: Number.NEGATIVE_INFINITY };
@@ -47,8 +50,8 @@ export function createRepairLadder(): RepairLadder {
         return report(sample);
       }
       if (tried === 'nothing') return attempt('restart', at);
-      if (tried === 'restart') return at >= triedAt + RESTART_MS ? attempt('rebuild', at) : null;
-      return at >= triedAt + REBUILD_MS ? { do: 'give-up' } : null;
+      if (at < triedAt + PATIENCE_MS[isRelayed() ? 'relayed' : 'direct'][tried]) return null;
+      return tried === 'restart' ? attempt('rebuild', at) : { do: 'give-up' };
     },
     reset() {
       tried = 'nothing';

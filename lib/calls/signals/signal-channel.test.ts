@@ -34,6 +34,9 @@ test('what nobody confirms is said again, ever more rarely, and candidates that 
     ]);
   }
   expect(times).toEqual([1, 3, 7, 15, 23, 31]);
+  // the far side is there, and has not heard it
+  for (let copy = 0; copy < 10; copy++) channel.remind();
+  expect(sent()).toHaveLength(2);
   from({ type: 'ack', ack: 4 });
   await clock.pass(60_000);
   expect([sent(), channel.queueDepth]).toEqual([[], 0]);

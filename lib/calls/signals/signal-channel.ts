@@ -28,6 +28,8 @@ export type SignalChannel = {
   receive(signal: CallSignal): void;
   /** An offer that no longer holds. */
   drop(seq: number): void;
+  /** The far side has just shown that it is there, and has not heard what this one repeats ever more rarely. */
+  remind(): void;
   /** The relays are back: says what came, and repeats what was not confirmed. */
   reconnected(): void;
   close(): void;
@@ -59,6 +61,7 @@ export function createSignalChannel(needs: SignalChannelNeeds): SignalChannel {
   let stopResending: (() => void) | null = null;
   let stopAck: (() => void) | null = null;
   let syncedAt = Number.NEGATIVE_INFINITY;
+  let remindedAt = Number.NEGATIVE_INFINITY;
   let isClosed = false;
   const early = new Map<number, CallSignal>();
 
@@ -181,6 +184,12 @@ export function createSignalChannel(needs: SignalChannelNeeds): SignalChannel {
       const filler: Sent = { type: 'answer', re: NO_OFFER, seq };
       queue = queue.map((sent) => (sent.seq === seq ? filler : sent));
       transmit(filler);
+    },
+    remind() {
+      const now = clock.steadyMs();
+      if (isClosed || attempts === 0 || now < remindedAt + SYNC_MS) return;
+      remindedAt = now;
+      resend();
     },
     reconnected() {
       if (isClosed) return;

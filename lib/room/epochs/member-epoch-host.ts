@@ -33,6 +33,7 @@ export type MemberEpochHostOptions = HandingOut & {
 
 const JITTER_MS = 1500;
 const UNKNOWN_AGAIN_SECONDS = 60;
+const PART_AGAIN_SECONDS = 60;
 const MOST_REMEMBERED = 256;
 
 /**
@@ -48,6 +49,7 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
   const answeredByOthers = new RecentMap<string, true>(MOST_REMEMBERED);
   const heldBackFor = new RecentMap<string, true>(MOST_REMEMBERED);
   const unknownTold = new RequestRateLimiter({ perMinute: Number.POSITIVE_INFINITY, capacity: MOST_REMEMBERED });
+  const partsGiven = new RequestRateLimiter({ capacity: MOST_REMEMBERED });
   const waits = new Set<() => void>();
 
   function take(event: NostrEvent): void {
@@ -60,6 +62,11 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
     const now = nowSeconds(clock);
     const asking = decodeMemberEpochRequest(event, { ...options, now });
     if (!asking) return;
+    // whoever lacks nothing may be known to another member alone, and asks nobody to let them in
+    if (!canHelp(asking)) {
+      taken.set(event.id, true);
+      return;
+    }
     const refused = refusalOf(asking.participant, options);
     if (refused === 'unknown') {
       // not taken: the same request may count a moment later, when somebody has let the person in
@@ -67,7 +74,7 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
       return;
     }
     taken.set(event.id, true);
-    if (refused || !canHelp(asking)) return;
+    if (refused) return;
 
     answeredByOthers.delete(asking.device);
     const stop = clock.later(
@@ -94,8 +101,16 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
     if (!links) return;
     const now = nowSeconds(clock);
     const credential = freshestCredential(asking, options.credentialFor(device), { roomId, now });
-    const grant = encodeMemberEpochGrant({ roomId, device, request, links, credential, now, expiresAt });
-    if (!grant) return;
+    const terms = { roomId, device, request, credential, now, expiresAt };
+    let given = links;
+    let grant = encodeMemberEpochGrant({ ...terms, links: given });
+    while (!grant && given.length > 1) {
+      given = given.slice(0, -1);
+      grant = encodeMemberEpochGrant({ ...terms, links: given });
+    }
+    // the device asks for the rest from there, but older versions have no use for a part and ask for the same again
+    const isPart = given.length < links.length;
+    if (!grant || (isPart && !partsGiven.allow(`${device} ${asking.have}`, PART_AGAIN_SECONDS, now))) return;
     ownGrants.set(grant.id, true);
     transport.publish(grant).catch(() => {}); // without it the device asks again
   }

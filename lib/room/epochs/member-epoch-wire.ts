@@ -118,8 +118,6 @@ export type ExpectedMemberGrant = RekeySource & {
   readonly current: EpochKey;
   /** People who are known to be removed already. */
   readonly removed: Iterable<string>;
-  /** The highest epoch that is known to exist: a member that is behind itself does not help. */
-  readonly expected: number;
   readonly now: number;
 };
 
@@ -134,7 +132,7 @@ export function decodeMemberEpochGrant(event: NostrEvent, expected: ExpectedMemb
   const { epoch, secrets, rekeys } = body;
   if (!Array.isArray(secrets) || !Array.isArray(rekeys) || secrets.length !== rekeys.length) return null;
   if (secrets.length < 1 || secrets.length > MOST_EPOCHS_GRANTED) return null;
-  if (!isEpoch(epoch) || epoch !== current.epoch + secrets.length || epoch < expected.expected) return null;
+  if (!isEpoch(epoch) || epoch !== current.epoch + secrets.length) return null;
   return followRekeys(secrets, rekeys, expected);
 }
 

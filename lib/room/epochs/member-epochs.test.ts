@@ -55,15 +55,10 @@ function createRoom(changes: readonly Partial<Rekey>[] = [{}, { removed: [dan], 
     });
   }
 
-  function request(
-    { device, seal, credential }: Member,
-    current = epochs.keys[0] as EpochKey,
-    expected = 0,
-    timeoutMs = 30_000,
-  ) {
+  function request({ device, seal, credential }: Member, current = epochs.keys[0] as EpochKey, timeoutMs = 30_000) {
     const common = { transport: relay.connect(), clock, roomId, roomKey, authority, credential };
     const keys = { deviceSk: device.secretKey, sealSks: () => [seal.secretKey] };
-    const options = { ...common, ...keys, current: () => current, expected: () => expected, removed: () => [] };
+    const options = { ...common, ...keys, current: () => current, removed: () => [] };
     const answer = requestRoomEpoch({ ...options, timeoutMs, members: requestMemberEpochs(options) });
     answer.catch(() => {}); // looked at only after time has passed
     return answer;
@@ -136,6 +131,25 @@ test('a grant spans at most 32 epochs', async () => {
   await expect(none).rejects.toThrow();
 });
 
+test('what is more than relays take at once comes in parts', async () => {
+  const members = Array.from({ length: 200 }, (_, index) => index.toString(16).padStart(64, '0'));
+  const { clock, epochs, openHost, request, grants, member } = createRoom([{ members }, { members }, { members }]);
+  const [ann, ben] = [await member(), await member()];
+  openHost(ben, 0);
+  for (const [have, given] of [
+    [0, 2],
+    [2, 3],
+  ] as const) {
+    const answer = request(ann, epochs.keys[have]);
+    await clock.pass(100);
+    expect(await answer).toMatchObject({ epoch: given });
+  }
+  // older versions ask again and again for all of it
+  void request(ann);
+  await clock.pass(20_000);
+  expect(grants()).toHaveLength(2);
+});
+
 test('a device trusts no member: whatever does not follow from the rekeys of the authority is refused', async () => {
   const { clock, epochs, member } = createRoom();
   const now = nowSeconds(clock);
@@ -160,7 +174,6 @@ test('a device trusts no member: whatever does not follow from the rekeys of the
       requests: [request],
       current: zero,
       removed: [],
-      expected: 3,
       now,
       ...changes,
     });
@@ -177,7 +190,6 @@ test('a device trusts no member: whatever does not follow from the rekeys of the
     ['a rekey that removes the one who asks', read([one, two, last({ removed: [ann.participant] })])],
     ['a rekey that closes the room', read([one, two, last({ closed: true })])],
     ['a rekey of somebody else', read(epochs.links, { authority: dan })],
-    ['a newer rekey was seen', read(epochs.links, { expected: 4 })],
     ['not from the epoch that the device has', read([two, three])],
     ['an answer to another request', read(epochs.links, {}, dan)],
     ['an old answer', read(epochs.links, { now: now + 91 })],
@@ -189,7 +201,7 @@ test('an answer counts for the latest sixteen requests', async () => {
   const { clock, relay, epochs, request, member } = createRoom();
   const ann = await member();
   let epoch = 0;
-  void request(ann, epochs.keys[0], 0, 90_000).then((grant) => {
+  void request(ann, epochs.keys[0], 90_000).then((grant) => {
     epoch = grant.epoch;
   });
   await clock.pass(66_000);

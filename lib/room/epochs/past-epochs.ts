@@ -16,6 +16,12 @@ export type PastScope = ScopeKey & {
   readonly lost?: true | undefined;
 };
 
+/**
+ * The room's key, as far as a device has it. With `leftAt` the room has left this one, too, and the device lacks the next: it
+ * reads what was said before.
+ */
+export type PresentScope = ScopeKey & Partial<Omit<PastScope, keyof ScopeKey>>;
+
 /** So many are handed to a device that comes back or joins. */
 export const MOST_PAST_EPOCHS = 16;
 

@@ -72,6 +72,7 @@ async function requestAdmission<Grant>(options: AdmissionOptions, readGrant: Rea
   const id = deriveInvitationId(invitation);
   /** Known once the person has signed. */
   let request: NostrEvent | null = null;
+  let isDeclined = false;
 
   async function prepare(wait: Wait<Grant>, requesterSk: Uint8Array): Promise<void> {
     const now = nowSeconds(clock);
@@ -91,12 +92,14 @@ async function requestAdmission<Grant>(options: AdmissionOptions, readGrant: Rea
   const patience = {
     clock,
     timeoutMs: Math.min(timeoutMs, LONGEST_WAIT_MS),
-    tooLate: () =>
-      new Error(
+    tooLate() {
+      if (isDeclined) return new InvitationDeclinedError();
+      return new Error(
         identity && !request
           ? 'the account did not finish signing the invitation request'
           : 'the room is not answering this invitation',
-      ),
+      );
+    },
     cancel: signal && { signal, error: () => new DOMException('invitation request cancelled', 'AbortError') },
   };
   return ask<Grant>(patience, (wait) => {
@@ -111,7 +114,12 @@ async function requestAdmission<Grant>(options: AdmissionOptions, readGrant: Rea
       if (retirement) return wait.fail(retirementError(retirement));
       if (!request) return;
       const asked = { invitation, requesterSk, request: request.id, now: nowSeconds(clock) };
-      if (isInvitationDecline(event, asked)) return wait.fail(new InvitationDeclinedError());
+      if (isInvitationDecline(event, asked)) {
+        isDeclined = true;
+        // anybody who was ever let in can say no at once, before others have seen who asks
+        if (event.pubkey === invitation.inviter) wait.fail(new InvitationDeclinedError());
+        return;
+      }
       const grant = readGrant(event, asked);
       if (grant) wait.answer(grant);
     });

@@ -102,6 +102,51 @@ test('a guest learns that they were declined, that the link has ended, or that n
   expect(heard.onRetired).toHaveBeenCalledOnce();
 });
 
+test('a no of somebody who did not make the link ends nothing: another may still let the guest in', async () => {
+  const { relay, clock, roomSecret, invitation, host, asking } = createRoom();
+  const first = host();
+  const { delegateSk: responderSk, chain: delegation } = (await requestDelegatedAdmission(asking())).delegate;
+  first.close();
+  host({
+    responderSk,
+    delegation,
+    async admit({ device: requester, id: request }) {
+      const no = { invitation, responderSk, delegation, requester, request, now: nowSeconds(clock) };
+      await relay.connect().publish(encodeInvitationDecline(no));
+      return false;
+    },
+  });
+  let told = '';
+  const turnedAway = requestDelegatedAdmission(asking()).catch(({ message }: Error) => {
+    told = message;
+  });
+  await clock.pass(59_000);
+  expect(told).toBe('');
+  await clock.pass(1000);
+  await turnedAway;
+  expect(told).toBe('Someone in the room declined your request to join.');
+
+  const home = host({ admit: () => pause(clock, 5000).then(() => true) });
+  const entered = requestDelegatedAdmission(asking());
+  await clock.pass(6000);
+  expect(await entered).toMatchObject({ secret: roomSecret });
+  home.close();
+});
+
+test('a guest finds their place once false ones have gone, though relays pass their request on only once', async () => {
+  const { relay, clock, roomSecret, invitation, host, asking } = createRoom();
+  host({ admit: async ({ name }) => name === 'Carl' });
+  const line = relay.connect();
+  for (let each = 0; each < 300; each++) {
+    const now = nowSeconds(clock);
+    await line.publish(encodeInvitationRequest({ invitation, requesterSk: newSecretKey(), now }));
+    if (each % 10 === 9) await clock.pass(3000);
+  }
+  const entered = requestDelegatedAdmission(asking({ name: 'Carl', timeoutMs: 90_000 }));
+  await clock.pass(90_000);
+  expect(await entered).toMatchObject({ secret: roomSecret });
+});
+
 test('a key that moves during an approval costs that guest their answer, and nobody else', async () => {
   const { clock, roomSecret, heard, host, asking } = createRoom(true);
   const epoch = { epoch: 1, secret: generateRoomSecret(), rotatedAt: nowSeconds(clock) };

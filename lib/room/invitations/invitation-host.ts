@@ -30,7 +30,7 @@ export type InvitationHostOptions = {
   /** Where the room stands at the moment of a grant. */
   readonly epoch?: (() => number) | undefined;
   /** The same for an invitation whose owner approves each device. Throws when it cannot be given now. */
-  readonly approvedEpoch?: (() => ApprovedEpoch) | undefined;
+  readonly approvedEpoch?: (() => ApprovedEpoch | Promise<ApprovedEpoch>) | undefined;
   /** The grant is on its way. Told once for each request. */
   readonly onGrantPublished?: ((request: JoinRequest) => void) | undefined;
   /** Told once for each request. `onGrantPublished` may still follow: a grant is sent again until the guest's time is up. */
@@ -41,9 +41,19 @@ export type InvitationHostOptions = {
 
 type RoomKeysNow = Pick<GrantParts, 'epoch' | 'approvedEpoch'>;
 
+/** A request until somebody looks at it. Guests repeat the very same one, which relays pass on only once. */
+type Knock = {
+  readonly request: JoinRequest;
+  /** Until when it could be taken once more, in whole seconds. */
+  readonly timely: number;
+  /** When the guest stops waiting, by the steady clock. */
+  readonly until: number;
+};
+
 const MOST_GUESTS = 256;
 /** Nobody waits longer for an answer. Counted from when the request arrives: the guest's clock may be wrong. */
 const GUEST_SECONDS = 90;
+const LOOK_AGAIN_MS = 8000;
 /** Relays count what comes from one address, and many may come in at once. */
 const SEND_AGAIN_MS = 8000;
 /** With more guests each hears less often: somebody with the link could have relays shut this device out. */
@@ -59,6 +69,9 @@ export function hostRoomInvitation(options: InvitationHostOptions): { close(): v
   checkHost(options, responder);
   /** Until when each request could be taken once more, in whole seconds. It is decided once, however often it arrives. */
   const guests = new Map<string, number>();
+  /** For whom there was no place: somebody with the link may have taken them all. */
+  const outside = new Map<string, Knock>();
+  let stopLooking: (() => void) | null = null;
   let answering = 0;
   let closed = false;
   let unsubscribe = () => {};
@@ -68,6 +81,8 @@ export function hostRoomInvitation(options: InvitationHostOptions): { close(): v
   function close(): void {
     closed = true;
     guests.clear();
+    outside.clear();
+    stopLooking?.();
     unsubscribe();
   }
 
@@ -76,14 +91,32 @@ export function hostRoomInvitation(options: InvitationHostOptions): { close(): v
     const retirement = decodeInvitationRetirementNotice(event, invitation);
     if (retirement || hasLapsed()) close();
     if (retirement) options.onRetired?.(retirement);
-    if (closed || guests.has(event.id)) return;
+    if (closed || guests.has(event.id) || outside.has(event.id)) return;
     const now = nowSeconds(clock);
     const request = decodeInvitationRequest(event, invitation, now);
     if (!request || request.device === responder || !mayAsk(request)) return;
-    for (const [id, latest] of guests) if (latest < now) guests.delete(id);
-    if (guests.size >= MOST_GUESTS) return;
-    guests.set(event.id, Math.max(now, event.created_at) + GUEST_SECONDS);
-    void decide(request, now + GUEST_SECONDS);
+    const timely = Math.max(now, event.created_at) + GUEST_SECONDS;
+    outside.set(event.id, { request, timely, until: clock.steadyMs() + GUEST_SECONDS * 1000 });
+    givePlaces();
+    const [longest] = outside.keys();
+    if (longest !== undefined && outside.size > MOST_GUESTS) outside.delete(longest);
+  }
+
+  function givePlaces(): void {
+    const now = nowSeconds(clock);
+    for (const [id, timely] of guests) if (timely < now) guests.delete(id);
+    for (const [id, { request, timely, until }] of outside) {
+      if (guests.size >= MOST_GUESTS) break;
+      outside.delete(id);
+      if (until < clock.steadyMs()) continue;
+      guests.set(id, timely);
+      void decide(request, until);
+    }
+    if (outside.size === 0) return;
+    stopLooking ??= clock.later(() => {
+      stopLooking = null;
+      givePlaces();
+    }, LOOK_AGAIN_MS);
   }
 
   const mayAsk = ({ verifiedParticipant }: JoinRequest): boolean =>
@@ -93,9 +126,9 @@ export function hostRoomInvitation(options: InvitationHostOptions): { close(): v
     await null; // events may come during the subscription, before the caller holds this host
     if (closed || !(await isLetIn(request)) || closed) return;
     try {
-      if (nowSeconds(clock) > until) throw new Error('the invitation request expired before admission');
+      if (clock.steadyMs() > until) throw new Error('the invitation request expired before admission');
       // once for all answers: a guest who is removed meanwhile must not get the key that the room has then
-      void send(request, until, { epoch: options.epoch?.(), approvedEpoch: options.approvedEpoch?.() });
+      void send(request, until, { epoch: options.epoch?.(), approvedEpoch: await options.approvedEpoch?.() });
     } catch (error) {
       tell(() => options.onGrantFailed?.(request, error));
     }
@@ -121,7 +154,7 @@ export function hostRoomInvitation(options: InvitationHostOptions): { close(): v
     let isPublished = false;
     let hasFailed = false;
     answering++;
-    while (!closed && nowSeconds(clock) <= until) {
+    while (!closed && clock.steadyMs() <= until) {
       try {
         await publishNow(transport, encodeInvitationGrant({ ...answer, now: nowSeconds(clock) }));
         if (!closed && !isPublished) tell(() => options.onGrantPublished?.(request));

@@ -1,11 +1,8 @@
 import { isRecord } from '../../check.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
-import type { Clock } from '../../flow/clock.ts';
 import { type NostrEvent, signEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
-import type { Transport } from '../../nostr/transport.ts';
 import { parseJson } from '../../parse-json.ts';
-import { ask } from '../asking/ask.ts';
 import { capExpirationTag } from '../events/expiration.ts';
 import { KINDS } from '../kinds.ts';
 import type { RoomInvitation } from './invitation.ts';
@@ -18,8 +15,6 @@ export type InvitationRetirement = {
   /** The room's members delete it, too. */
   readonly destruct: boolean;
 };
-
-const LONGEST_WAIT_MS = 15_000;
 
 export const ROOM_ENDED_MESSAGE = 'this room was ended by the person who started it';
 
@@ -87,26 +82,6 @@ export class RetiredInvitationError extends Error {
     super(retirement.ended ? ROOM_ENDED_MESSAGE : 'this room invitation has been retired');
     this.retirement = retirement;
   }
-}
-
-/** Asks the relays whether the invitation was retired. They may have lost it, so null promises nothing. */
-export function findRetirement(
-  invitation: RoomInvitation,
-  { transport, clock }: { readonly transport: Transport; readonly clock: Clock },
-): Promise<InvitationRetirement | null> {
-  const filter = {
-    kinds: [KINDS.INVITATION_RETIREMENT],
-    authors: [invitation.inviter],
-    '#d': [deriveInvitationId(invitation)],
-  };
-  const patience = { clock, timeoutMs: LONGEST_WAIT_MS, tooLate: () => new Error('no relay told of the invitation') };
-  return ask<InvitationRetirement | null>(patience, (wait) => {
-    const take = (event: NostrEvent) => {
-      const retirement = decodeInvitationRetirementNotice(event, invitation);
-      if (retirement) wait.answer(retirement);
-    };
-    wait.subscribe(transport, [filter], take, () => wait.answer(null));
-  });
 }
 
 export const retirementError = (retirement: InvitationRetirement): Error => new RetiredInvitationError(retirement);

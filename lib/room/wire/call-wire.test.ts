@@ -90,6 +90,8 @@ test('a new key under a known name is a warning', () => {
   ];
   expect(verificationStatus(records, 'A1', 'Zoe')).toEqual({ status: 'verified', verifiedAt: 5 });
   expect(verificationStatus(records, 'd4', ' ANN')).toEqual({ status: 'key-changed', verifiedAt: 7, expected: 'b2' });
+  // the first letter is Cyrillic
+  expect(verificationStatus(records, 'd4', 'Аnn.')).toMatchObject({ status: 'key-changed', expected: 'b2' });
   expect(verificationStatus(records, 'd4', ' ')).toEqual({ status: 'unknown' });
   expect(verificationStatus(records, 'd4', 'Ben')).toEqual({ status: 'unknown' });
 });

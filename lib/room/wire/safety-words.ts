@@ -1,6 +1,7 @@
 import { isHexKeyInAnyCase } from '../../check.ts';
 import { deriveRolePair } from '../../words/check-codes.ts';
 import { LABELS } from '../labels.ts';
+import { lookOf } from '../name-look.ts';
 
 /** A person whose words were compared with what this device showed. */
 export type VerifiedRecord = {
@@ -39,13 +40,11 @@ export function verificationStatus(
 ): VerificationStatus {
   const known = verified.find((record) => record.participant === participant.toLowerCase());
   if (known) return { status: 'verified', verifiedAt: known.verifiedAt };
-  const called = plain(name);
+  const { seen } = lookOf(name);
   const [namesake] = verified
-    .filter((record) => called !== '' && plain(record.name) === called)
+    .filter((record) => seen !== '' && lookOf(record.name).seen === seen)
     .sort((a, b) => b.verifiedAt - a.verifiedAt);
   return namesake
     ? { status: 'key-changed', verifiedAt: namesake.verifiedAt, expected: namesake.participant }
     : { status: 'unknown' };
 }
-
-const plain = (name: string) => name.trim().toLowerCase();

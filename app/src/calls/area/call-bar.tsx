@@ -5,7 +5,7 @@ import type { SpeakingLine } from '../stage/speaking-line.ts';
 import { badgeText, chatToggleName, type Unread } from './chat-unread.ts';
 
 export type CallBar = {
-  readonly speaking: Pick<SpeakingLine, 'text' | 'isQuiet'>;
+  readonly speaking: Pick<SpeakingLine, 'text'>;
   readonly micOn: boolean;
   readonly cameraOn: boolean;
   readonly isSharing: boolean;
@@ -14,7 +14,7 @@ export type CallBar = {
   readonly menu: CallMenuNeeds;
   /** With which letters turn the microphone and the camera on and off. */
   readonly commandKey: string;
-  /** Null where the chat stands below the call, and is always open. */
+  /** Null where the chat stands below the call. */
   readonly chat: { readonly isOpen: boolean; readonly unread: Unread } | null;
   /** Null where nothing can fill the screen. */
   readonly isFullScreen: boolean | null;
@@ -44,7 +44,7 @@ export function CallControls({
 }: CallBar & CallBarActions) {
   return (
     <div id="deviceControls" role="toolbar" aria-label="Call controls" onKeyDown={moveInBar}>
-      <p id="speakingNow" data-quiet={speaking.isQuiet || undefined} title={speaking.text}>
+      <p id="speakingNow" title={speaking.text}>
         {speaking.text}
       </p>
       <Toggle

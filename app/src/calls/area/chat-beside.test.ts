@@ -7,14 +7,18 @@ import { chatFraction, chatWidth, keptChatFraction } from './chat-width.ts';
 
 test('the chat leaves room for the call, and the call for the chat', () => {
   const cases = [
-    [1000, null],
-    [1000, 0.5],
-    [1000, 0.9],
-    [600, 0.5],
-    [500, 0.1],
+    [1000, 16, null],
+    [1000, 16, 0.5],
+    [1000, 16, 0.9],
+    [600, 16, 0.5],
+    [500, 16, 0.1],
+    [1000, 24, null],
   ] as const;
-  expect(cases.map(([room, fraction]) => chatWidth(room, fraction))).toEqual([360, 500, 744, 360, 360]);
-  expect([chatFraction(1000, 500), chatFraction(1000, 2000)]).toEqual([0.5, 0.744]);
+  expect(cases.map(([width, text, fraction]) => chatWidth({ width, text }, fraction))).toEqual([
+    360, 500, 744, 360, 360, 540,
+  ]);
+  const room = { width: 1000, text: 16 };
+  expect([chatFraction(room, 500), chatFraction(room, 2000)]).toEqual([0.5, 0.744]);
 });
 
 test('a width that makes no sense was never chosen', () => {

@@ -4,12 +4,12 @@ import { keptChoice } from '../../../../lib/ui/kept-choice.ts';
 import type { CallBar } from './call-bar.tsx';
 import type { ChatDividerProps } from './chat-divider.tsx';
 import { createCallChatUnread } from './chat-unread.ts';
-import { keptChatFraction } from './chat-width.ts';
+import { type CallRoom, keptChatFraction } from './chat-width.ts';
 
 /** The chat beside a call: whether it is open, how wide it is, and what was said in it while it was closed. */
 export type ChatBeside = {
   readonly bar: NonNullable<CallBar['chat']>;
-  divider(room: number): ChatDividerProps;
+  divider(room: CallRoom): ChatDividerProps;
   toggle(): void;
   /** Nothing of it holds any longer: the chat has the room for itself. */
   end(): void;

@@ -1,12 +1,11 @@
 import { follow } from '../stage/by-hand.ts';
-import { chatFraction, chatWidth } from './chat-width.ts';
+import { type CallRoom, chatFraction, chatWidth } from './chat-width.ts';
 
 const STEP = 0.02;
 const LARGE_STEP = 0.08;
 
 export type ChatDividerProps = {
-  /** The width of the call and the chat together. */
-  readonly room: number;
+  readonly room: CallRoom;
   readonly fraction: number | null;
   /** Null goes back to what it was before anybody chose. */
   resize(fraction: number | null): void;
@@ -17,19 +16,19 @@ export type ChatDividerProps = {
 /** Between the call and the chat: a line that one can pull. */
 export function ChatDivider({ room, fraction, resize, keep }: ChatDividerProps) {
   const width = chatWidth(room, fraction);
-  const percent = (pixels: number) => Math.round((pixels / room) * 100);
+  const percent = (pixels: number) => Math.round((pixels / room.width) * 100);
   const set = (next: number | null) => {
     resize(next);
     keep();
   };
 
   function byKey(event: KeyboardEvent): void {
-    const step = (event.shiftKey ? LARGE_STEP : STEP) * room;
+    const step = (event.shiftKey ? LARGE_STEP : STEP) * room.width;
     const widths: Readonly<Record<string, number>> = {
       ArrowLeft: width + step,
       ArrowRight: width - step,
       Home: 0,
-      End: room,
+      End: room.width,
     };
     const next = widths[event.key];
     if (next === undefined && event.key !== 'Enter') return;

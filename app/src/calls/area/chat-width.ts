@@ -1,15 +1,19 @@
 import { clamp } from '../../../../lib/clamp.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 
-const LEAST_CHAT_PX = 360;
-const LEAST_CALL_PX = 256;
+/** In the size of the text. */
+const LEAST_CHAT = 22.5;
+const LEAST_CALL = 16;
 const KEY = 'quendle.call-chat-divider';
 
-/** How wide the chat is beside a call, in a room of this width. Without a choice it is as narrow as it may be. */
-export const chatWidth = (room: number, fraction: number | null): number =>
-  clamp((fraction ?? 0) * room, LEAST_CHAT_PX, room - LEAST_CALL_PX);
+/** The call and the chat together, and the size of their text, in CSS pixels. */
+export type CallRoom = { readonly width: number; readonly text: number };
 
-export const chatFraction = (room: number, width: number): number => chatWidth(room, width / room) / room;
+/** How wide the chat is beside a call. Without a choice it is as narrow as it may be. The style sheet has the same. */
+export const chatWidth = ({ width, text }: CallRoom, fraction: number | null): number =>
+  clamp((fraction ?? 0) * width, LEAST_CHAT * text, width - LEAST_CALL * text);
+
+export const chatFraction = (room: CallRoom, width: number): number => chatWidth(room, width / room.width) / room.width;
 
 /** The part of the room that the chat has by the person's choice. */
 export const keptChatFraction = (store: KeyValueStore) => ({

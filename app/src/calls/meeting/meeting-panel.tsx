@@ -1,6 +1,6 @@
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
-import { labelPeople } from '../../conversation/log/person-label.ts';
+import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomMeeting } from './room-meeting.ts';
 
@@ -25,7 +25,7 @@ type MeetingPanelProps = { readonly meeting: RoomMeeting; close(): void } & Pick
 function MeetingPanel({ session, meeting, close }: MeetingPanelProps) {
   const { hands, host, isOn, isSpeaker } = meeting;
   const here = session.participants();
-  const label = labelPeople(here);
+  const label = labelsInRoom(session);
   const waiting = (participant: string) => hands.get(participant) ?? Number.POSITIVE_INFINITY;
   const others = here.filter(({ participant }) => participant !== session.participant);
   // whoever asked first comes first

@@ -5,7 +5,7 @@ import { isSignedBy } from '../../../../lib/chat/signed-statements.ts';
 import { every, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
-import { labelPeople } from '../../conversation/log/person-label.ts';
+import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { turnedOffText } from './meeting-words.ts';
 
@@ -71,7 +71,7 @@ export function createRoomMeeting(room: OpenRoom, needs: RoomMeetingNeeds): Room
   let changing: Promise<void> = Promise.resolve();
 
   const meeting = (): Meeting => signed ?? NONE;
-  const label = (participant: string) => labelPeople(session.participants())(participant);
+  const label = (participant: string) => labelsInRoom(session)(participant);
   const isNews = ({ sentAt }: Said, seconds: number) => sentAt >= nowSeconds(clock) - seconds;
   // the call goes on while another room is on screen
   const tell = (text: string) => page.showStatus({ kind: 'done', text });

@@ -1,7 +1,7 @@
 import { type Clock, every } from '../../../../lib/flow/clock.ts';
 import { inTime } from '../../../../lib/flow/until-aborted.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
-import { VOICE_MASK_ERROR } from '../call-words.ts';
+import { VOICE_MASK_ERROR } from '../devices/device-problems.ts';
 import type { DeviceUse } from '../local-tracks.ts';
 import type { VoiceChange } from './voice-presets.ts';
 import { VOICE_DELAY } from './voice-shifter.ts';

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { lastPacketAt } from '../../../../lib/calls/media/track-progress.ts';
 import { systemClock } from '../../../../lib/flow/clock.ts';
 import { type CallPictures, createCallPictures, type SentPicture } from './call-pictures.ts';
 
@@ -21,14 +22,14 @@ const onChange = vi.fn();
 let pictures: CallPictures;
 afterEach(() => pictures.close());
 
-function follow(track: MediaStreamTrack | null, isAdvertised = true): void {
+function follow(track: MediaStreamTrack | null, isAdvertised = true, packetAt = () => 0): void {
   const sent: Omit<SentPicture, 'track'> = {
     participant: 'ben',
     device: 'ben-phone',
     role: 'camera',
     isOwn: false,
     isAdvertised,
-    packetAt: () => 0,
+    packetAt,
   };
   pictures.follow(track ? [{ ...sent, track }] : []);
 }
@@ -86,4 +87,35 @@ test('what nobody sees rests, and goes on when it has a place', async () => {
   await videos()[0]?.play();
   await new Promise((resolve) => setTimeout(resolve, 1200));
   expect(videos()[0]?.paused).toBe(false);
+});
+
+test('a picture that arrives is seen whatever the room says of it, and goes when its sender switches it off', async () => {
+  const [here, there] = [new RTCPeerConnection(), new RTCPeerConnection()];
+  for (const [from, to] of [
+    [here, there],
+    [there, here],
+  ] as const) {
+    from.addEventListener('icecandidate', ({ candidate }) => void (candidate && to.addIceCandidate(candidate)));
+  }
+  const { sender } = there.addTransceiver('video');
+  await there.setLocalDescription();
+  await here.setRemoteDescription(there.localDescription as RTCSessionDescription);
+  await here.setLocalDescription();
+  await there.setRemoteDescription(here.localDescription as RTCSessionDescription);
+  const [transceiver] = here.getTransceivers() as [RTCRtpTransceiver];
+
+  pictures = createCallPictures({ document, clock: systemClock, onChange });
+  follow(transceiver.receiver.track, false, () => lastPacketAt(transceiver));
+  const camera = openCamera();
+  camera.isOn(true);
+  for (let time = 0; time < 2; time++) {
+    await sender.replaceTrack(camera.track);
+    await expect.poll(videos).toHaveLength(1);
+    place();
+    await sender.replaceTrack(null);
+    await expect.poll(videos).toEqual([]);
+  }
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect(videos()).toEqual([]);
+  for (const each of [here, there]) each.close();
 });

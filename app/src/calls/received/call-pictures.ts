@@ -23,7 +23,7 @@ export type CallPicture = Omit<SentPicture, 'track' | 'packetAt' | 'isAdvertised
 
 /** Everybody's pictures, wherever they are shown. */
 export type CallPictures = {
-  /** All that may be seen now. */
+  /** All that may be seen. What of it has something to show, shows by itself: the room may hear late of that, or never. */
   follow(sent: readonly SentPicture[]): void;
   readonly shown: readonly CallPicture[];
   close(): void;
@@ -54,6 +54,8 @@ const hasFrame = ({ readyState, videoWidth }: HTMLVideoElement) => readyState >=
 
 export function createCallPictures({ document, clock, onChange }: CallPicturesNeeds): CallPictures {
   const kept = new Map<string, Kept>();
+  /** What shows nothing, and what had come in when somebody last looked. */
+  const dark = new Map<string, { readonly sent: SentPicture; readonly packetAt: number }>();
 
   function play(track: MediaStreamTrack): HTMLVideoElement {
     const video = document.createElement('video');
@@ -72,10 +74,21 @@ export function createCallPictures({ document, clock, onChange }: CallPicturesNe
     video.srcObject = null;
   }
 
+  function begin(id: string, sent: SentPicture): void {
+    dark.delete(id);
+    kept.set(id, { sent, video: play(sent.track), before: null, state: NEW_VIDEO, seen: NOTHING_SEEN });
+  }
+
   function drop(id: string, { video, before }: Kept): void {
     end(video);
     end(before?.video);
     kept.delete(id);
+  }
+
+  /** Its sender has switched it off. */
+  function park(id: string, each: Kept): void {
+    drop(id, each);
+    dark.set(id, { sent: each.sent, packetAt: each.seen.packetAt });
   }
 
   /** What was there stays until the new stream shows something. */
@@ -102,7 +115,7 @@ export function createCallPictures({ document, clock, onChange }: CallPicturesNe
     // on another page of the gallery: it rests, and goes on when it is turned to
     if (hasFrame(video) && !video.isConnected && !each.before) {
       video.pause();
-      if (!arriving && !sent.isAdvertised) drop(id, each);
+      if (!arriving && !sent.isAdvertised) park(id, each);
       return;
     }
     const { action, state } = nextVideoAction(each.state, {
@@ -113,13 +126,14 @@ export function createCallPictures({ document, clock, onChange }: CallPicturesNe
       at: clock.steadyMs(),
     });
     each.state = state;
-    if (action === 'park') drop(id, each);
+    if (action === 'park') park(id, each);
     if (action === 'rebind') rebind(each);
   }
 
   const stopLooking = every(clock, LOOK_MS, () => {
     const before = shown();
     for (const [id, each] of kept) look(id, each);
+    for (const [id, { sent, packetAt }] of dark) if (sent.packetAt() > packetAt) begin(id, sent);
     const after = shown();
     if (before.length !== after.length || before.some(({ video }, index) => video !== after[index]?.video)) onChange();
   });
@@ -141,11 +155,10 @@ export function createCallPictures({ document, clock, onChange }: CallPicturesNe
           const isOther = known.sent.track !== each.track;
           known.sent = each;
           if (isOther) rebind(known);
-        } else if (each.isAdvertised) {
-          const video = play(each.track);
-          kept.set(id, { sent: each, video, before: null, state: NEW_VIDEO, seen: NOTHING_SEEN });
-        }
+        } else if (each.isAdvertised) begin(id, each);
+        else dark.set(id, { sent: each, packetAt: dark.get(id)?.packetAt ?? each.packetAt() });
       }
+      for (const id of dark.keys()) if (!ids.has(id)) dark.delete(id);
       for (const [id, each] of kept) if (!ids.has(id)) drop(id, each);
     },
     get shown() {

@@ -2,6 +2,7 @@ import type { ReceivedTrack } from '../../../../lib/calls/mesh/call-mesh.ts';
 import type { LocalTrack } from '../../../../lib/calls/peers/media-slots.ts';
 import type { TrackRole } from '../../../../lib/room/wire/roster-entry.ts';
 import type { Participant } from '../../../../lib/session/people-view.ts';
+import { labelPeople } from '../../conversation/log/person-label.ts';
 import type { RecordedCall, RecordedPerson, RecordedScreen } from './compositor.ts';
 
 /** What there is of the call that this device is on. */
@@ -53,10 +54,12 @@ function trackOf({ sent, received, device: own }: CallNow, device: string, role:
 }
 
 /** Those whose video cannot be in it, since their program would not say so. */
-export const leftOutOfVideo = (call: CallNow): readonly string[] =>
-  devicesOn(call)
+export function leftOutOfVideo(call: CallNow): readonly string[] {
+  const label = labelPeople(call.participants);
+  return devicesOn(call)
     .filter(({ isShown }) => !isShown)
-    .map(({ person }) => nameOf(person));
+    .map(({ person }) => label(person.participant));
+}
 
 export const recordableScreens = (call: CallNow): readonly RecordableScreen[] =>
   devicesOn(call)

@@ -3,7 +3,8 @@ import { type RecordingState, recordingState } from '../../../../lib/chat/meetin
 import { every, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { AnnouncedRecording, LiveRecording } from '../../../../lib/session/live-recordings.ts';
-import { labelPeople } from '../../conversation/log/person-label.ts';
+import { callsAmong, type Participant } from '../../../../lib/session/people-view.ts';
+import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { CAPTURED } from './recording-words.ts';
 import { type FollowedRoomNotice, followRoomNotice, type RoomNoticeNeeds } from './room-notice.ts';
@@ -22,7 +23,7 @@ export type RecordingNotices = {
   /** Null while nobody else records. */
   readonly current: RecordingNotice | null;
   /** By others, or here. */
-  readonly isRecorded: boolean;
+  isRecordedOn(callId: string): boolean;
   /** Tells everybody that this device is about to record. Rejects with the sentence to show when that is not possible. */
   announce(capture: Capture): Promise<AnnouncedRecording>;
   /** Why it is not, or null. */
@@ -32,6 +33,7 @@ export type RecordingNotices = {
 };
 
 type Heard = Pick<LiveRecording, 'isOn' | 'capture' | 'since' | 'heardAt'> & {
+  readonly call: string | undefined;
   readonly recorder: string | null;
   readonly name?: string | undefined;
 };
@@ -72,14 +74,17 @@ export function followRecordingNotices(
     const said = roomNotice.current;
     if (!said || said.made?.device === session.device) return [];
     const { isOn, made, since, heardAt } = said;
-    return [{ isOn, since, heardAt, recorder: made?.recorder ?? null, capture: made?.capture ?? null }];
+    const all = callsAmong(session.participants());
+    const isOnIt = ({ call }: Participant) => call?.devices.some(({ device }) => device === made?.device) === true;
+    const call = (all.find(({ participants }) => participants.some(isOnIt)) ?? all[0])?.id;
+    return [{ call, isOn, since, heardAt, recorder: made?.recorder ?? null, capture: made?.capture ?? null }];
   }
 
   function current(): RecordingNotice | null {
     const all = going();
     const first = all.find(({ state }) => state === 'on') ?? all[0];
     if (!first) return null;
-    const label = labelPeople(session.participants());
+    const label = labelsInRoom(session);
     const sentences = all.map(({ recorder, name, capture }) =>
       recorder && capture
         ? `${label(recorder, name)} is capturing ${CAPTURED[capture]}.`
@@ -106,9 +111,7 @@ export function followRecordingNotices(
     get current() {
       return current();
     },
-    get isRecorded() {
-      return isOwnOn || going().length > 0;
-    },
+    isRecordedOn: (callId) => (isOwnOn && calls.current?.id === callId) || going().some(({ call }) => call === callId),
     get refusal() {
       return refusal();
     },

@@ -2,6 +2,7 @@ import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { systemClock } from '../../../../lib/flow/clock.ts';
 import { createCompositor, type RecordedCall, type RecordedPerson, type VideoLayout } from './compositor.ts';
+import { finishFile } from './finish-file.ts';
 import { createCallRecorder } from './recorder.ts';
 import { recordingFileName } from './recording-types.ts';
 
@@ -83,13 +84,21 @@ test('the picture shows who speaks, and the file opens again with its sound', as
   const [file, again] = await Promise.all([recorder.stop(), recorder.stop()]);
   expect(file.size).toBe(again.size);
 
-  const video = Object.assign(document.createElement('video'), { src: URL.createObjectURL(file), muted: true });
+  const whole = await finishFile(new File([file], 'a.webm', { type: 'video/webm' }));
+  const video = Object.assign(document.createElement('video'), { src: URL.createObjectURL(whole), muted: true });
   await video.play();
+  // players know where it ends, and can jump
+  expect([video.duration > 1, video.duration < 10, whole.type]).toEqual([true, true, 'video/webm']);
   expect([video.videoWidth, video.videoHeight]).toEqual([1280, 720]);
-  const sound = await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(await file.arrayBuffer());
+  const sound = await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(await whole.arrayBuffer());
   const loudest = sound.getChannelData(0).reduce((most, value) => Math.max(most, Math.abs(value)), 0);
   expect([sound.duration > 0.8, loudest > 0.1]).toEqual([true, true]);
   expect([onEnded.mock.calls, onFailed.mock.calls]).toEqual([[], []]);
+});
+
+test('what cannot be finished stays as it is', async () => {
+  const file = new File(['no recording'], 'a.webm');
+  expect(await finishFile(file)).toBe(file);
 });
 
 test('a file that grows too large ends once, and says why', async () => {

@@ -6,6 +6,7 @@ import type { OpenRoom } from '../../open/open-room.ts';
 import type { CallRules } from '../call-rules.ts';
 import type { RoomCall } from '../room-call.ts';
 import { createCompositor } from './compositor.ts';
+import { finishFile } from './finish-file.ts';
 import { type CallNow, leftOutOfVideo, recordableScreens, recordedCall } from './recorded-call.ts';
 import { createCallRecorder } from './recorder.ts';
 import { askWhatToRecord } from './recording-sheet.tsx';
@@ -129,7 +130,8 @@ export async function startRecording(room: OpenRoom, needs: StartRecordingNeeds)
         const recorded = recorder.stop();
         void life.close();
         const [type] = recorder.type.split(';');
-        return new File([await recorded], recordingFileName(startedAt, recorder.type), { type: type as string });
+        const name = recordingFileName(startedAt, recorder.type);
+        return finishFile(new File([await recorded], name, { type: type as string }));
       },
     };
   } catch (error) {

@@ -4,6 +4,8 @@ export type RingDecider = {
   update(call: string | null, busy: boolean, now: number): 'ring' | 'quiet' | 'stop' | null;
 };
 
+/** From the beginning of a call. */
+export const RING_SECONDS = 60;
 const QUIET_MS = 60_000;
 
 /** Times are in milliseconds. */

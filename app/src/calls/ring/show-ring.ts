@@ -1,12 +1,10 @@
-import { labelPeople } from '../../conversation/log/person-label.ts';
+import { labelsInRoom, type PersonLabel } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { PeoplePhotos } from '../call-people.ts';
 import { callOnText } from '../call-words.ts';
 import type { RoomCall } from '../room-call.ts';
-import { createRingDecider } from './ring-decider.ts';
+import { createRingDecider, RING_SECONDS } from './ring-decider.ts';
 import { type CallNotice, drawCallNotice } from './ring-view.tsx';
-
-const RING_SECONDS = 60;
 
 type RingNeeds = { readonly element: HTMLElement; readonly photos: Pick<PeoplePhotos, 'of'> };
 
@@ -25,7 +23,6 @@ export function showRing(room: OpenRoom, call: RoomCall, { element, photos }: Ri
 
   stage.whileShown(room, (shown) => {
     function draw(): void {
-      const participants = session.participants();
       const { main } = call;
       // answered on the person's other device
       const isAnswered = main?.participants.some(({ participant }) => participant === session.participant) === true;
@@ -37,7 +34,7 @@ export function showRing(room: OpenRoom, call: RoomCall, { element, photos }: Ri
         isRinging = true;
         stopWaiting = clock.later(dismiss, left * 1000);
       }
-      drawCallNotice(element, noticeOf(labelPeople(participants)), { join: call.press, dismiss });
+      drawCallNotice(element, noticeOf(labelsInRoom(session)), { join: call.press, dismiss });
     }
 
     function dismiss(): void {
@@ -45,7 +42,7 @@ export function showRing(room: OpenRoom, call: RoomCall, { element, photos }: Ri
       draw();
     }
 
-    function noticeOf(labels: ReturnType<typeof labelPeople>): CallNotice | null {
+    function noticeOf(labels: PersonLabel): CallNotice | null {
       const { main } = call;
       if (!main || call.action === 'leave' || call.isStarting) return null;
       const callers = main.participants.toSorted(

@@ -34,8 +34,9 @@ const ben = (callId: string, roles: readonly string[]): Participant =>
 test.each<[string, readonly Participant[], readonly SharedScreen[]]>([
   ['live', [ben(CALL, ['screen'])], [screen({ shareId: 'next' })]],
   ['reconnecting', [ben(CALL, ['screen'])], []],
-  // the last picture may stand there for a moment
-  ['ended', [ben(CALL, ['mic'])], [screen()]],
+  // its picture comes, and the word of it was lost
+  ['live', [ben(CALL, ['mic'])], [screen({ shareId: 'next' })]],
+  ['ended', [ben(CALL, ['mic'])], []],
   ['left', [ben('another', ['screen'])], [screen()]],
   ['left', [], []],
 ])('whoever looks at a shared screen alone learns that it is %s', (status, participants, screens) => {

@@ -47,7 +47,7 @@ function statusOf(
   const person = participants.find((each) => each.participant === participant);
   const isOnCall = person?.call?.id === callId && person?.call?.devices.some((each) => each.device === device);
   if (!person || !isOnCall) return 'left';
-  // its last picture may still stand there
-  if (!person.tracks.some((track) => track.device === device && track.role === 'screen')) return 'ended';
-  return screen ? 'live' : 'reconnecting';
+  // the room may not have heard yet that it is on
+  if (screen) return 'live';
+  return person.tracks.some((track) => track.device === device && track.role === 'screen') ? 'reconnecting' : 'ended';
 }

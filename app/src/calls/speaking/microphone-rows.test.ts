@@ -25,7 +25,7 @@ test('each microphone on the call says what comes from it, or why nothing does',
     const level = levels[participant];
     return level === undefined ? null : { level, waveform: [-0.1, 0.5] };
   };
-  const rows = microphoneRows([...people, person('Fay', 'on', null)], 'call', soundOf);
+  const rows = microphoneRows([...people, person('Fay', 'on', null)], (name) => name, 'call', soundOf);
   expect(rows.map(({ label, state, level, trace }) => [label, state, level, trace])).toEqual([
     ['You', 'Speaking', 100, 'M0.0,16.4L128.0,1.0'],
     ['Ben', 'Muted', 0, 'M0 12H128'],

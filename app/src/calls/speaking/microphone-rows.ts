@@ -1,6 +1,6 @@
 import { clamp } from '../../../../lib/clamp.ts';
 import type { Participant } from '../../../../lib/session/people-view.ts';
-import { labelPeople } from '../../conversation/log/person-label.ts';
+import type { PersonLabel } from '../../conversation/log/person-label.ts';
 import type { Sound } from './create-speaking.ts';
 
 /** What comes from one person's microphone. */
@@ -23,10 +23,10 @@ const SILENCE = `M0 ${MIDDLE}H${WIDTH}`;
 /** Everybody on the call, this person first. */
 export function microphoneRows(
   participants: readonly Participant[],
+  labels: PersonLabel,
   callId: string,
   soundOf: (participant: string) => Sound | null,
 ): readonly MicrophoneRow[] {
-  const labels = labelPeople(participants);
   const [self] = participants;
   return participants.flatMap((person) => {
     if (person.call?.id !== callId) return [];

@@ -1,6 +1,7 @@
 import { every } from '../../../../lib/flow/clock.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
+import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { FollowedSpeaking } from './create-speaking.ts';
 import { type MicrophoneRow, microphoneRows } from './microphone-rows.ts';
@@ -26,7 +27,12 @@ export function openMicrophones(room: OpenRoom, { soundOf }: Pick<FollowedSpeaki
       return () => (
         <SheetPage id="callMicrophonesTitle" title="Participant microphones" close={() => sheet.close()}>
           <ul class="microphones">
-            {microphoneRows(session.participants(), session.calls.current?.id ?? '', soundOf).map((row) => (
+            {microphoneRows(
+              session.participants(),
+              labelsInRoom(session),
+              session.calls.current?.id ?? '',
+              soundOf,
+            ).map((row) => (
               <Microphone key={row.participant} {...row} />
             ))}
           </ul>

@@ -4,6 +4,7 @@ import {
   galleryPageSize,
   layoutCall,
   layoutGrid,
+  type Rect,
   type StageContent,
   type StagedPerson,
 } from './layout.ts';
@@ -28,10 +29,10 @@ test('the speaker is large, and the others stand beside them', () => {
   const people = ['a', 'b', 'c', 'd'].map((id) => person(id));
   const { people: places, stripSide } = layoutCall(content({ people, featured: 'a' }));
   expect([...places]).toEqual([
-    ['a', rect(10, 40, 994, 559)],
-    ['b', rect(1014, 94, 256, 144)],
+    ['a', rect(10, 42, 990, 556)],
+    ['b', rect(1014, 90, 256, 144)],
     ['c', rect(1014, 248, 256, 144)],
-    ['d', rect(1014, 402, 256, 144)],
+    ['d', rect(1014, 406, 256, 144)],
   ]);
   expect(stripSide).toBe('right');
 
@@ -39,7 +40,7 @@ test('the speaker is large, and the others stand beside them', () => {
   const scrolled = layoutCall(
     content({ people, featured: 'a', stripFirst: ['a', 'd'], scroll: { x: 0, y: 50 } }),
   ).people;
-  expect([scrolled.get('a')?.y, scrolled.get('d')?.y, scrolled.get('b')?.y]).toEqual([90, 94, 248]);
+  expect([scrolled.get('a')?.y, scrolled.get('d')?.y, scrolled.get('b')?.y]).toEqual([92, 90, 248]);
 });
 
 test('the small pictures stand where the large one gets larger, and stay there unless the other side is clearly better', () => {
@@ -52,6 +53,22 @@ test('the small pictures stand where the large one gets larger, and stay there u
   expect(heights.map((height) => sideAt(1116, height, 'bottom'))).toEqual(heights.map(() => 'bottom'));
   expect(heights.map((height) => sideAt(1116, height, 'right'))).toEqual(heights.map(() => 'right'));
   expect([sideAt(1280, 500, 'bottom'), sideAt(700, 900, 'right')]).toEqual(['right', 'bottom']);
+});
+
+test('small pictures give way until all are in sight, as long as one sees who it is', () => {
+  const lastOf = (count: number, width: number, height: number) => {
+    const people = Array.from({ length: count }, (_, index) => person(`${index}`));
+    const shares = [{ id: 's', aspect: 16 / 9 }];
+    const layout = layoutCall(content({ mode: 'share', people, shares, width, height }));
+    const last = layout.people.get(`${count - 1}`) as Rect;
+    return [layout.stripSide, last.width, last.x + last.width <= width && last.y + last.height <= height];
+  };
+  expect([lastOf(3, 1000, 600), lastOf(5, 1000, 600), lastOf(5, 1280, 600), lastOf(9, 1000, 600)]).toEqual([
+    ['bottom', 206, true],
+    ['bottom', 184, true],
+    ['right', 186, true],
+    ['bottom', 160, false],
+  ]);
 });
 
 test('with one other person, one’s own picture floats in a corner of theirs', () => {
@@ -78,10 +95,10 @@ test('tiles are as large as they can be, and a short last row stands in the midd
   const five = layoutGrid(rect(0, 0, 620, 300), 5);
   expect(five.map(({ x, y }) => [x, y])).toEqual([
     [0, 33],
-    [210, 33],
-    [420, 33],
-    [105, 155],
-    [315, 155],
+    [211, 33],
+    [422, 33],
+    [106, 157],
+    [317, 157],
   ]);
   expect(layoutGrid(rect(0, 0, 400, 900), 2).map(({ x }) => x)).toEqual([0, 0]);
   expect(layoutGrid(rect(0, 0, 400, 900), 0)).toEqual([]);
@@ -91,10 +108,10 @@ test('tiles are as large as they can be, and a short last row stands in the midd
 test('a shared screen takes the stage, and several share it', () => {
   const people = [person('a'), person('me')];
   const one = layoutCall(content({ mode: 'share', people, shares: [{ id: 's', aspect: 1.6 }] }));
-  expect([one.shares.get('s'), one.people.get('me')?.x, one.featured]).toEqual([rect(10, 10, 994, 620), 1014, null]);
+  expect([one.shares.get('s'), one.people.get('me')?.x, one.featured]).toEqual([rect(10, 10, 990, 620), 1014, null]);
   const shares = ['s', 't'].map((id) => ({ id, aspect: 16 / 9 }));
   const two = layoutCall(content({ mode: 'share', people, shares })).shares;
-  expect([two.get('s')?.width, two.get('t')?.width]).toEqual([542, 542]);
+  expect([two.get('s')?.width, two.get('t')?.width]).toEqual([538, 538]);
   // beside a person each is as small as the others
   expect(layoutCall(content({ people, shares })).shares.get('t')?.width).toBe(256);
 });

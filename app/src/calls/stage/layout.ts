@@ -48,7 +48,8 @@ export type StageLayout = {
 };
 
 const LANDSCAPE = 16 / 9;
-const GAP = 10;
+/** Rings around two who speak do not touch. */
+const GAP = 14;
 const MARGIN = 10;
 const SMALLEST_TILE = 160;
 const LARGEST_STRIP_TILE = 256;
@@ -202,10 +203,17 @@ type Split = { readonly large: Rect; readonly strip: readonly Rect[]; readonly s
 function splitStage(inner: Rect, count: number, before: StripSide | null): Split {
   if (count === 0) return { large: inner, strip: [], side: before };
   const longest = Math.max(inner.width, inner.height);
-  const width = clamp(Math.round(longest * STRIP_PART), SMALLEST_TILE, LARGEST_STRIP_TILE);
-  const height = Math.floor(width / LANDSCAPE);
-  const beside = { ...inner, width: Math.max(0, inner.width - width - GAP) };
-  const above = { ...inner, height: Math.max(0, inner.height - height - GAP) };
+  const wanted = clamp(Math.round(longest * STRIP_PART), SMALLEST_TILE, LARGEST_STRIP_TILE);
+  /** Small enough for all of them, as long as one sees who it is. */
+  const tileFor = (free: number) => {
+    const width = clamp(Math.floor(free), SMALLEST_TILE, wanted);
+    return { width, height: Math.floor(width / LANDSCAPE) };
+  };
+  const gaps = (count - 1) * GAP;
+  const inColumn = tileFor(((inner.height - gaps) / count) * LANDSCAPE);
+  const inRow = tileFor((inner.width - gaps) / count);
+  const beside = { ...inner, width: Math.max(0, inner.width - inColumn.width - GAP) };
+  const above = { ...inner, height: Math.max(0, inner.height - inRow.height - GAP) };
   const [besideArea, aboveArea] = [beside, above].map((large) => {
     const picture = fitAspect(large, LANDSCAPE);
     return picture.width * picture.height;
@@ -213,12 +221,12 @@ function splitStage(inner: Rect, count: number, before: StripSide | null): Split
   const isBeside =
     besideArea * (before === 'right' ? CLEARLY_LARGER : 1) >= aboveArea * (before === 'bottom' ? CLEARLY_LARGER : 1);
 
-  const top = inner.y + centred(inner.height, count, height);
-  const left = inner.x + centred(inner.width, count, width);
+  const top = inner.y + centred(inner.height, count, inColumn.height);
+  const left = inner.x + centred(inner.width, count, inRow.width);
   const strip = Array.from({ length: count }, (_, index) =>
     isBeside
-      ? { x: beside.x + beside.width + GAP, y: top + index * (height + GAP), width, height }
-      : { x: left + index * (width + GAP), y: above.y + above.height + GAP, width, height },
+      ? { ...inColumn, x: beside.x + beside.width + GAP, y: top + index * (inColumn.height + GAP) }
+      : { ...inRow, x: left + index * (inRow.width + GAP), y: above.y + above.height + GAP },
   );
   return { large: isBeside ? beside : above, strip, side: isBeside ? 'right' : 'bottom' };
 }

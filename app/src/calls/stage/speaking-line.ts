@@ -1,11 +1,9 @@
 /** A name stays so long after the last word, so that the line can be read. */
 const NAME_HELD_MS = 1000;
 
-const NOBODY_SPEAKS = 'No speech detected on this device';
-
 export type SpeakingLine = {
+  /** Empty while nobody speaks. */
   readonly text: string;
-  readonly isQuiet: boolean;
   /** When it has to be asked again, in milliseconds. */
   readonly recheckIn: number | null;
 };
@@ -20,10 +18,9 @@ export function createSpeakingLine(): (others: readonly Speaker[], now: number) 
     const names = new Map(others.map(({ id, name }) => [id, name]));
     for (const { id, isSpeaking } of others) if (isSpeaking) held.set(id, now + NAME_HELD_MS);
     for (const [id, until] of held) if (until <= now || !names.has(id)) held.delete(id);
-    if (held.size === 0) return { text: NOBODY_SPEAKS, isQuiet: true, recheckIn: null };
+    if (held.size === 0) return { text: '', recheckIn: null };
     return {
       text: `Speaking: ${Array.from(held.keys(), (id) => names.get(id)).join(', ')}`,
-      isQuiet: false,
       recheckIn: Math.min(...held.values()) - now,
     };
   };

@@ -26,6 +26,7 @@ function call({ people = ['a', 'b', 'c', 'me'], speaking = '', shares = '', now 
       portrait: null,
       isSpeaking: speaking.includes(id),
       hasCamera: id === id.toLowerCase(),
+      called: null,
     })),
     shares: [...shares].map((id) => ({ id, aspect: 16 / 9, isOwn: id === 'o' })),
   };
@@ -108,7 +109,7 @@ test('a name can be read for a second after the last word', () => {
       ['Ann', 'Ben'].map((name) => ({ id: name, name, isSpeaking: speaking.includes(name) })),
       now,
     );
-  expect(at(0, 'Ben')).toEqual({ text: 'Speaking: Ben', isQuiet: false, recheckIn: 1000 });
+  expect(at(0, 'Ben')).toEqual({ text: 'Speaking: Ben', recheckIn: 1000 });
   expect(at(600, 'Ann').text).toBe('Speaking: Ben, Ann');
-  expect([at(999, '').recheckIn, at(1000, '').text, at(1600, '').isQuiet]).toEqual([1, 'Speaking: Ann', true]);
+  expect([at(999, '').recheckIn, at(1000, '').text, at(1600, '').text]).toEqual([1, 'Speaking: Ann', '']);
 });

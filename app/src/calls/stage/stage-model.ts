@@ -1,3 +1,4 @@
+import type { OutgoingRing } from '../ring/outgoing-ring.ts';
 import { GalleryPager } from './gallery-pager.ts';
 import {
   type CallView,
@@ -18,7 +19,12 @@ import type { HideSetting, ViewSettings } from './view-settings.ts';
 
 /** What there is to see, and how much room there is for it. */
 export type StageNow = Pick<StageContent, 'width' | 'height' | 'scroll'> & {
-  readonly people: readonly (StagedPerson & { readonly isSpeaking: boolean; readonly hasCamera: boolean })[];
+  readonly people: readonly (StagedPerson & {
+    readonly isSpeaking: boolean;
+    readonly hasCamera: boolean;
+    /** They are not on the call: it rings at theirs, or has. */
+    readonly called: OutgoingRing | null;
+  })[];
   readonly shares: readonly (StagedShare & { readonly isOwn: boolean })[];
   /** Milliseconds that never go back. */
   readonly now: number;
@@ -77,7 +83,7 @@ export function createStageModel(settings: ViewSettings): StageModel {
 
   function inSight({ people, shares }: StageNow): StageNow['people'] {
     const chosen = people.filter(
-      ({ isSelf, hasCamera }) => !(isSelf && hidden.hideSelf) && !(!hasCamera && hidden.hideNoVideo),
+      ({ isSelf, hasCamera, called }) => !(isSelf && hidden.hideSelf) && !(!hasCamera && !called && hidden.hideNoVideo),
     );
     return chosen.length + shares.length > 0 ? chosen : people;
   }

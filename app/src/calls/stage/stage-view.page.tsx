@@ -4,8 +4,10 @@ import { page, userEvent } from 'vitest/browser';
 import '../../../../web/styles/tokens.css';
 import '../../../../web/styles/base.css';
 import '../../../../web/styles/components.css';
+import '../../../../web/styles/details.css';
 import '../../../../web/styles/calls.css';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import type { CheckChip } from '../../people/check-chip.tsx';
 import { createDeviceStore } from '../../records/stores.ts';
 import type { CallTile, SharedScreen } from '../call-tiles.ts';
 import type { CallPicture } from '../received/call-pictures.ts';
@@ -38,13 +40,14 @@ const tile = (id: string): CallTile => ({
   cameras: [picture(id)],
   hasCamera: true,
   portrait: null,
+  called: null,
 });
 
-/** Somebody's stage, on which everything can be pressed. */
-function open(people: readonly string[], screens: readonly SharedScreen[] = []) {
+/** Somebody's stage, on which everything can be pressed. `first` tells more of the first person. */
+function open(people: readonly string[], screens: readonly SharedScreen[] = [], first: Partial<CallTile> = {}) {
   const root = document.querySelector('main') as HTMLElement;
   const model = createStageModel(viewSettings(createDeviceStore(createMemoryStore())));
-  const tiles = people.map(tile);
+  const tiles = people.map((id, index) => ({ ...tile(id), ...(index === 0 && first) }));
   const act =
     <Value,>(run: (value: Value) => void) =>
     (value: Value) => {
@@ -133,4 +136,35 @@ test('the name of a shared screen stands above it', async () => {
   );
   const [name, video] = ['h3', 'video'].map((each) => find(`.shared-screen ${each}`).getBoundingClientRect());
   expect(name?.bottom).toBeLessThanOrEqual(video?.top ?? 0);
+});
+
+test('beside a shared screen, each keeps their name, whatever is said of their key', () => {
+  const screen = picture('ann', 'screen');
+  const check: CheckChip = { status: 'key-changed', label: 'key changed', title: '', isQuiet: false, compare: null };
+  open(
+    ['ann', 'me'],
+    [{ id: screen.id, name: 'Ann', isOwn: false, isMirror: false, shareId: 'x', aspect: 16 / 9, picture: screen }],
+    { check },
+  );
+  const [tile, name, chip] = ['', ' .name', ' .verifyChip'].map((each) =>
+    find(`[data-participant="ann"]${each}`).getBoundingClientRect(),
+  ) as [DOMRect, DOMRect, DOMRect];
+  expect(name.width).toBeGreaterThan(15);
+  expect([chip.right <= tile.right, chip.top >= tile.top, chip.bottom <= name.top]).toEqual([true, true, true]);
+});
+
+test('nothing lies over a screen that would show itself', () => {
+  const screen = picture('me', 'screen');
+  open(
+    ['ann', 'me'],
+    [{ id: screen.id, name: 'You', isOwn: true, isMirror: true, shareId: 'x', aspect: 16 / 9, picture: screen }],
+  );
+  expect([...find('.shared-picture').children].map(({ textContent }) => textContent)).toEqual([
+    'Preview paused while sharing',
+  ]);
+});
+
+test('whoever is called has not come yet, and their name says so', () => {
+  open(['ann', 'me'], [], { called: 'ringing', cameras: [], hasCamera: false });
+  expect(find('.called h3').textContent).toBe('Calling ann…');
 });

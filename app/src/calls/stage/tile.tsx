@@ -3,7 +3,9 @@ import { Icon } from '../../../../lib/ui/icons.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import { CheckChipButton } from '../../people/check-chip.tsx';
 import type { CallTile, SharedScreen } from '../call-tiles.ts';
+import { calledText } from '../call-words.ts';
 import type { CallPicture } from '../received/call-pictures.ts';
+import type { OutgoingRing } from '../ring/outgoing-ring.ts';
 import { fitAspect, type Rect } from './layout.ts';
 
 function at(place: Rect | undefined): CSSProperties | undefined {
@@ -25,8 +27,21 @@ type TileProps = {
   readonly children?: ComponentChildren;
 };
 
+type CalledTileProps = {
+  readonly tile: CallTile;
+  readonly ring: OutgoingRing;
+  readonly place: Rect | undefined;
+};
+
 /** A person: their picture, or their round. */
-export const Tile = ({ tile, place, isFeatured, isFloating, onPointerDown, children }: TileProps) => (
+export const Tile = (props: TileProps) =>
+  props.tile.called ? (
+    <CalledTile tile={props.tile} ring={props.tile.called} place={props.place} />
+  ) : (
+    <PersonTile {...props} />
+  );
+
+const PersonTile = ({ tile, place, isFeatured, isFloating, onPointerDown, children }: TileProps) => (
   <article
     class={tile.isSpeaking ? 'participant onCall speaking' : 'participant onCall'}
     style={at(place)}
@@ -56,6 +71,18 @@ export const Tile = ({ tile, place, isFeatured, isFloating, onPointerDown, child
       {tile.check && <CheckChipButton {...tile.check} />}
     </h3>
     {children}
+  </article>
+);
+
+/** Somebody who has not come yet: it rings around them, as it does on their own screen. */
+const CalledTile = ({ tile: { id, name, photo }, ring, place }: CalledTileProps) => (
+  <article class="participant called" style={at(place)} data-participant={id} data-ringing={ring === 'ringing'}>
+    <RoomAvatar roomId={id} title={name} logo={photo} sign={initialsOf(name)} />
+    <h3>
+      <span role="status" dir="auto">
+        {calledText(name, ring)}
+      </span>
+    </h3>
   </article>
 );
 
@@ -107,8 +134,14 @@ export function ScreenTile({ screen, place, children, expand }: ScreenTileProps)
         onClick={isOwn ? undefined : expand}
         onDblClick={isOwn && !isMirror ? expand : undefined}
       >
-        {isMirror ? <p class="hint">Preview paused while sharing</p> : <Picture {...picture} />}
-        {children}
+        {isMirror ? (
+          <p class="hint">Preview paused while sharing</p>
+        ) : (
+          <>
+            <Picture {...picture} />
+            {children}
+          </>
+        )}
       </div>
     </article>
   );

@@ -23,11 +23,18 @@ const checks = {
   onChange: () => () => {},
 };
 
-test('a writer learns who has a message, also after a restart, and quiet people say nothing', async () => {
+/** A room into which people come. */
+function createPlace() {
   const world = createWorld();
   const receipts = () => world.relay.events.filter(({ kind }) => kind === ROOM_EVENT_KINDS.DELIVERY_RECEIPT);
-  async function enter(name: string, settings: readonly (readonly [string, string])[] = []) {
-    const session = openSession(world, name);
+  async function enter(
+    name: string,
+    settings: readonly (readonly [string, string])[] = [],
+    blocked?: ReadonlySet<string>,
+  ) {
+    const session = openSession(world, name, {
+      person: { blocked: blocked && { has: (participant) => blocked.has(participant), onChange: () => () => {} } },
+    });
     await session.join();
     const records = personInMemory();
     function follow() {
@@ -55,6 +62,11 @@ test('a writer learns who has a message, also after a restart, and quiet people 
     }
     return { session, follow, delivery: follow() };
   }
+  return { world, receipts, enter };
+}
+
+test('a writer learns who has a message, also after a restart, and quiet people say nothing', async () => {
+  const { world, receipts, enter } = createPlace();
   const [ada, ann] = [await enter('Ada'), await enter('Ann')];
   await enter('Max', [['quendle.delivery-receipts', 'off']]);
   await world.clock.pass(1_000);
@@ -74,6 +86,19 @@ test('a writer learns who has a message, also after a restart, and quiet people 
   expect(ada.follow().delivered(hello.id)).toMatchObject(byAnn);
   await world.clock.pass(60_000);
   expect(receipts()).toHaveLength(1);
+});
+
+test('nobody learns from receipts that somebody has blocked them', async () => {
+  const { world, enter } = createPlace();
+  const mallory = await enter('Mallory');
+  await mallory.session.chat.send('Before Ben came');
+  const ben = await enter('Ben', [], new Set([mallory.session.participant]));
+  await mallory.session.chat.send('Hello');
+  await world.clock.pass(10_000);
+  const said = mallory.session.chat.messages();
+  expect([said.length, ben.session.chat.messages()]).toEqual([2, []]);
+  const byBen = [{ participant: ben.session.participant }];
+  for (const { id } of said) expect(mallory.delivery.delivered(id)).toMatchObject(byBen);
 });
 
 function openReceipts(store = personInMemory(), clock = createFakeClock()) {

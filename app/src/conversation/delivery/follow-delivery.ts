@@ -64,10 +64,12 @@ export function followDelivery(needs: FollowDeliveryNeeds): ConversationDelivery
     checks.onChange(changes.tell),
     receipts.onChange(changes.tell),
     log.onChange(take),
+    log.hidden.onChange(sender.received),
   ]) {
     life.onClose(end);
   }
   take();
+  sender.received(log.hidden.list);
   void log.firstAnswer.then(() => {
     if (!life.current() || isQuiet) return;
     take();

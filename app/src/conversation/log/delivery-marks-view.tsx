@@ -1,7 +1,7 @@
+import { formatFullTime } from '../../../../lib/ui/dates.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import type { AudienceView, Confirmation, DeliveryMark } from './delivery-marks.ts';
 import { markDetails } from './mark-details.ts';
-import { formatFullTime } from './message-time.ts';
 
 export type DeliveryActions = {
   /** Says in the status line what a mark means. */

@@ -1,9 +1,9 @@
 import { RECEIPT_LIFE_SECONDS } from '../../../../lib/chat/delivery-receipt.ts';
+import { formatExactTime } from '../../../../lib/ui/dates.ts';
 import type { CheckState } from '../delivery/delivery-checks.ts';
 import type { Delivery } from '../delivery/delivery-receipts.ts';
 import type { ConversationDelivery } from '../delivery/follow-delivery.ts';
 import type { LogReader, MessageRow } from './log-model.ts';
-import { formatExactTime } from './message-time.ts';
 import type { OwnMessages } from './own-messages.ts';
 import type { PersonLabel } from './person-label.ts';
 

@@ -1,6 +1,6 @@
 import type { ConversationEntry } from '../../../../lib/chat/conversation-view.ts';
 import { type AgentOwner, ownerIn } from '../../../../lib/room/wire/agent-owner.ts';
-import { isSameDay } from './message-time.ts';
+import { isSameDay } from '../../../../lib/ui/dates.ts';
 
 const LONGEST_PAUSE_SECONDS = 300;
 

@@ -1,7 +1,7 @@
+import { formatDay } from '../../../../lib/ui/dates.ts';
 import type { RoomNote } from '../notes/room-notes.ts';
 import type { DeliveryMark, DeliveryMarks } from './delivery-marks.ts';
 import type { MessageRow } from './log-model.ts';
-import { formatDay } from './message-time.ts';
 
 /** What stands in a log, from top to bottom. */
 export type LogLine =

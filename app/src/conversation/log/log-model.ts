@@ -8,10 +8,10 @@ import { EVERYONE, mentionsOf, type NamedMember } from '../../../../lib/chat/men
 import { type ChatMessage, compareMessages, messageKey } from '../../../../lib/chat/message.ts';
 import { groupReactions } from '../../../../lib/chat/reactions.ts';
 import { ownerIn } from '../../../../lib/room/wire/agent-owner.ts';
+import { formatClock } from '../../../../lib/ui/dates.ts';
 import { type ShownArtwork, wordsAndArtwork } from '../text/artwork.ts';
 import { replySnippet } from '../text/message-words.ts';
 import { continuesGroup } from './group-rule.ts';
-import { formatClock } from './message-time.ts';
 import type { PersonLabel } from './person-label.ts';
 import { type WorksFor, worksFor } from './works-for.ts';
 

@@ -1,5 +1,6 @@
 import { Component } from 'preact';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
+import { formatFullTime } from '../../../../lib/ui/dates.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { avatarColourIndex } from '../../../../lib/ui/room-avatar.tsx';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
@@ -13,7 +14,6 @@ import type { MessageRow } from './log-model.ts';
 import { MessageArtwork } from './message-artwork.tsx';
 import { MessageBody } from './message-body.tsx';
 import { Controls, MessagePanel, type PanelRequest, type ReactionChoices } from './message-panel.tsx';
-import { formatFullTime } from './message-time.ts';
 import { QuoteBlock } from './quote-block.tsx';
 import { Reactions } from './reactions-view.tsx';
 

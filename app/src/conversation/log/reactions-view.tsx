@@ -1,7 +1,7 @@
+import { formatFullTime } from '../../../../lib/ui/dates.ts';
 import { Emoji } from '../../emoji/emoji.tsx';
 import type { ReactionMark } from './log-model.ts';
 import { markDetails } from './mark-details.ts';
-import { formatFullTime } from './message-time.ts';
 
 type ReactionsProps = {
   readonly reactions: readonly ReactionMark[];

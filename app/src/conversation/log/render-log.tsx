@@ -1,10 +1,10 @@
 import { render } from 'preact';
+import { formatClock, formatFullTime } from '../../../../lib/ui/dates.ts';
 import type { Conversation } from '../conversation.ts';
 import type { ReceiptHints } from '../delivery/receipt-hints.ts';
 import type { RoomNote } from '../notes/room-notes.ts';
 import { type LogLine, type LogLinesNeeds, logLines } from './log-lines.ts';
 import { Message, type RowActions } from './message-row.tsx';
-import { formatClock, formatFullTime } from './message-time.ts';
 
 export type LogPicture = LogLinesNeeds & {
   readonly hints: ReceiptHints;

@@ -1,10 +1,10 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { LockNews } from '../../../../lib/session/lock-news.ts';
-import { everybodyIn, type Participant } from '../../../../lib/session/people-view.ts';
+import type { Participant } from '../../../../lib/session/people-view.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
-import { labelPeople } from '../log/person-label.ts';
+import { labelsInRoom } from '../log/person-label.ts';
 import { createArrivalTracker, type PresenceChange } from './arrival-tracker.ts';
 import { lockLines } from './lock-lines.ts';
 
@@ -57,7 +57,7 @@ export function createRoomNotes({ session, transport, clock, startedHere, onArri
     if (nextCheck !== null) stopTimer = clock.later(look, nextCheck - now);
     if (changes.length === 0) return;
 
-    const label = labelPeople(people);
+    const label = labelsInRoom(session);
     const inWords = ({ person: { participant, name, agent }, arrived }: PresenceChange<Participant>) =>
       `${label(participant, name ?? undefined)}${agent ? ' (agent)' : ''} ${arrived ? 'came in' : 'left'}.`;
     tell(changes.map(inWords), nowSeconds(clock));
@@ -73,8 +73,7 @@ export function createRoomNotes({ session, transport, clock, startedHere, onArri
 
   function tellOfLock(news: LockNews): void {
     // whoever was removed is not there any more, and has written
-    const everybody = everybodyIn(session.participants(), session.chat.messages());
-    tell(lockLines(news, labelPeople(everybody)), news.at);
+    tell(lockLines(news, labelsInRoom(session)), news.at);
   }
 
   const endings = [

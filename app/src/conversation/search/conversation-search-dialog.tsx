@@ -1,9 +1,9 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
+import { formatExactTime, formatFullTime } from '../../../../lib/ui/dates.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { EmojiText } from '../../emoji/emoji-in-text.tsx';
-import { formatExactTime, formatFullTime } from '../log/message-time.ts';
 import type { PersonLabel } from '../log/person-label.ts';
 import {
   type ConversationSearch,

@@ -1,8 +1,5 @@
-import { type Align, MAX_TABLE_COLUMNS, MAX_TABLE_ROWS, type MessageBlock, type Table } from './message-blocks.ts';
-import { cellText, splitBars } from './pipe-table.ts';
-
-/** Lines that belong together, and what they draw, if anything. */
-export type DrawnGrid = { readonly end: number; readonly block: MessageBlock | null };
+import { type Align, MAX_TABLE_COLUMNS, MAX_TABLE_ROWS, type Table } from './message-blocks.ts';
+import { cellText, type FoundBlock, splitBars } from './pipe-table.ts';
 
 /** How lines are drawn: with the characters that were made for it, or with "+", "-" and "|". */
 type Style = {
@@ -30,7 +27,7 @@ const ASCII: Style = {
   split: splitBars,
 };
 
-export function readDrawnGrid(lines: readonly string[], at: number): DrawnGrid {
+export function readDrawnGrid(lines: readonly string[], at: number): FoundBlock {
   const style = [BOX, ASCII].find(({ belongs }) => belongs(lines[at] ?? ''));
   if (!style) return { end: at + 1, block: null };
   let end = at + 1;

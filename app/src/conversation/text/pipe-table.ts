@@ -1,6 +1,7 @@
 import { type Align, MAX_TABLE_COLUMNS, MAX_TABLE_ROWS, type MessageBlock } from './message-blocks.ts';
 
-export type FoundBlock = { readonly block: MessageBlock; readonly end: number };
+/** Lines that belong together, and what they make. Null for lines that stay words. */
+export type FoundBlock = { readonly block: MessageBlock | null; readonly end: number };
 
 /** A line with cells, and under it one such as "|:--|--:|", which says how its columns stand. */
 export function readPipeTable(lines: readonly string[], at: number): FoundBlock | null {
@@ -13,8 +14,9 @@ export function readPipeTable(lines: readonly string[], at: number): FoundBlock 
   const columns = header.length;
   let end = at + 2;
   while (BAR.test(lines[end] ?? '')) end++;
+  // each of its lines could begin another one, and all of them would be read again
+  if (end - at - 2 > MAX_TABLE_ROWS) return { block: null, end };
   const rows = lines.slice(at + 2, end).map((line) => toColumns(splitCells(line), columns));
-  if (rows.length > MAX_TABLE_ROWS) return null;
   const withAligns = (row: readonly string[]) => row.map((text, index) => ({ text, align: aligns[index] ?? 'start' }));
   const table = { header: withAligns(header), rows: rows.map(withAligns), columns };
   return { block: { kind: 'table', table }, end };

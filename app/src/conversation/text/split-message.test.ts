@@ -56,6 +56,9 @@ describe('a table', () => {
     expect(splitMessageBlocks(many)).toEqual([{ kind: 'text', text: many }]);
     expect(splitMessageBlocks(many.slice(0, -4))).toHaveLength(1);
     expect(splitMessageBlocks(many.slice(0, -4))[0]?.kind).toBe('table');
+    // each line could begin another table
+    const endless = '|-|\n'.repeat(4_999);
+    expect(splitMessageBlocks(endless)).toEqual([{ kind: 'text', text: endless }]);
     for (const text of ['this | that', 'a|b\n-|-|-', 'a\n-|', '├── src\n│   └── a\n└── b', '| a |\n| b |\n| c |']) {
       expect(splitMessageBlocks(text)).toEqual([{ kind: 'text', text }]);
     }

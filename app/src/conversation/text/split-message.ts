@@ -1,4 +1,4 @@
-import { type DrawnGrid, readDrawnGrid } from './drawn-grid.ts';
+import { readDrawnGrid } from './drawn-grid.ts';
 import type { MessageBlock } from './message-blocks.ts';
 import { type FoundBlock, readPipeTable } from './pipe-table.ts';
 
@@ -12,7 +12,7 @@ export function splitMessageBlocks(text: string): readonly MessageBlock[] {
   const lines = text.split('\n');
   const blocks: MessageBlock[] = [];
   let words: string[] = [];
-  let grid: DrawnGrid = { end: 0, block: null };
+  let grid: FoundBlock = { end: 0, block: null };
 
   function endWords(): void {
     const last = words.findLastIndex((line) => line.trim() !== '');
@@ -23,15 +23,17 @@ export function splitMessageBlocks(text: string): readonly MessageBlock[] {
   for (let at = 0; at < lines.length; ) {
     // lines that make no grid together make none in part: they are looked at once
     if (at >= grid.end) grid = readDrawnGrid(lines, at);
-    const found = grid.block ? (grid as FoundBlock) : readPipeTable(lines, at);
-    if (found) {
+    const found = grid.block ? grid : readPipeTable(lines, at);
+    if (found?.block) {
       endWords();
       blocks.push(found.block);
       grid = { end: found.end, block: null };
       at = found.end;
       while (lines[at]?.trim() === '') at++;
     } else {
-      words.push(lines[at++] as string);
+      const end = found?.end ?? at + 1;
+      words.push(...lines.slice(at, end));
+      at = end;
     }
   }
   if (blocks.length === 0) return [{ kind: 'text', text }];

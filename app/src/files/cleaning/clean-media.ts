@@ -21,6 +21,7 @@ import {
   Output,
   type OutputFormat,
   QTFF,
+  type Target,
   WAVE,
   WavOutputFormat,
   WEBM,
@@ -36,9 +37,18 @@ export type MediaKind = 'mp4' | 'webm' | 'ogg' | 'mp3' | 'wav' | 'flac';
 
 /** Packs sound and pictures, as they are coded, into a new container that says nothing else. */
 export async function cleanMedia(file: File, kind: MediaKind): Promise<Blob> {
+  const target = new BufferTarget();
+  const type = await repackMedia(file, kind, target);
+  const { buffer } = target;
+  if (!buffer || buffer.byteLength > METADATA_CLEANING_MAX_BYTES) throw refusal('media');
+  return new Blob([buffer], { type });
+}
+
+/** The same for files of any size, wherever the new one is to go. Gives its type. */
+export async function repackMedia(file: File, kind: MediaKind, target: Target): Promise<string> {
   const input = new Input({ source: new BlobSource(file), formats: READABLE });
   const format = formatFor(kind, file.name);
-  const output = new Output({ format, target: new BufferTarget() });
+  const output = new Output({ format, target });
   try {
     const tracks = (await input.getTracks()).filter((track) => track.isVideoTrack() || track.isAudioTrack());
     if (!tracks.length || tracks.length > MOST_TRACKS) throw refusal('media');
@@ -51,15 +61,11 @@ export async function cleanMedia(file: File, kind: MediaKind): Promise<Blob> {
     await output.start();
     await Promise.all(copies.map((copy) => copy()));
     await output.finalize();
-    const { buffer } = output.target;
-    if (!buffer || buffer.byteLength > METADATA_CLEANING_MAX_BYTES) throw refusal('media');
-    return new Blob([buffer], {
-      type: typeOf(
-        format,
-        kind,
-        tracks.some((track) => track.isVideoTrack()),
-      ),
-    });
+    return typeOf(
+      format,
+      kind,
+      tracks.some((track) => track.isVideoTrack()),
+    );
   } catch {
     // it has failed already: what ending it says changes nothing
     await output.cancel().catch(() => {});

@@ -24,7 +24,6 @@ async function press(ownerApprovedRoom?: string) {
     whoAsks: () => signer.promise,
     name: () => 'Ann',
     rename() {},
-    leave() {},
   });
   const invitation = { ...createRoomInvitation().invitation, ...(ownerApprovedRoom && { ownerApprovedRoom }) };
   const request = vi.fn(async () => 'let in');

@@ -1,12 +1,13 @@
 import type { Attempt } from '../../../../lib/flow/attempt.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
+import { untilAborted } from '../../../../lib/flow/until-aborted.ts';
 import type { AdmissionOptions } from '../../../../lib/room/invitations/admission-asker.ts';
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import type { WhoAsks } from '../../account/who-goes-in.ts';
 import { admissionRequestTransport } from './admission-request-transport.ts';
 import type { GuardedTransport } from './guarded-transport.ts';
 import { openJoinRequest } from './join-request-dialog.tsx';
-import { LEADS } from './join-request-model.ts';
+import { AdmissionCancelledError, LEADS } from './join-request-model.ts';
 
 export type AskToJoinNeeds = {
   readonly document: Document;
@@ -16,8 +17,6 @@ export type AskToJoinNeeds = {
   name(): string | null;
   rename(name: string): void;
   openPool(relays: readonly string[]): GuardedTransport;
-  /** The person has given up: takes the room off the screen. */
-  leave(): void;
 };
 
 export type PersonalLink = {
@@ -29,7 +28,7 @@ export type PersonalLink = {
   readonly newOwner?: boolean;
 };
 
-/** `request` is how one asks with such a link. */
+/** `request` is how one asks with such a link. Rejects with `AdmissionCancelledError` when the person gives up. */
 export type AskToJoin = <Admission>(
   attempt: Attempt,
   link: PersonalLink,
@@ -46,15 +45,18 @@ export function createAskToJoin(needs: AskToJoinNeeds): AskToJoin {
   const { document, clock } = needs;
 
   return async (attempt, { invitation, relays, title, newOwner }, request) => {
-    const { signal } = attempt;
+    const givenUp = new AbortController();
+    const signal = AbortSignal.any([attempt.signal, givenUp.signal]);
+    const step = <T>(work: Promise<T>) => attempt.step(untilAborted(work, signal));
+    const cancel = () => givenUp.abort(new AdmissionCancelledError(true));
     const asksOwner = invitation.ownerApprovedRoom !== undefined;
     const lead = LEADS[newOwner ? 'newOwner' : asksOwner ? 'owner' : 'member'];
-    const shown = openJoinRequest(document, { title, lead, name: needs.name(), signal, cancel: needs.leave });
+    const shown = openJoinRequest(document, { title, lead, name: needs.name(), signal, cancel });
     let close = () => {};
     try {
-      const name = await attempt.step(shown.ready);
+      const name = await step(shown.ready);
       needs.rename(name);
-      const { participant, identity } = await attempt.step(needs.whoAsks());
+      const { participant, identity } = await step(needs.whoAsks());
       // the owner would approve somebody who cannot go in
       if (asksOwner && !identity) throw new Error(NOT_CONNECTED);
       if (identity) shown.phase('signing');
@@ -66,7 +68,7 @@ export function createAskToJoin(needs: AskToJoinNeeds): AskToJoin {
       close = transport.close;
       const who = { name, participant, identity: identity ?? undefined };
       const patience = { clock, signal, timeoutMs: LONGEST_WAIT_MS };
-      return await attempt.step(request({ transport, invitation, ...who, ...patience }));
+      return await step(request({ transport, invitation, ...who, ...patience }));
     } finally {
       close();
       shown.close();

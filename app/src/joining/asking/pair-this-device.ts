@@ -1,11 +1,13 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
-import type { Attempt } from '../../../../lib/flow/attempt.ts';
+import type { Attempt, Owner } from '../../../../lib/flow/attempt.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { requestDevicePairing } from '../../../../lib/room/pairing/pairing-asker.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
+import type { DialogQueue } from '../../../../lib/ui/dialog-queue.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
-import { keepPairedCredential, roomDeviceKey } from '../../records/device-records.ts';
+import { isPairedDevice, keepPairedCredential, roomDeviceKey } from '../../records/device-records.ts';
+import { loadSavedRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import { UselessLinkError } from '../link/load-link.ts';
 import type { Pairing } from '../link/pairing-link.ts';
@@ -15,12 +17,14 @@ export type PairDeviceNeeds = {
   readonly clock: Clock;
   /** The account that acts here, or null. */
   acting(): string | null;
+  readonly dialogs: Pick<DialogQueue, 'confirmInRoom'>;
   openPool(relays: readonly string[]): Transport;
   /** Tells the person what they are waiting for. */
   say(progress: string): void;
 };
 
-export type PairThisDevice = (attempt: Attempt, access: RoomAccess, pairing: Pairing) => Promise<void>;
+/** Gives false for somebody who did not make the link: they may go into the room as themselves. */
+export type PairThisDevice = (attempt: Attempt, room: Owner, access: RoomAccess, pairing: Pairing) => Promise<boolean>;
 
 const NO_ANSWER =
   'Your other device did not answer. Keep the room and its pairing link open there, and approve this device when it asks.';
@@ -28,9 +32,34 @@ const NO_ANSWER =
 const SOMEBODY_ELSES =
   'This link would make you somebody else in the room: it comes from another account. Ask for the room’s own link.';
 
+const IS_IT_YOURS = {
+  title: 'Did you make this link yourself?',
+  message: 'This device will speak as whoever made the link, and they can change what you write.',
+  confirmLabel: 'Yes, it is mine',
+  cancelLabel: 'No',
+};
+const KNOWN_OTHERWISE = 'Until now you have been somebody else in this room.';
+
 /** Asks the person's other device to let this one speak for them in a room. */
-export function createPairThisDevice({ store, clock, acting, openPool, say }: PairDeviceNeeds): PairThisDevice {
-  return async ({ step, signal }, { roomId, secret, relays, endsAt }, { code, person }) => {
+export function createPairThisDevice(needs: PairDeviceNeeds): PairThisDevice {
+  const { store, clock, acting, dialogs, openPool, say } = needs;
+  /** When the other device did not answer, nobody has to say so again. */
+  const confirmed = new WeakSet<Pairing>();
+
+  function isTheirs(room: Owner, roomId: string, pairing: Pairing): Promise<boolean> | true {
+    const joinedAs = loadSavedRoom(store, roomId)?.joinedAs;
+    const { person } = pairing;
+    // for whoever is signed in, the answer itself tells
+    if (acting() !== null || confirmed.has(pairing) || (person !== null && joinedAs === person)) return true;
+    const isKnown = joinedAs !== undefined && (person !== null || !isPairedDevice(store, roomId));
+    const message = isKnown ? `${IS_IT_YOURS.message} ${KNOWN_OTHERWISE}` : IS_IT_YOURS.message;
+    return dialogs.confirmInRoom(room, { ...IS_IT_YOURS, message });
+  }
+
+  return async ({ step, signal }, room, { roomId, secret, relays, endsAt }, pairing) => {
+    if (!(await step(async () => isTheirs(room, roomId, pairing)))) return false;
+    confirmed.add(pairing);
+    const { code, person } = pairing;
     say('Asking your other device to add this one…');
     const transport = openPool(relays);
     const deviceSk = roomDeviceKey(store, roomId, nowSeconds(clock));
@@ -41,6 +70,7 @@ export function createPairThisDevice({ store, clock, acting, openPool, say }: Pa
       // anybody can send such a link, and would have this person speak in their name
       if ((acting() ?? credential.pubkey) !== credential.pubkey) throw new UselessLinkError(SOMEBODY_ELSES);
       keepPairedCredential(store, roomId, credential);
+      return true;
     } catch (error) {
       const isTooLate = error instanceof Error && error.message === 'pairing timed out';
       throw isTooLate ? new Error(NO_ANSWER, { cause: error }) : error;

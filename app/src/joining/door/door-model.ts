@@ -105,4 +105,5 @@ function buttonText(way: WayIn, name: string | null): string {
 }
 
 /** Errors from deeper down begin small and end without a full stop. */
-const asSentence = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1).replace(/[^.!?]$/, '$&.');
+export const asSentence = (text: string): string =>
+  text.charAt(0).toUpperCase() + text.slice(1).replace(/[^.!?]$/, '$&.');

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
+import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createRoomContext, type RoomAccess } from '../../open/room-context.ts';
 import { createRoomStage } from '../../open/room-stage.ts';
@@ -21,7 +22,13 @@ test('a room that was ended leaves the screen, also when nothing can be written 
   const approved = createApprovedRooms({ store, clock, lock: async (_name, work) => work() });
   const archives = { forgetEpochs: async () => {} };
   const awaitEnd = () => () => {};
-  const ended = createRoomEnded({ records: store, stage, showStatus, destructs: createListeners() });
+  const ended = createRoomEnded({
+    person: { records: store, pubkey: null },
+    storage: createMemoryStore(),
+    stage,
+    showStatus,
+    destructs: createListeners(),
+  });
   const follow = createKeyFollower({ stage, showStatus, store, clock, approved, archives, ended, awaitEnd });
   const room = createRoomContext('link', 'Choir');
   room.load({ roomId } as RoomAccess);

@@ -1,6 +1,7 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { everybodyIn } from '../../../../lib/session/people-view.ts';
 import type { EpochWaiting, SessionEvents, SessionRoom } from '../../../../lib/session/session-options.ts';
+import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import { DEVICE_ACCESS_PENDING } from '../../diagnostics/check-result.ts';
 import type { RoomAccess, RoomContext } from '../../open/room-context.ts';
 import type { RoomStage } from '../../open/room-stage.ts';
@@ -88,5 +89,6 @@ function nameOf({ joined }: RoomContext, participant: string): string | null {
   if (!joined) return null;
   const { session } = joined;
   const people = everybodyIn(session.participants(), session.chat.messages());
-  return people.find((person) => person.participant === participant)?.name ?? null;
+  const isNamed = people.some((person) => person.participant === participant && person.name !== null);
+  return isNamed ? labelsInRoom(session)(participant) : null;
 }

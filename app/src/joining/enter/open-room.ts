@@ -6,18 +6,23 @@ import { createRoomContext, type RoomAccess, type RoomContext, type RoomPhase } 
 import type { RoomStage } from '../../open/room-stage.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
+import { AdmissionCancelledError } from '../asking/join-request-model.ts';
 import type { PairThisDevice } from '../asking/pair-this-device.ts';
+import { asSentence } from '../door/door-model.ts';
 import { keepAccessWhileOpen } from '../link/keep-access.ts';
 import { UselessLinkError } from '../link/load-link.ts';
 import { type Pairing, takePairing } from '../link/pairing-link.ts';
 import type { JoinHow } from './join-room.ts';
+import type { createSavedCopies, SavedCopy } from './open-saved-copy.ts';
 
 /** Trying again, or waiting, changes nothing. */
 const isFinal = (error: unknown): boolean =>
   error instanceof UselessLinkError || error instanceof RetiredInvitationError;
 
+const LINK_REPLACED = 'This room’s link has been replaced. Ask somebody in the room for the new one.';
+
 export type OpenNeeds = {
-  readonly stage: Pick<RoomStage, 'show' | 'bringBack'>;
+  readonly stage: Pick<RoomStage, 'show' | 'bringBack' | 'close'>;
   readonly store: PersonStore;
   readonly clock: Clock;
   /** Gives the link by which this device knows the room already, or the same one back. */
@@ -30,8 +35,8 @@ export type OpenNeeds = {
   wayBackIn(roomId: string, joinedAs: string): JoinHow | null;
   /** How it stands with a room that is over, or null for any other. */
   endedRoom(room: RoomContext): RoomPhase | null;
-  /** How it stands for somebody who was there before and cannot go straight back in, or null for anybody else. */
-  savedCopy(room: RoomContext, access: RoomAccess): Promise<RoomPhase | null>;
+  /** For somebody who was there before and cannot go straight back in. */
+  readonly savedCopies: ReturnType<typeof createSavedCopies>;
   /** Its link says that the room was ended. */
   linkEnded(link: string, how: InvitationRetirement): void;
 };
@@ -41,11 +46,13 @@ export type OpenNeeds = {
  * Whoever was in the room before goes straight in; others choose at the door.
  */
 export function createOpenFlow(needs: OpenNeeds) {
-  const { stage, store, loadLink, pairThisDevice, join, wayBackIn } = needs;
+  const { stage, store, loadLink, pairThisDevice, join, wayBackIn, savedCopies } = needs;
   /** What remains to be done in rooms that were opened with such a link. */
   const pairings = new WeakMap<RoomContext, Pairing>();
   /** Rooms whose people have said already that they want to go in. */
   const wanted = new WeakSet<RoomContext>();
+  /** What people read while they ask to be let in again. */
+  const copies = new WeakMap<RoomContext, SavedCopy>();
 
   function show(link: string, title: string): RoomContext {
     const room = createRoomContext(link, title);
@@ -58,6 +65,7 @@ export function createOpenFlow(needs: OpenNeeds) {
     try {
       const over = needs.endedRoom(room);
       if (over) return room.show(over);
+      if (!room.access && !pairings.has(room)) await showCopy(room);
       await runAttempt(room, async (attempt) => {
         // when only the pairing failed, nobody has to let this device in a second time
         const access = room.access ?? (await loadLink(attempt, room.link));
@@ -66,16 +74,36 @@ export function createOpenFlow(needs: OpenNeeds) {
           room.onClose(keepAccessWhileOpen(needs, room));
         }
         const pairing = pairings.get(room);
-        if (!pairing) return enterOrAsk(room, access);
-        await pairThisDevice(attempt, access, pairing);
+        const isPaired = pairing !== undefined && (await pairThisDevice(attempt, room, access, pairing));
         pairings.delete(room);
-        await join(room, { byNameAlone: false });
+        if (isPaired) await join(room, { byNameAlone: false });
+        else await enterOrAsk(room, access);
       });
     } catch (error) {
+      if (error instanceof AdmissionCancelledError) {
+        // whoever gives up stays with what they can read
+        if (!copies.has(room)) stage.close(room);
+        return;
+      }
       console.error('room link failed:', error);
-      if (error instanceof RetiredInvitationError) needs.linkEnded(room.link, error.retirement);
-      room.show({ at: 'failed', problem: messageOf(error), isFinal: isFinal(error) });
+      const isRetired = error instanceof RetiredInvitationError;
+      if (isRetired) needs.linkEnded(room.link, error.retirement);
+      room.show((isRetired && needs.endedRoom(room)) || failed(room, error));
     }
+  }
+
+  async function showCopy(room: RoomContext): Promise<void> {
+    const copy = copies.get(room) ?? (await savedCopies.whileAsking(room).catch(cannotRead));
+    if (!copy) return;
+    copies.set(room, copy);
+    room.show(copy);
+  }
+
+  function failed(room: RoomContext, error: unknown): RoomPhase {
+    const copy = copies.get(room);
+    if (!copy) return { at: 'failed', problem: messageOf(error), isFinal: isFinal(error) };
+    const problem = error instanceof RetiredInvitationError ? LINK_REPLACED : asSentence(messageOf(error));
+    return { ...copy, note: `${problem} ${copy.note}`, goOn: isFinal(error) ? null : 'asking' };
   }
 
   async function enterOrAsk(room: RoomContext, access: RoomAccess): Promise<void> {
@@ -83,7 +111,7 @@ export function createOpenFlow(needs: OpenNeeds) {
     const wayBack = joinedAs === undefined ? null : wayBackIn(access.roomId, joinedAs);
     const how = wayBack ?? (access.asked || wanted.has(room) ? { byNameAlone: false } : null);
     if (how) await join(room, how);
-    else room.show((await needs.savedCopy(room, access)) ?? { at: 'door', problem: null });
+    else room.show((await savedCopies.withoutSigner(room, access)) ?? { at: 'door', problem: null });
   }
 
   return {
@@ -112,4 +140,9 @@ export function createOpenFlow(needs: OpenNeeds) {
       if (how) await join(room, how);
     },
   };
+}
+
+function cannotRead(error: unknown): null {
+  console.warn('What this device has kept of a room could not be opened:', error);
+  return null;
 }

@@ -8,6 +8,7 @@ import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { hasPairingRunOut } from '../../account/who-goes-in.ts';
 import { encodeShareFragment } from '../../open/share-fragment.ts';
+import { loadSavedRoom } from '../../records/saved-room.ts';
 import { openWindow } from '../ways-in-fixture.ts';
 
 const HOUR = 60 * 60 * 1000;
@@ -94,4 +95,29 @@ test('nobody who is signed in becomes somebody else by a link', async () => {
   phone.person.account.recall({ pubkey: ann, method: 'bunker' });
   await pairs();
   expect(participant()).toBe(ann);
+});
+
+test('whoever is not signed in speaks for somebody else only if they made the link', async () => {
+  const { phone, ann, roomId, pairs, comesBack, participant } = await setUp();
+  const asked = vi.spyOn(phone.page.dialogs, 'confirmInRoom').mockResolvedValue(false);
+  await pairs();
+  const question = { title: 'Did you make this link yourself?', message: expect.not.stringContaining('until now') };
+  expect(asked).toHaveBeenCalledExactlyOnceWith(phone.stage.shown, expect.objectContaining(question));
+  // the room is open to them as to anybody else
+  expect(phone.stage.shown?.phase).toEqual({ at: 'door', problem: null });
+  if (phone.stage.shown) await phone.ways.join(phone.stage.shown, { byNameAlone: false });
+  const visitor = participant();
+  expect([undefined, ann]).not.toContain(visitor);
+
+  await pairs();
+  const known = { message: expect.stringContaining('Until now you have been somebody else in this room.') };
+  expect(asked).toHaveBeenLastCalledWith(expect.anything(), expect.objectContaining(known));
+  expect([await comesBack(), participant()]).toEqual(['joined', visitor]);
+
+  asked.mockResolvedValue(true);
+  await pairs();
+  expect(participant()).toBe(ann);
+  asked.mockClear();
+  await pairs();
+  expect([participant(), asked.mock.calls, loadSavedRoom(phone.records, roomId)?.joinedAs]).toEqual([ann, [], ann]);
 });

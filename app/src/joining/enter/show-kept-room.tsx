@@ -18,6 +18,8 @@ export type KeptRoomScreenNeeds = {
   readonly clock: Clock;
   /** Takes the room off the screen. */
   leave(): void;
+  /** Opens the link once more. */
+  retry(room: RoomContext): void;
 };
 
 /** It is over, or the person cannot go back in just now. */
@@ -36,7 +38,8 @@ export function createKeptRoomScreen(needs: KeptRoomScreenNeeds): (room: RoomCon
   };
 }
 
-function show(needs: KeptRoomScreenNeeds, room: RoomContext, { at, note, chat, participant }: Kept): () => void {
+function show(needs: KeptRoomScreenNeeds, room: RoomContext, kept: Kept): () => void {
+  const { at, note, chat, participant } = kept;
   const { bar, viewport, log, messageBox, clock, leave } = needs;
   const position = createReadingPosition({ viewport, log, held: () => undefined, onMove() {} });
   const older = loadOlderOnDemand({ viewport, conversation: chat, clock });
@@ -46,7 +49,7 @@ function show(needs: KeptRoomScreenNeeds, room: RoomContext, { at, note, chat, p
     older.fill();
   }
 
-  const toDoor = () => room.show({ at: 'door', problem: null });
+  const goOn = kept.at === 'saved' ? kept.goOn : null;
   drawRoomBar(
     bar,
     { title: room.title, who: at === 'over' ? 'Ended' : 'Offline copy', ends: null },
@@ -56,9 +59,14 @@ function show(needs: KeptRoomScreenNeeds, room: RoomContext, { at, note, chat, p
   render(
     <>
       {note}{' '}
-      {at === 'saved' && (
-        <button class="link-button" type="button" onClick={toDoor}>
+      {goOn === 'atDoor' && (
+        <button class="link-button" type="button" onClick={() => room.show({ at: 'door', problem: null })}>
           Reconnect
+        </button>
+      )}
+      {goOn === 'asking' && (
+        <button class="link-button" type="button" onClick={() => needs.retry(room)}>
+          Ask to join
         </button>
       )}
     </>,

@@ -1,5 +1,6 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { credentialExpiry } from '../../../../lib/room/credentials/device-credential.ts';
+import { formatClock } from '../../../../lib/ui/dates.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { ownCredential } from '../../records/device-records.ts';
 
@@ -11,8 +12,7 @@ export async function tellOfPass({ session, person, page, say, current }: OpenRo
   if (!current() || account.current || account.remembered?.pubkey !== session.participant) return;
   const pass = ownCredential(records, session.roomId, nowSeconds(page.clock));
   if (!pass) return;
-  const end = new Date(credentialExpiry(pass) * 1000);
-  const until = end.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
+  const until = formatClock(credentialExpiry(pass));
   const text = `Your Nostr signer is not connected, so you are in on this device’s pass for this room until ${until}. Reconnect before then to stay.`;
   say({ kind: 'done', text, isByTheWay: true });
 }

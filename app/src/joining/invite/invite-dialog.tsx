@@ -1,3 +1,4 @@
+import type { VNode } from 'preact';
 import { useRef } from 'preact/hooks';
 import { messageOf } from '../../../../lib/message-of.ts';
 import { copyField } from '../../../../lib/ui/copy-field.ts';
@@ -102,34 +103,14 @@ const CHANGES: Readonly<Record<LinkChange, { readonly id: string; readonly label
 
 function Invite(props: InviteProps) {
   const { link, asks, status, changing, copy, share, ask, change, close } = props;
-  const field = useRef<HTMLInputElement>(null);
+  const said = (
+    <p id="inviteStatus" class="hint" role="status">
+      {status}
+    </p>
+  );
   return (
     <SheetPage id="inviteTitle" title="Invite people" close={close} closeId="inviteClose">
-      <LinkCode link={link} />
-      <div class="field">
-        <label for="shareUrl">Link to this room</label>
-        <input id="shareUrl" ref={field} value={link} readOnly onFocus={(event) => event.currentTarget.select()} />
-        <div class="button-pair">
-          <button
-            id="copyShare"
-            class="primary with-icon"
-            type="button"
-            onClick={() => field.current && copy(field.current)}
-          >
-            <Icon name="copy" />
-            Copy
-          </button>
-          {share && (
-            <button id="shareRoom" class="with-icon" type="button" onClick={() => share(link)}>
-              <Icon name="share" />
-              Share
-            </button>
-          )}
-        </div>
-        <p id="inviteStatus" class="hint" role="status">
-          {status}
-        </p>
-      </div>
+      {link === null ? status && said : <LinkField link={link} copy={copy} share={share} said={said} />}
       {asks !== null && (
         <div class="rows">
           <SwitchSetting
@@ -168,5 +149,38 @@ function Invite(props: InviteProps) {
         ))}
       </div>
     </SheetPage>
+  );
+}
+
+type LinkFieldProps = Pick<InviteProps, 'copy' | 'share'> & { readonly link: string; readonly said: VNode };
+
+function LinkField({ link, copy, share, said }: LinkFieldProps) {
+  const field = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <LinkCode link={link} />
+      <div class="field">
+        <label for="shareUrl">Link to this room</label>
+        <input id="shareUrl" ref={field} value={link} readOnly onFocus={(event) => event.currentTarget.select()} />
+        <div class="button-pair">
+          <button
+            id="copyShare"
+            class="primary with-icon"
+            type="button"
+            onClick={() => field.current && copy(field.current)}
+          >
+            <Icon name="copy" />
+            Copy
+          </button>
+          {share && (
+            <button id="shareRoom" class="with-icon" type="button" onClick={() => share(link)}>
+              <Icon name="share" />
+              Share
+            </button>
+          )}
+        </div>
+        {said}
+      </div>
+    </>
   );
 }

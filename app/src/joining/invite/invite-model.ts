@@ -7,10 +7,11 @@ import { linkEndText } from '../../room/endings/end-texts.ts';
 import { asksBeforeLettingIn } from '../letting-in/knock-setting.ts';
 import type { LinkChange } from '../link/link-changes.ts';
 import { linkKey, responderOf } from '../link/link-rights.ts';
-import { whoLetsIn } from './who-lets-in.ts';
+import { LINK_OVER, whoLetsIn } from './who-lets-in.ts';
 
 export type InviteModel = {
-  readonly link: string;
+  /** Null once it has ended: this device can make no other. */
+  readonly link: string | null;
   readonly whoLetsIn: string;
   /** Null where the room lasts. */
   readonly ends: string | null;
@@ -31,8 +32,8 @@ export function inviteModel(room: OpenRoom, access: RoomAccess): InviteModel {
     replace: invitation?.ownerApprovedRoom === undefined && hasLinkKey(room),
   };
   return {
-    link: `${page.linkBase}#${encodeShareFragment(access)}`,
-    whoLetsIn: whoLetsIn(invitation, canAnswer),
+    link: access.isLinkOver ? null : `${page.linkBase}#${encodeShareFragment(access)}`,
+    whoLetsIn: access.isLinkOver ? LINK_OVER : whoLetsIn(invitation, canAnswer),
     ends: linkEndText(access.endsAt, access.destruct),
     asks: isPersonal && canAnswer ? asksBeforeLettingIn(person.records, roomId, invitation) : null,
     changes: (Object.keys(can) as LinkChange[]).filter((change) => can[change]),

@@ -1,5 +1,7 @@
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 
+export const LINK_OVER = 'Whoever made this room’s link has replaced it. They can give you the new one.';
+
 /**
  * Who has to be there when somebody comes with the link. Null stands for an old link that carries the room's secret. `canAnswer`:
  * this device may let people in.

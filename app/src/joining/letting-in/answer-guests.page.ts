@@ -3,6 +3,7 @@ import { page } from 'vitest/browser';
 import { newSecretKey } from '../../../../lib/crypto/nostr-keys.ts';
 import { systemClock } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
+import type { EventSigner } from '../../../../lib/nostr/event.ts';
 import { localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
 import { requestDelegatedAdmission } from '../../../../lib/room/invitations/admission-asker.ts';
 import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
@@ -25,17 +26,24 @@ const [ANN, BOB, CEM, DOT] = ['a1', 'b2', 'c3', 'd4'].map((byte) => byte.repeat(
   string,
 ];
 
-test('somebody whom nobody has let in gets the room’s newer keys once a member says so', async () => {
+/** A room that people ask for its newer keys who were let in by nobody. */
+function openRoomWithUnknown() {
+  const clock = createFakeClock();
   const element = document.body.appendChild(document.createElement('div'));
   const room = createRoomContext('link', 'Choir');
   const letIn = vi.fn();
-  const session = { letIn, participants: () => [{ participant: BOB, name: 'Bob' }] };
+  const session = {
+    letIn,
+    participants: () => [{ participant: BOB, name: 'Bob' }],
+    onChange: () => () => {},
+    chat: { messages: () => [] },
+  };
   const stage = createRoomStage();
   stage.show(room);
   const joined = {
     session,
     person: { records: personInMemory() },
-    page: { clock: createFakeClock(), stage },
+    page: { clock, stage },
     say() {},
   };
   const answered = vi.fn();
@@ -48,6 +56,11 @@ test('somebody whom nobody has let in gets the room’s newer keys once a member
     blocked: { has: (participant) => participant === DOT },
   });
   const { tell: asks } = room.unknownGuests;
+  return { clock, element, stage, letIn, knocked, answered, asks };
+}
+
+test('somebody whom nobody has let in gets the room’s newer keys once a member says so', async () => {
+  const { element, stage, letIn, knocked, answered, asks } = openRoomWithUnknown();
   // devices ask again and again
   for (const participant of [DOT, ANN, BOB, ANN, BOB]) asks({ participant, device: 'ab'.repeat(32) });
   await page.getByRole('group', { name: 'Somebody’s join request' }).getByRole('button', { name: 'Decline' }).click();
@@ -66,7 +79,26 @@ test('somebody whom nobody has let in gets the room’s newer keys once a member
   expect(element.textContent).toBe('');
 });
 
-test('nobody asks a second time about whoever was let in and did not come, or was invited by name', async () => {
+test('a card stays as long as the guest asks, and only a no brings ten minutes of quiet', async () => {
+  const { clock, element, stage, knocked, asks } = openRoomWithUnknown();
+  const asksFor = async (minutes: number) => {
+    for (let minute = 0; minute < minutes; minute++) {
+      asks({ participant: ANN, device: 'ab'.repeat(32) });
+      await clock.pass(60_000);
+    }
+    return element.querySelectorAll('.knock').length;
+  };
+  expect([await asksFor(5), knocked.mock.calls.length]).toEqual([1, 1]);
+  await clock.pass(60_000);
+  expect(element.textContent).toBe('');
+  expect(await asksFor(1)).toBe(1);
+  await page.getByRole('button', { name: 'Decline' }).click();
+  expect([await asksFor(9), await asksFor(2)]).toEqual([0, 1]);
+  stage.show(null);
+});
+
+/** A room that asks about its guests, with somebody in it who may let them in. */
+function openRoomThatAsks() {
   const element = document.body.appendChild(document.createElement('div'));
   const relay = createMemoryRelay();
   const { invitation, inviterSk } = createRoomInvitation();
@@ -81,6 +113,7 @@ test('nobody asks a second time about whoever was let in and did not come, or wa
     epoch: 0,
     letIn() {},
     participants: () => [],
+    chat: { messages: () => [] },
     onChange: people.add,
     isRemoved: (participant: string) => removed.has(participant),
   };
@@ -95,9 +128,21 @@ test('nobody asks a second time about whoever was let in and did not come, or wa
     blocked: { has: () => false },
   });
 
+  const asks = (identity: EventSigner, by = invitation) =>
+    requestDelegatedAdmission({
+      transport: relay.connect(),
+      clock: systemClock,
+      invitation: by,
+      name: 'Ann',
+      identity,
+    });
+  return { element, room, stage, people, removed, session, records, invitation, asks };
+}
+
+test('nobody asks a second time about whoever was let in and did not come, or was invited by name', async () => {
+  const { stage, people, removed, session, records, asks: asksAs } = openRoomThatAsks();
   const ann = localIdentity(newSecretKey());
-  const asks = (identity = ann) =>
-    requestDelegatedAdmission({ transport: relay.connect(), clock: systemClock, invitation, name: 'Ann', identity });
+  const asks = (identity = ann) => asksAs(identity);
   const isLetIn = async (asked: Promise<unknown>) => {
     await page.getByRole('button', { name: 'Let in' }).click();
     await asked;
@@ -118,5 +163,25 @@ test('nobody asks a second time about whoever was let in and did not come, or wa
   // nobody comes straight back from where they were removed
   removed.add(ann.pubkey);
   await isLetIn(asks());
+  stage.show(null);
+});
+
+test('one “Let in” is for the person: on all their cards, and at the link that takes this one’s place', async () => {
+  const { element, room, stage, invitation, asks } = openRoomThatAsks();
+  const [ann, ben] = [localIdentity(newSecretKey()), localIdentity(newSecretKey())];
+  const cards = () => element.querySelectorAll('.knock').length;
+  // the window was loaded anew meanwhile
+  const asked = [asks(ann), asks(ann)];
+  await expect.poll(cards).toBe(2);
+  asks(ben).catch(() => {});
+  await expect.poll(cards).toBe(3);
+  await page.getByRole('button', { name: 'Let in' }).first().click();
+  await Promise.all(asked);
+  await expect.poll(cards).toBe(1);
+
+  const next = createRoomInvitation();
+  room.changeLink('next', next);
+  expect(next.invitation).not.toEqual(invitation);
+  await asks(ann, next.invitation);
   stage.show(null);
 });

@@ -2,6 +2,7 @@ import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import type { BlockList } from '../../../../lib/session/session-options.ts';
+import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { UnknownGuest } from '../../open/room-context.ts';
 import type { ApprovedRooms } from '../../records/approved-rooms.ts';
@@ -25,14 +26,21 @@ export type AnswerGuestsNeeds = {
 type AnsweredLink = Responder & { readonly invitation: RoomInvitation };
 
 /** A device that was not let in goes on asking, and nobody wants to say no to it all the time. */
-const ASK_AGAIN_SECONDS = 600;
+const QUIET_MS = 10 * 60 * 1000;
 
 /** Lets the person decide, while they are in a room, who else comes in. It ends with the room. */
 export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
   const { element, approved, retired, blocked, knocked } = needs;
   const { session, person, page, say } = room;
   const { clock, stage } = page;
+  /** After a no, by the steady clock. */
   const quietUntil = new Map<string, number>();
+  /** Accounts that were let in and have not come: their line may have been down just then, or their link was replaced. */
+  const awaited = new Set<string>();
+  const arrived = (here: readonly { readonly participant: string }[]) => {
+    for (const { participant } of here) awaited.delete(participant);
+  };
+  room.onClose(session.onChange(arrived));
   let draw = () => {};
   const knocks = createKnocks({ clock, onChange: () => draw() });
   room.onClose(knocks.close);
@@ -44,12 +52,17 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
     });
     draw();
   });
+  /** A guest may come under the name, and with the account, of somebody who is known here. */
+  function nameOf({ name, account, device, proof }: Guest): string {
+    const isProved = proof === 'credential' || proof === 'signature';
+    return name === null ? 'Somebody' : labelsInRoom(session)((isProved && account) || device, name);
+  }
   async function ask(guest: Guest): Promise<boolean> {
-    const name = guest.name ?? 'Somebody';
+    const name = nameOf(guest);
     const text = `${name} wants to join. Let them in from the card above the conversation.`;
     say({ kind: 'progress', text });
     const heard = knocked(name);
-    const isLetIn = await knocks.ask(guest);
+    const isLetIn = await knocks.ask({ ...guest, name });
     heard();
     say({ kind: 'done', text: isLetIn ? `${name} may come in.` : '' });
     return isLetIn;
@@ -71,6 +84,7 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
         approved,
         blocked,
         knocks,
+        awaited,
         ask,
         retired: (retirement) => retired(invitation, retirement),
       });
@@ -99,12 +113,15 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
 
   /** Somebody has the room's secret, but nobody has let them in: they ask for its newer keys. */
   function askAboutUnknown({ participant, device }: UnknownGuest): void {
-    const now = nowSeconds(clock);
-    if (!room.current() || blocked.has(participant) || now < (quietUntil.get(participant) ?? 0)) return;
-    quietUntil.set(participant, now + ASK_AGAIN_SECONDS);
+    const id = `known:${participant}`;
+    if (!room.current() || blocked.has(participant) || knocks.stay(id)) return;
+    if (clock.steadyMs() < (quietUntil.get(participant) ?? 0)) return;
     const name = session.participants().find((each) => each.participant === participant)?.name ?? null;
-    const who = { name, device, account: participant };
-    const guest: Guest = { id: `known:${participant}`, ...who, proof: 'credential', refuse: null };
-    void ask(guest).then((isLetIn) => isLetIn && session.letIn(participant));
+    const refuse = async () => void quietUntil.set(participant, clock.steadyMs() + QUIET_MS);
+    void ask({ id, name, device, account: participant, proof: 'credential', refuse }).then((isLetIn) => {
+      if (!isLetIn) return;
+      session.letIn(participant);
+      knocks.settle(id, true);
+    });
   }
 }

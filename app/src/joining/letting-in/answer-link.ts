@@ -20,6 +20,8 @@ export type AnswerLinkNeeds = {
   readonly approved: Pick<ApprovedRooms, 'epochToGrant'>;
   readonly blocked: Pick<BlockList, 'has'>;
   readonly knocks: Knocks;
+  /** Accounts that were let in by any link of the room and have not come. */
+  readonly awaited: Set<string>;
   /** Lets the person decide. */
   ask(guest: Guest): Promise<boolean>;
   retired(retirement: InvitationRetirement): void;
@@ -32,7 +34,7 @@ const REQUEST_SECONDS = 90;
 export function answerLink(room: OpenRoom, access: RoomAccess, needs: AnswerLinkNeeds): () => void {
   const { session, transport, page, person, say } = room;
   const { clock } = page;
-  const { invitation, approved, blocked, knocks } = needs;
+  const { invitation, approved, blocked, knocks, awaited } = needs;
   const { roomId, participant } = session;
   const { secret, policy, endsAt } = access;
   // a copy: the room may get another link, and then wipes the key of this one
@@ -42,12 +44,7 @@ export function answerLink(room: OpenRoom, access: RoomAccess, needs: AnswerLink
     ? { approvedEpoch: () => approved.epochToGrant(roomId, participant, invitation, session.epoch) }
     : { epoch: () => session.epoch };
   const requests = new Set<string>();
-  /** Accounts that were let in and have not come: their line may have been down just then. */
-  const awaited = new Set<string>();
   const isHere = (account: string) => session.participants().some((each) => each.participant === account);
-  const stopAwaiting = session.onChange((here) => {
-    for (const each of here) awaited.delete(each.participant);
-  });
   let isOpen = true;
   /** Ends by itself with its link, of which word may come before it is here. */
   let host: { close(): void } | null = null;
@@ -73,7 +70,7 @@ export function answerLink(room: OpenRoom, access: RoomAccess, needs: AnswerLink
       // nobody comes straight back from where they were removed
       if (!ownerApproves && !isOut && !asksBeforeLettingIn(person.records, roomId, invitation)) return true;
       requests.add(request.id);
-      const isLetIn = await needs.ask({ ...guestOf(request), refuse: refusal(request) });
+      const isLetIn = await needs.ask({ ...guestOf(request), isForDevice: ownerApproves, refuse: refusal(request) });
       // an approval is for one device, and the next request may come from another
       if (isLetIn && account && !ownerApproves && !isHere(account)) awaited.add(account);
       return isLetIn;
@@ -113,7 +110,6 @@ export function answerLink(room: OpenRoom, access: RoomAccess, needs: AnswerLink
     if (!isOpen) return;
     isOpen = false;
     host?.close();
-    stopAwaiting();
     for (const id of requests) knocks.drop(id);
     wipe(responder.responderSk);
   }

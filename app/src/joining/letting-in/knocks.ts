@@ -12,8 +12,10 @@ export type Guest = {
   /** Who they say they are. */
   readonly account: string | null;
   readonly proof: keyof typeof EVIDENCE;
-  /** Sends a refusal. Null when nobody waits for one. */
-  readonly refuse: (() => Promise<void>) | null;
+  /** A yes counts for this device, and for no other of the same person. */
+  readonly isForDevice?: boolean;
+  /** What a no does: somebody may wait for it. */
+  refuse(): Promise<void>;
 };
 
 export type Knock = {
@@ -35,6 +37,9 @@ export interface Knocks {
   readonly cards: readonly Knock[];
   /** Resolves with the decision. No answer is a no. */
   ask(guest: Guest): Promise<boolean>;
+  /** They go on asking, so that their card stays. Gives whether they have one. */
+  stay(id: string): boolean;
+  /** One "Let in" is for the person, on whichever of their cards it stands. */
   answer(id: string, answer: KnockAnswer): void;
   /** Whether the invitation for a guest who was let in has left this device. */
   settle(id: string, sent: boolean): void;
@@ -69,7 +74,7 @@ const STATES: Readonly<Record<State, Pick<Knock, 'status' | 'answers' | 'busy'>>
   },
 };
 
-type Card = { readonly guest: Guest; state: State; decide(isLetIn: boolean): void; stopWaiting(): void };
+type Card = { readonly guest: Guest; state: State; decide(isLetIn: boolean): void; stopWaiting: () => void };
 
 /** Then the guest's request has run out. */
 const LIFE_MS = 90_000;
@@ -97,16 +102,21 @@ export function createKnocks({ clock, onChange }: { readonly clock: Clock; onCha
     onChange();
   }
 
+  const waitFor = (card: Card) => clock.later(() => drop(card), LIFE_MS);
+
   function letIn(card: Card): void {
     card.decide(true);
-    // whoever gets no refusal gets no invitation either: they only waited to be let in
-    if (card.guest.refuse) show(card, 'sending');
-    else drop(card);
+    show(card, 'sending');
+  }
+
+  function cardsOfSame(card: Card): readonly Card[] {
+    const person = provedPerson(card.guest);
+    if (person === null) return [card];
+    return [...cards.values()].filter(({ guest, state }) => state === 'waiting' && provedPerson(guest) === person);
   }
 
   async function decline(card: Card): Promise<void> {
     card.decide(false);
-    if (!card.guest.refuse) return drop(card);
     show(card, 'sendingRefusal');
     try {
       await card.guest.refuse();
@@ -130,14 +140,22 @@ export function createKnocks({ clock, onChange }: { readonly clock: Clock; onCha
       new Promise((decide) => {
         const before = cards.get(guest.id);
         if (before) drop(before);
-        const card: Card = { guest, state: 'waiting', decide, stopWaiting: clock.later(() => drop(card), LIFE_MS) };
+        const card: Card = { guest, state: 'waiting', decide, stopWaiting() {} };
+        card.stopWaiting = waitFor(card);
         cards.set(guest.id, card);
         onChange();
       }),
+    stay(id) {
+      const card = cards.get(id);
+      if (!card) return false;
+      card.stopWaiting();
+      card.stopWaiting = waitFor(card);
+      return true;
+    },
     answer(id, answer) {
       const card = cards.get(id);
       if (!card || STATES[card.state].busy || !STATES[card.state].answers.includes(answer)) return;
-      if (answer === 'letIn') letIn(card);
+      if (answer === 'letIn') for (const each of cardsOfSame(card)) letIn(each);
       else if (answer === 'dismiss') drop(card);
       else void decline(card);
     },
@@ -157,6 +175,10 @@ export function createKnocks({ clock, onChange }: { readonly clock: Clock; onCha
     },
   };
 }
+
+/** Null for whoever only says who they are, and where each device is decided about. */
+const provedPerson = ({ account, proof, isForDevice = false }: Guest): string | null =>
+  isForDevice || proof === 'claim' || proof === 'none' ? null : account;
 
 /** Names can be typed by anybody, so the account itself stands there, too. */
 function evidenceOf({ account, device, proof }: Guest): string {

@@ -15,6 +15,7 @@ import { answerGuests } from '../letting-in/answer-guests.ts';
 import { setAsks } from '../letting-in/knock-setting.ts';
 import { nobodyBlocked, openWindow } from '../ways-in-fixture.ts';
 import { followLink } from './follow-link.ts';
+import { hearLinkEnd } from './hear-link-end.ts';
 import { createLinkChanges, type LinkChange } from './link-changes.ts';
 
 const HOUR = 60 * 60 * 1000;
@@ -40,6 +41,7 @@ function setUp() {
       const room = window.room();
       const changes = createLinkChanges(room);
       followLink(room);
+      hearLinkEnd(room, changes.retired);
       answerGuests(room, {
         element: cards,
         approved: { epochToGrant: vi.fn() },
@@ -143,6 +145,33 @@ test('a link counts as replaced once a relay has heard of it, and in all windows
   expect(await guest.opens(old)).toContain('this room invitation has been retired');
   expect(await guest.opens(here.room.link)).toBeNull();
   await clock.pass(0);
+});
+
+test('everybody in a room hears that its link has been replaced, and passes the old one on to nobody', async () => {
+  const { clock, start } = setUp();
+  const ann = start('Ann');
+  const { room, makes } = await ann.makesRoom(false);
+  const old = room.link;
+  const ben = start('Ben');
+  await ben.opens(old);
+  const member = ben.enters();
+  expect(member.model().link).toContain(old.split('#')[1]);
+  await makes('replace');
+  expect([ben.said.at(-1), member.model().link]).toEqual([
+    expect.stringContaining('They can give you the new one.'),
+    null,
+  ]);
+  expect([ann.said, room.access?.isLinkOver]).toEqual([[], undefined]);
+
+  // nobody has to read it each time they come back
+  ben.stage.show(null);
+  const before = ben.said.length;
+  await ben.opens(old);
+  const again = ben.enters();
+  await clock.pass(1000);
+  expect([ben.said.length, again.model().link]).toEqual([before, null]);
+  await ben.opens(room.link);
+  expect(ben.enters().model().link).toContain(room.link.split('#')[1]);
 });
 
 test('a room that asks can be opened for good, and whoever has its first link is still let in until that is replaced', async () => {

@@ -5,13 +5,16 @@ import { extendDelegation } from '../../../../lib/room/invitations/delegation.ts
 import type { DelegatedAdmission } from '../../../../lib/room/invitations/grant.ts';
 import { createRoomInvitation, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
+import { RetiredInvitationError } from '../../../../lib/room/invitations/retirement.ts';
 import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createMemoryArchive } from '../../../../testing/memory-archive.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { forgetSavedRoom, setRoomKept } from '../../records/saved-rooms.ts';
 import type { AskToJoin } from '../asking/ask-to-join.ts';
+import { AdmissionCancelledError } from '../asking/join-request-model.ts';
 import { openWindow } from '../ways-in-fixture.ts';
 
 const HOUR = 60 * 60 * 1000;
@@ -43,12 +46,15 @@ function setUp() {
   const clock = createFakeClock();
   const relay = createMemoryRelay();
   const device = createMemoryStore();
+  const archive = createMemoryArchive();
 
   function start(persona = ANN, tab = createMemoryStore()) {
     const askToJoin = vi.fn<() => Promise<DelegatedAdmission>>();
-    const window = openWindow({ clock, relay }, { device, tab, persona, askToJoin: askToJoin as unknown as AskToJoin });
+    const asks = { askToJoin: askToJoin as unknown as AskToJoin };
+    const window = openWindow({ clock, relay }, { device, tab, persona, archive, ...asks });
     return {
       ...window,
+      askToJoin,
       /** Gives the room that opens, and whether somebody has to let the person in; `room` does when it is given. */
       async opens(link: string, room?: ReturnType<typeof createRoom>) {
         window.stage.show(null);
@@ -81,6 +87,51 @@ test.each([
   expect((await start().opens(choir.link)).asks).toBe(asks.aDay);
   // the window was open all the while
   expect(await morning.opens(choir.link)).toEqual({ roomId: choir.roomId, asks: false });
+});
+
+test('whoever has to be let in again reads what this device has kept, also when the link has been replaced', async () => {
+  const { clock, start } = setUp();
+  const choir = createRoom();
+  const morning = start();
+  await morning.opens(choir.link, choir);
+  await morning.room().session.chat.send('Bring the score');
+  await clock.pass(1000);
+  morning.stage.show(null);
+  await clock.sleep(13 * HOUR);
+
+  const evening = start();
+  const reads = () => {
+    const phase = evening.stage.shown?.phase;
+    return phase?.at === 'saved' ? [phase.chat.messages().map(({ text }) => text), phase.goOn, phase.note] : phase;
+  };
+  const said = ['Bring the score'];
+  expect((await evening.opens(choir.link)).asks).toBe(true);
+  expect(reads()).toEqual([said, 'asking', expect.stringMatching(/^Nobody answers\. Showing saved messages\. Last/)]);
+  let giveUp = (_: Error) => {};
+  evening.askToJoin.mockReturnValue(
+    new Promise((_, reject) => {
+      giveUp = reject;
+    }),
+  );
+  const again = evening.stage.shown && evening.ways.retry(evening.stage.shown);
+  await clock.pass(0);
+  expect(reads()).toEqual([said, 'asking', expect.stringMatching(/^Showing saved messages\./)]);
+  giveUp(new AdmissionCancelledError(true));
+  await again;
+  expect(reads()).toEqual([said, 'asking', expect.stringMatching(/^Showing saved messages\./)]);
+
+  evening.askToJoin.mockRejectedValue(new RetiredInvitationError({ ended: false, destruct: false }));
+  if (evening.stage.shown) await evening.ways.retry(evening.stage.shown);
+  expect(reads()).toEqual([said, null, expect.stringContaining('Ask somebody in the room for the new one.')]);
+
+  // who gives up at the door of a room that is new to them leaves it
+  evening.askToJoin.mockRejectedValue(new AdmissionCancelledError(false));
+  evening.ways.open(createRoom().link);
+  await clock.pass(1000);
+  expect(evening.stage.shown).toBeNull();
+  const ben = start(BEN);
+  await ben.opens(choir.link);
+  expect(ben.stage.shown?.phase.at).toBe('failed');
 });
 
 test('another persona in the window has to be let in, and so has whoever forgot the room', async () => {

@@ -4,6 +4,7 @@ import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { personInMemory } from '../../records/records-fixture.ts';
+import { listRoomRecords } from '../../records/saved-room.ts';
 import { rememberRoom } from '../../records/saved-rooms.ts';
 import { createEndNotices } from './end-notice.ts';
 
@@ -17,7 +18,12 @@ test('a link ends the saved rooms that it led to, if whoever made it keeps them'
   );
   const rooms = links.map((link, index) => ({ roomId: `${index}`.repeat(64), link, openedAt: 1 }));
   for (const room of rooms) rememberRoom(store, room);
-  const notices = createEndNotices({ store, clock, ended, openPool: createMemoryRelay().connect });
+  const notices = createEndNotices({
+    rooms: () => listRoomRecords(store),
+    clock,
+    ended,
+    openPool: createMemoryRelay().connect,
+  });
 
   notices.found(links[0] ?? '', { ended: false, destruct: false });
   notices.found(links[2] ?? '', { ended: true, destruct: true });

@@ -9,20 +9,20 @@ import {
 } from '../../../../lib/room/invitations/retirement.ts';
 import { KINDS } from '../../../../lib/room/kinds.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
-import { listRoomRecords } from '../../records/saved-room.ts';
+import type { SavedRoom } from '../../records/saved-room.ts';
 import { invitationOf } from '../../records/saved-rooms.ts';
-import type { PersonStore } from '../../records/stores.ts';
 import type { RoomEnd } from '../../room/endings/room-ended.ts';
 
 /** Whoever ends a room says so at its link, where devices find it that lack the room's newer keys. */
 export type EndNoticeNeeds = {
-  readonly store: PersonStore;
+  /** Those that the person sees in their list. */
+  rooms(): readonly SavedRoom[];
   readonly clock: Clock;
   ended(end: RoomEnd): void;
   openPool(room: Pick<RoomAccess, 'roomId' | 'relays'>): Transport;
 };
 
-export function createEndNotices({ store, clock, ended, openPool }: EndNoticeNeeds) {
+export function createEndNotices({ rooms, clock, ended, openPool }: EndNoticeNeeds) {
   function take(roomId: string, { ended: isOver, destruct }: InvitationRetirement): void {
     if (isOver) ended({ roomId, how: 'byKeeper', at: nowSeconds(clock), destruct });
   }
@@ -34,12 +34,13 @@ export function createEndNotices({ store, clock, ended, openPool }: EndNoticeNee
       // whoever was let in may invite others, and end their own invitation, but not the room
       if (!invitation || invitationAuthority(invitation) !== invitation.inviter) return;
       const id = deriveInvitationId(invitation);
-      for (const { roomId, link: known } of listRoomRecords(store)) {
+      const isSame = ({ link: known }: SavedRoom) => {
         const other = invitationOf(known);
         // whoever holds a link can write one with its bearer that names them, and retire that
-        const isSame = other?.inviter === invitation.inviter && deriveInvitationId(other) === id;
-        if (isSame) take(roomId, retirement);
-      }
+        return other?.inviter === invitation.inviter && deriveInvitationId(other) === id;
+      };
+      const led = rooms().filter(isSame);
+      for (const roomId of new Set(led.map((room) => room.roomId))) take(roomId, retirement);
     },
     /** Waits for a notice about a room. Gives the end of that. */
     follow(access: Pick<RoomAccess, 'roomId' | 'relays' | 'invitation'>): () => void {

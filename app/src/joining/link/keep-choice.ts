@@ -16,8 +16,8 @@ const HINTS = {
     off: 'Membership is kept only for this tab. You can use the group invitation to return later.',
   },
   personal: {
-    on: 'On: this device keeps the room’s key for twelve hours after each visit, so your rooms list can check for new messages and tell you about them with no tab open. Forgetting the room throws the key away.',
-    off: 'Off: this device only holds the room’s key while a tab is open on it. Until you switch this on, your rooms list cannot check this room and nothing will tell you about it.',
+    on: 'On: for twelve hours after each visit, your rooms list checks for new messages and tells you about them with no tab open. This device keeps the room’s key until you forget the room, so that you can read what was said.',
+    off: 'Off: with no tab open, your rooms list soon stops checking this room, and nothing will tell you about new messages.',
   },
 } as const;
 

@@ -11,6 +11,7 @@ import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import { saveRoomStorageNodes } from '../../files/group-storage/storage-node-list.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { createRoomContext, type RoomAccess } from '../../open/room-context.ts';
 import { personInMemory } from '../../records/records-fixture.ts';
@@ -48,6 +49,7 @@ function setUp(participant = ANN) {
   return {
     clock,
     relay,
+    transport,
     room,
     invitation,
     list,
@@ -59,10 +61,13 @@ function setUp(participant = ANN) {
       const load = createLoadLink({ store: records, clock, known: () => ({ roomSecret: secret }) } as never);
       await runAttempt(room, (attempt) => load(attempt, link));
     },
+    published: () => relay.events.filter(({ kind }) => kind === KINDS.GROUP_INVITATION),
+    keepsFilesAt: (node: string) => saveRoomStorageNodes(records, roomId, { nodes: [node], version: 1 }),
     retire: () => transport.publish(encodeInvitationRetirement({ invitation, inviterSk, now: nowSeconds(clock) })),
-    /** The invitations that went out again in the next six hours. */
+    /** The invitations that come back to relays which have lost them, in the next six hours. */
     async renewed(): Promise<readonly unknown[]> {
       await clock.pass(0);
+      for (const { id, kind } of [...relay.events]) if (kind === KINDS.GROUP_INVITATION) relay.lose(id);
       const before = relay.events.length;
       await clock.pass(SIX_HOURS_MS);
       const sent = relay.events.slice(before).filter(({ kind }) => kind === KINDS.GROUP_INVITATION);
@@ -77,6 +82,18 @@ test('a group link is renewed by whichever device of its maker is in the room, a
   await room.close();
   expect(await renewed()).toEqual([]);
   expect(await setUp('b'.repeat(64)).renewed()).toEqual([]);
+});
+
+test('relays get the same invitation back, and another one only when there is something new in it', async () => {
+  const { clock, transport, published, keepsFilesAt } = setUp();
+  const publish = vi.spyOn(transport, 'publish');
+  await clock.pass(4 * SIX_HOURS_MS);
+  const [first] = published();
+  expect(published()).toEqual([first]);
+  expect(publish.mock.calls).toEqual(Array(5).fill([first]));
+  keepsFilesAt('https://files.example');
+  await clock.pass(4 * SIX_HOURS_MS);
+  expect(published()).toHaveLength(2);
 });
 
 test('relays that missed the end of a link hear of it again', async () => {

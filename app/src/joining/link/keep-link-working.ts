@@ -1,14 +1,14 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { every } from '../../../../lib/flow/clock.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
-import { findRetirement } from '../../../../lib/room/invitations/retirement.ts';
+import { findPublishedInvitation } from '../../../../lib/room/invitations/published-invitation.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { retiredLinks } from '../../records/retired-links.ts';
 import { listsForLink } from '../../room/facts/lists-for-link.ts';
 import { takeListedLink } from './follow-link.ts';
 import type { LinkChanges } from './link-changes.ts';
 import { linkKey } from './link-rights.ts';
-import { publishGroupInvitation } from './publish-group-invitation.ts';
+import { renewGroupInvitation } from './publish-group-invitation.ts';
 
 const AGAIN_MS = 6 * 60 * 60 * 1000;
 
@@ -32,7 +32,7 @@ export function keepLinkWorking(room: OpenRoom, retired: LinkChanges['retired'])
     const inviterSk = ended.has(id) ? null : linkKey(room);
     if (!inviterSk) return;
     try {
-      const retirement = await findRetirement(invitation, { transport, clock });
+      const { retirement, newest } = await findPublishedInvitation(invitation, { transport, clock });
       if (retirement) {
         ended.add(id);
         retired(invitation, retirement);
@@ -40,7 +40,7 @@ export function keepLinkWorking(room: OpenRoom, retired: LinkChanges['retired'])
         // later, the room's secret would be wiped
         const lists = listsForLink(person.records, session.roomId, relays);
         const parts = { invitation, inviterSk, secret, endsAt, destruct, ...lists };
-        await publishGroupInvitation(parts, { transport, clock });
+        await renewGroupInvitation(parts, newest, { transport, clock });
       }
     } finally {
       wipe(inviterSk);

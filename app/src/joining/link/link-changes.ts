@@ -15,12 +15,12 @@ export type LinkChange = keyof typeof CHANGES;
 export interface LinkChanges {
   /** Gives what the person reads then. */
   make(change: LinkChange): Promise<string>;
-  /** Word has come that an invitation lets nobody in any more. */
-  retired(invitation: RoomInvitation, retirement: InvitationRetirement): void;
+  /** Word has come that an invitation lets nobody in any more. `isNews`: only just now, so that the person reads it. */
+  retired(invitation: RoomInvitation, retirement: InvitationRetirement, isNews?: boolean): void;
 }
 
 const REPLACED =
-  'Whoever made this link has replaced it, so it no longer lets anybody new in. The room itself carries on as it was.';
+  'Whoever made this link has replaced it, so it no longer lets anybody new in. They can give you the new one. The room itself carries on as it was.';
 const ENDED = 'This room has ended. Its invite link no longer works.';
 
 export function createLinkChanges(room: OpenRoom): LinkChanges {
@@ -36,18 +36,20 @@ export function createLinkChanges(room: OpenRoom): LinkChanges {
         isChanging = false;
       }
     },
-    retired(invitation, { ended }) {
+    retired(invitation, { ended }, isNews = true) {
       const { access, link } = room;
       const id = deriveInvitationId(invitation);
       endLettingIn(records, invitation);
-      if (!access?.invitation || deriveInvitationId(access.invitation) !== id) return;
-      // whoever has the key of the link itself keeps it: with that they replace it
+      if (!access?.invitation || deriveInvitationId(access.invitation) !== id || access.isLinkOver) return;
       const { delegate } = access;
       if (delegate) {
         const withoutRight = { delegateSk: delegate.delegateSk.slice(), chain: [] };
         room.changeLink(link, { invitation, inviterSk: null, delegate: withoutRight });
+      } else if (invitation.persistent && !isChanging) {
+        // whoever has the key of the link itself keeps it: with that they replace it
+        room.changeLink(link, { invitation, inviterSk: access.inviterSk?.slice() ?? null, isLinkOver: true });
       }
-      if (!isChanging) room.say({ kind: 'problem', text: ended ? ENDED : REPLACED });
+      if (isNews && !isChanging) room.say({ kind: 'problem', text: ended ? ENDED : REPLACED });
     },
   };
 }

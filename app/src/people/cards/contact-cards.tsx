@@ -1,6 +1,7 @@
 import { useState } from 'preact/hooks';
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
+import { formatDate } from '../../../../lib/ui/dates.ts';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
 import { npubOf, shortNpub } from '../../account/short-npub.ts';
 import type { BoxChecker } from '../boxes/checker.ts';
@@ -14,8 +15,6 @@ export type ContactCardsNeeds = {
   isBlocked(pubkey: string): boolean;
   confirm(question: Question): Promise<boolean>;
 };
-
-const dateOf = (seconds: number) => new Date(seconds * 1000).toLocaleDateString();
 
 /** Who has handed this person their card, with the machines that keep messages for them. */
 export function ContactCards(needs: ContactCardsNeeds) {
@@ -56,7 +55,7 @@ function Card({ card, ...needs }: CardProps) {
           {name}
         </span>
         <span class="row-line">
-          {shortNpub(pubkey)} · card {isOver ? `expired ${dateOf(expires)}` : `read ${dateOf(readAt)}`}
+          {shortNpub(pubkey)} · card {isOver ? `expired ${formatDate(expires)}` : `read ${formatDate(readAt)}`}
         </span>
         <button class="row-end" type="button" aria-label={`Forget ${name}’s card`} onClick={() => void forget()}>
           Forget

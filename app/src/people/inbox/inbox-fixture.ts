@@ -168,17 +168,23 @@ const ANSWERS_WITHIN_MS = 15_000;
 export function createPhone(clock: Clock, secretKey: Uint8Array) {
   const opened = new Map<string, number>();
   const phone = {
-    mood: 'awake' as 'awake' | 'asleep' | 'refuses',
+    /** `locked`: it answers that it cannot. `busy`: so it does when it is asked for two things at once. */
+    mood: 'awake' as 'awake' | 'asleep' | 'refuses' | 'locked' | 'busy',
     delayMs: 50,
-    /** Questions that wait for their answer. */
+    /** Questions so far, and those that wait for their answer. */
+    asked: 0,
     open: 0,
     opened: opened as ReadonlyMap<string, number>,
   };
   const signer: InboxSigner = {
+    isHere: false,
     async decrypt(author, payload) {
+      phone.asked++;
       phone.open++;
+      const isLocked = phone.mood === 'locked' || (phone.mood === 'busy' && phone.open > 1);
       await pause(clock, phone.mood === 'asleep' ? ANSWERS_WITHIN_MS : phone.delayMs);
       phone.open--;
+      if (isLocked) throw new Error('database is locked');
       if (phone.mood === 'asleep') throw new Error('trouble');
       if (phone.mood === 'refuses') throw new Error('refused');
       const text = decryptNip44(payload, conversationKey(secretKey, author));
@@ -188,26 +194,29 @@ export function createPhone(clock: Clock, secretKey: Uint8Array) {
     },
     judge: (failure) => {
       const { message } = failure as Error;
-      return message === 'trouble' || message === 'refused' ? message : 'copy';
+      return message === 'trouble' || message === 'refused' ? message : 'unclear';
     },
   };
   return Object.assign(phone, { signer });
 }
 
-export function createMemoryRecords(): LargeRecords & { readonly kept: ReadonlyMap<string, string>; isFull: boolean } {
+export function createMemoryRecords() {
   const kept = new Map<string, string>();
   const records = {
-    kept,
+    kept: kept as ReadonlyMap<string, string>,
     isFull: false,
+    /** In characters. */
+    written: 0,
     get: async (name: string) => kept.get(name) ?? null,
     all: async () => new Map(kept),
     async write(changes: ReadonlyMap<string, string | null>) {
       if (records.isFull) throw new Error('The disk is full.');
       for (const [name, text] of changes) {
+        records.written += text?.length ?? 0;
         if (text === null) kept.delete(name);
         else kept.set(name, text);
       }
     },
   };
-  return records;
+  return records satisfies LargeRecords;
 }

@@ -1,3 +1,4 @@
+import { parseJson } from '../../../../lib/parse-json.ts';
 import { isPassingFailure } from '../../../../obrin-login/src/nip07-signer.ts';
 import { SIGNER_REFUSAL } from '../../../../obrin-login/src/remote/nip46-messages.ts';
 import type { Account } from '../../account/account-context.ts';
@@ -5,6 +6,8 @@ import { type CaptureNeeds, captureAccountSigner } from '../../account/account-s
 import type { OpeningFailure } from './open-copies.ts';
 
 export type InboxSigner = {
+  /** The key lies on this device: it may be used as often as one likes. */
+  readonly isHere: boolean;
   decrypt(author: string, payload: string): Promise<string>;
   judge(failure: unknown): OpeningFailure;
 };
@@ -19,10 +22,15 @@ export function inboxSigner(
   const capture = () => captureAccountSigner(account, { ...needs, encrypts: true, allowPastedKey: true });
   if (!capture()) return null;
   return {
+    isHere: account.method === 'nsec',
     async decrypt(author, payload) {
       const signer = capture();
       if (!signer) throw new Error('The account’s signer has gone.');
-      return signer.decrypt(author, payload, () => true);
+      const text = await signer.decrypt(author, payload, () => true);
+      // some signers say there what went wrong; a stranger may have written it, so its words are not looked at
+      if (parseJson(text) === undefined)
+        throw Object.assign(new Error('No layer of a message.'), { name: SIGNER_REFUSAL });
+      return text;
     },
     // whoever has gone says nothing about what they were asked for
     judge: (failure) => (capture() ? judge(failure, account.method) : 'trouble'),
@@ -35,6 +43,6 @@ function judge(failure: unknown, method: Account['method']): OpeningFailure {
   const isAnswer = method === 'nip07' ? !isPassingFailure(failure) : name === SIGNER_REFUSAL;
   if (!isAnswer) return 'trouble';
   if (REFUSAL.test(String(message ?? failure))) return 'refused';
-  // extensions fail alike for themselves and for what they were given
-  return method === 'nip07' ? 'unclear' : 'copy';
+  // signers fail alike for themselves and for what they were given
+  return 'unclear';
 }

@@ -45,13 +45,15 @@ export const INBOX_SECONDS = 32 * SECONDS_A_DAY;
 const MOST_MESSAGES = 128;
 const MOST_FROM_STRANGERS = 64;
 const MOST_INVITATIONS = 256;
+/** Somebody may send a letter each second. In all days together; what is forgotten is opened once more when a relay gives it. */
+const MOST_COPIES = 262_144;
+/** A longer day is not written anew for each copy, but when it has grown by a sixteenth. */
+const LONG_DAY = 256;
+const GROWN = 17 / 16;
 /** Clocks of others may be ahead by as much. What is dated later waits until then. */
 const AHEAD_SECONDS = 60;
 
 export const isDue = (sentAt: number, now: number): boolean => sentAt <= now + AHEAD_SECONDS;
-
-/** In seconds, more than any date. */
-const ALL_TIME = 2 ** 40;
 
 /**
  * What this device keeps of an account's private messages. They lie there opened, so the signer is asked for each copy only once. Of
@@ -64,6 +66,10 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
   /** To whom the account has written. They stay known when their messages are gone. */
   const answered = new Set<string>();
   const days = new Map<number, Map<string, LeftOut | null>>();
+  /** How long they were when they were written. */
+  const daysWritten = new Map<number, number>();
+  /** Those that have grown a little since. */
+  const grownDays = new Set<number>();
   const spans = new Map<string, ReadSpan>();
   /** What has to be written, by its name. */
   const unsaved = new Map<string, () => string | null>();
@@ -84,44 +90,46 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
   }
   const writeMessage = (id: string) => write(`message/${id}`, () => messages.get(id));
   const writeInvitation = (id: string) => write(`invitation/${id}`, () => invitations.get(id));
-  const writeDay = (day: number) => write(`copies/${day}`, () => days.get(day) && [...(days.get(day) ?? [])]);
+  function writeDay(day: number): void {
+    daysWritten.set(day, days.get(day)?.size ?? 0);
+    grownDays.delete(day);
+    write(`copies/${day}`, () => days.get(day) && [...(days.get(day) ?? [])]);
+  }
   const writeSpans = () => write('spans', () => [...spans]);
 
   function mark(copy: CopyMark, leftOut: LeftOut | null = null): void {
     const day = dayOf(copy);
-    days.set(day, (days.get(day) ?? new Map()).set(copy.id, leftOut));
-    writeDay(day);
+    const copies = days.get(day) ?? new Map<string, LeftOut | null>();
+    days.set(day, copies.set(copy.id, leftOut));
+    changes++;
+    grownDays.add(day);
+    if (copies.size < LONG_DAY || copies.size >= (daysWritten.get(day) ?? 0) * GROWN) writeDay(day);
   }
 
   const leftOut = (author: string): LeftOut | null =>
     isKnown(author) ? null : { author, because: isBlocked(author) ? 'blocked' : 'full' };
 
-  /**
-   * The oldest go first, but before them those of blocked people and what strangers have dated ahead, and invitations of strangers
-   * before those of others.
-   */
+  /** Messages of blocked people and what strangers have dated ahead go first, and invitations of strangers before those of others. */
   function makeRoom(): void {
     const time = now();
-    const peerOf = ({ message }: KeptMessage) => message.peer ?? message.author;
     const all = Array.from(messages.values(), (kept) => {
-      const { id, sentAt } = kept.message;
-      const goesFirst = isBlocked(peerOf(kept)) || !(isKnown(peerOf(kept)) || isDue(sentAt, time));
-      return { kept, id, at: sentAt - (goesFirst ? ALL_TIME : 0) };
+      const { id, sentAt: at, author, peer: of = author } = kept.message;
+      return { kept, id, at, of, goesFirst: isBlocked(of) || !(isKnown(of) || isDue(at, time)) };
     });
-    const known = all.filter(({ kept }) => isKnown(peerOf(kept)));
-    const strangers = all.filter(({ kept }) => !isKnown(peerOf(kept)));
+    const known = all.filter(({ of }) => isKnown(of));
+    const strangers = all.filter(({ of }) => !isKnown(of));
     for (const { kept } of [...beyond(MOST_MESSAGES, known), ...beyond(MOST_FROM_STRANGERS, strangers)]) {
       messages.delete(kept.message.id);
       writeMessage(kept.message.id);
       mark(kept.copy, leftOut(kept.message.author));
     }
     const invited = Array.from(invitations.values(), ({ rumor, copy }) => {
-      const { id, pubkey, created_at } = rumor;
-      return { id, pubkey, copy, at: created_at - (isKnown(pubkey) ? 0 : ALL_TIME) };
+      const { id, pubkey: of, created_at: at } = rumor;
+      return { id, copy, at, of, goesFirst: !isKnown(of) };
     });
-    for (const { id, pubkey, copy } of beyond(MOST_INVITATIONS, invited)) {
+    for (const { id, of, copy } of beyond(MOST_INVITATIONS, invited)) {
       removeInvitation(id);
-      mark(copy, leftOut(pubkey));
+      mark(copy, leftOut(of));
     }
   }
 
@@ -138,8 +146,11 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
       writeMessage(id);
     }
     const first = Math.floor((time - INBOX_SECONDS) / SECONDS_A_DAY);
-    for (const day of days.keys()) {
-      if (day >= first) continue;
+    let count = 0;
+    // the longest day goes first: whoever fills it makes nobody forget the others
+    for (const [day, { size }] of [...days].sort(([, one], [, other]) => one.size - other.size)) {
+      if (day >= first) count += size;
+      if (day >= first && count <= MOST_COPIES) continue;
       days.delete(day);
       writeDay(day);
     }
@@ -170,6 +181,12 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
     return saving;
   }
 
+  /** Also what could wait: for a window that may be closed now. */
+  function saveAll(): Promise<void> {
+    for (const day of grownDays) writeDay(day);
+    return save();
+  }
+
   function take(name: string, value: unknown): void {
     const [kind, id = ''] = name.split('/');
     if (kind === 'message' && isRecord(value)) messages.set(id, value as KeptMessage);
@@ -184,13 +201,14 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
     invitations: invitations as ReadonlyMap<string, KeptInvitation>,
     isKnown,
     save,
+    saveAll,
 
     /** Reads what lies on the disk. Another window may have gone on with it. */
     async load(): Promise<void> {
       let kept: ReadonlyMap<string, string>;
       let before: number;
       do {
-        await save();
+        await saveAll();
         before = changes;
         kept = await records.all();
         // it may lack what was written meanwhile
@@ -262,8 +280,18 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
   };
 }
 
-/** What has no place any more. */
-const beyond = <T extends { readonly id: string; readonly at: number }>(places: number, all: readonly T[]) =>
-  all.length > places
-    ? all.toSorted((a, b) => a.at - b.at || (a.id < b.id ? -1 : 1)).slice(0, all.length - places)
-    : [];
+type Placed = { readonly id: string; readonly at: number; readonly of: string; readonly goesFirst: boolean };
+
+/** What has no place any more. Whoever has most there loses their oldest, so that nobody can take the places of others. */
+function beyond<T extends Placed>(places: number, all: readonly T[]): readonly T[] {
+  const left = new Set(all.toSorted((a, b) => a.at - b.at || (a.id < b.id ? -1 : 1)));
+  while (left.size > places) {
+    const first = [...left].filter(({ goesFirst }) => goesFirst);
+    const choice = first.length > 0 ? first : [...left];
+    const counts = new Map<string, number>();
+    for (const { of } of choice) counts.set(of, (counts.get(of) ?? 0) + 1);
+    const most = Math.max(...counts.values());
+    left.delete(choice.find(({ of }) => counts.get(of) === most) as T);
+  }
+  return all.filter((each) => !left.has(each));
+}

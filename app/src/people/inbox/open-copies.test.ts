@@ -1,25 +1,26 @@
 import { expect, test } from 'vitest';
 import { pause } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
-import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createFakeClock, settleQuickly } from '../../../../testing/fake-clock.ts';
 import { createCopyOpener, type OpeningFailure } from './open-copies.ts';
 
 const HOUR_MS = 3_600_000;
 
 /** A signer that fails as the test says for each copy, or opens it. */
 function setUp(failureOf: (id: string) => OpeningFailure | null) {
-  const clock = createFakeClock();
+  const clock = createFakeClock(undefined, settleQuickly);
   const asked: string[] = [];
   const taken: string[] = [];
+  async function ask(id: string): Promise<void> {
+    asked.push(id);
+    await pause(clock, 100);
+    const failure = failureOf(id);
+    if (failure) throw failure;
+  }
   const opener = createCopyOpener({
     clock,
-    async open({ id }) {
-      asked.push(id);
-      await pause(clock, 100);
-      const failure = failureOf(id);
-      if (failure) throw failure;
-      return { kind: 'nothing' };
-    },
+    open: ({ id }) => ask(id).then(() => ({ kind: 'nothing' })),
+    prove: () => ask('proof'),
     judge: (failure) => failure as OpeningFailure,
     take: ({ id }) => taken.push(id),
     onChange() {},
@@ -78,10 +79,31 @@ test('a refusal ends the asking until the person tries again, and loses nothing'
   expect(taken.toSorted()).toEqual(['a', 'b', 'c']);
 });
 
-test('what an extension fails with three times is given up, and what is no message at once', async () => {
-  const { clock, asked, taken, add } = setUp((id) => (id === 'unclear' ? 'unclear' : 'copy'));
-  add('unclear', 'forged');
+test('a copy is given up once a signer that opens others has failed with it twice, or at once by the key itself', async () => {
+  const failures: Partial<Record<string, OpeningFailure>> = { one: 'unclear', two: 'unclear', forged: 'copy' };
+  const { clock, asked, taken, add } = setUp((id) => failures[id] ?? null);
+  add('good', 'one', 'two', 'forged');
   await clock.pass(HOUR_MS);
-  expect(taken.toSorted()).toEqual(['forged', 'unclear']);
-  expect(asked.toSorted()).toEqual(['forged', 'unclear', 'unclear', 'unclear']);
+  expect(taken).toEqual(['good', 'forged', 'one', 'two']);
+  // one question serves all that failed before it
+  expect(asked).toEqual(['good', 'one', 'two', 'forged', 'proof', 'one', 'proof', 'two', 'proof']);
 });
+
+test.each<OpeningFailure>(['unclear', 'trouble', 'refused'])(
+  'a signer that opens nothing at all proves nothing about a copy (%s)',
+  async (ownFault) => {
+    let isWell = false;
+    const { clock, asked, taken, opener, add } = setUp((id) => {
+      if (isWell) return null;
+      return id === 'proof' ? ownFault : 'unclear';
+    });
+    add('a', 'b', 'c');
+    await clock.pass(24 * HOUR_MS);
+    expect(asked.length).toBeLessThan(700);
+    expect([opener.signer, taken]).toEqual([ownFault === 'refused' ? 'refuses' : 'silent', []]);
+    isWell = true;
+    opener.start();
+    await clock.pass(1_000);
+    expect(taken.toSorted()).toEqual(['a', 'b', 'c']);
+  },
+);

@@ -1,4 +1,4 @@
-import type { Clock } from '../../../../lib/flow/clock.ts';
+import { type Clock, pause } from '../../../../lib/flow/clock.ts';
 import type { OpenedCopy } from '../../../../lib/gift-wrap/open-copy.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 
@@ -13,6 +13,8 @@ export type CopyOpenerNeeds = {
   /** Asks the signer. */
   open(copy: NostrEvent): Promise<OpenedCopy>;
   judge(failure: unknown): OpeningFailure;
+  /** Asks the signer for something that it can open. Rejects as `open` does. */
+  prove(): Promise<void>;
   take(copy: NostrEvent, opened: OpenedCopy): void;
   /** Some copies were opened, or the signer does something else now. */
   onChange(): void;
@@ -27,6 +29,8 @@ export interface CopyOpener {
   /** Tells once whether some copies had to give way to others: relays still have them. */
   hasLost(): boolean;
   has(id: string): boolean;
+  /** Resolves when the signer was asked for all that it can be asked for now. */
+  settled(): Promise<void>;
   add(copy: NostrEvent): void;
   /** Asks at once for everything that waits. */
   start(): void;
@@ -41,7 +45,8 @@ const LONGEST_PAUSE_MS = 300_000;
 const LONGEST_PAUSE_FOR_NEW_MS = 30_000;
 /** Whatever made trouble most often gives way. Relays still have it. */
 const MOST_WAITING = 512;
-const MOST_UNCLEAR = 3;
+/** So often the signer fails with a copy, and opens something else right after, before the copy is given up. */
+const MOST_UNCLEAR = 2;
 const BETWEEN_UNCLEAR_MS = 5_000;
 
 /** In characters. Relays between here and a remote signer may not carry more, and then nobody answers. */
@@ -59,7 +64,7 @@ const isLong = ({ copy }: Waiting) => copy.content.length > LONG;
 const NOTHING: OpenedCopy = { kind: 'nothing' };
 
 /** Has the signer open what came. One that sleeps is asked for one copy at a time, and ever more rarely. */
-export function createCopyOpener({ clock, open, judge, take, onChange }: CopyOpenerNeeds): CopyOpener {
+export function createCopyOpener({ clock, open, judge, prove, take, onChange }: CopyOpenerNeeds): CopyOpener {
   const queue = new Map<string, Waiting>();
   let signer: CopyOpener['signer'] = 'answers';
   let hasAnswered = false;
@@ -69,6 +74,7 @@ export function createCopyOpener({ clock, open, judge, take, onChange }: CopyOpe
   let hasLost = false;
   let isOn = false;
   let isRunning = false;
+  let running = Promise.resolve();
   let stopResting = () => {};
 
   function readyAt({ tries, notBefore }: Waiting): number {
@@ -82,24 +88,38 @@ export function createCopyOpener({ clock, open, judge, take, onChange }: CopyOpe
     const now = clock.steadyMs();
     const ready = [...queue.values()].filter((waiting) => readyAt(waiting) <= now);
     // those that made trouble, or may, stand behind the others
-    return ready
-      .sort((a, b) => a.tries - b.tries || Number(isLong(a)) - Number(isLong(b)))
-      .slice(0, hasAnswered ? MOST_AT_ONCE : 1);
+    const [first, ...others] = ready.sort((a, b) => a.tries - b.tries || Number(isLong(a)) - Number(isLong(b)));
+    if (!first) return [];
+    // some signers fail only because they are asked for much at once
+    if (!hasAnswered || first.unclear > 0) return [first];
+    return [first, ...others.filter(({ unclear }) => unclear === 0)].slice(0, MOST_AT_ONCE);
   }
 
-  async function run(): Promise<void> {
+  function run(): void {
     if (isRunning) return;
     isRunning = true;
     stopResting();
-    for (let batch = nextBatch(); batch.length > 0; batch = nextBatch()) await openAll(batch);
+    running = openReady();
+  }
+
+  async function openReady(): Promise<void> {
+    for (let batch = nextBatch(); batch.length > 0; batch = nextBatch()) {
+      await openAll(batch);
+      // a key on this device keeps the page busy
+      await pause(clock, 0);
+    }
     isRunning = false;
     if (!isOn || signer === 'refuses' || queue.size === 0) return;
     const next = Math.min(...[...queue.values()].map(readyAt));
-    stopResting = clock.later(() => void run(), next - clock.steadyMs());
+    stopResting = clock.later(run, next - clock.steadyMs());
   }
 
   async function openAll(batch: readonly Waiting[]): Promise<void> {
-    const failures = await Promise.all(batch.map(openOne));
+    const answers = await Promise.all(batch.map(openOne));
+    const excuse = answers.includes('unclear') ? await prove().then(() => null, judge) : null;
+    const ownFault = excuse === 'refused' ? 'refused' : 'trouble';
+    const failures = answers.map((failure) => (failure === 'unclear' && excuse ? ownFault : failure));
+    for (const [index, waiting] of batch.entries()) putBack(waiting, failures[index] ?? null);
     hasAnswered = failures.some((failure) => failure !== 'trouble' && failure !== 'refused');
     if (failures.includes('refused')) signer = 'refuses';
     else if (hasAnswered) signer = 'answers';
@@ -109,19 +129,27 @@ export function createCopyOpener({ clock, open, judge, take, onChange }: CopyOpe
     onChange();
   }
 
-  async function openOne(waiting: Waiting): Promise<OpeningFailure | null> {
-    const { copy, tries } = waiting;
+  async function openOne({ copy }: Waiting): Promise<OpeningFailure | null> {
     const [answer] = await Promise.allSettled([open(copy)]);
     const failure = answer.status === 'rejected' ? judge(answer.reason) : null;
-    const unclear = waiting.unclear + (failure === 'unclear' ? 1 : 0);
-    if (!failure || failure === 'copy' || unclear === MOST_UNCLEAR) {
-      queue.delete(copy.id);
-      take(copy, answer.status === 'fulfilled' ? answer.value : NOTHING);
-    } else {
-      const notBefore = failure === 'unclear' ? clock.steadyMs() + BETWEEN_UNCLEAR_MS : 0;
-      queue.set(copy.id, { copy, tries: tries + 1, unclear, notBefore });
-    }
+    if (answer.status === 'fulfilled') finish(copy, answer.value);
+    else if (failure === 'copy') finish(copy, NOTHING);
     return failure;
+  }
+
+  function finish(copy: NostrEvent, opened: OpenedCopy): void {
+    queue.delete(copy.id);
+    take(copy, opened);
+  }
+
+  function putBack({ copy, tries, unclear }: Waiting, failure: OpeningFailure | null): void {
+    if (!failure || failure === 'copy') return;
+    if (failure !== 'unclear') queue.set(copy.id, { copy, tries: tries + 1, unclear, notBefore: 0 });
+    else if (unclear + 1 === MOST_UNCLEAR) finish(copy, NOTHING);
+    else {
+      const notBefore = clock.steadyMs() + BETWEEN_UNCLEAR_MS;
+      queue.set(copy.id, { copy, tries: tries + 1, unclear: unclear + 1, notBefore });
+    }
   }
 
   return {
@@ -140,6 +168,7 @@ export function createCopyOpener({ clock, open, judge, take, onChange }: CopyOpe
       return before;
     },
     has: (id) => queue.has(id),
+    settled: () => running,
     add(copy) {
       if (queue.size >= MOST_WAITING) {
         const [worst] = [...queue.values()].sort((a, b) => b.tries - a.tries);
@@ -147,13 +176,13 @@ export function createCopyOpener({ clock, open, judge, take, onChange }: CopyOpe
         hasLost = true;
       }
       queue.set(copy.id, { copy, tries: 0, unclear: 0, notBefore: 0 });
-      void run();
+      run();
     },
     start() {
       isOn = true;
       silences = 0;
       if (signer === 'refuses') signer = 'answers';
-      void run();
+      run();
     },
     stop() {
       isOn = false;

@@ -13,6 +13,7 @@ import {
   type InboxRelay,
   openInbox,
 } from './inbox-fixture.ts';
+import type { InboxSigner } from './inbox-signer.ts';
 
 vi.mock('../../../../lib/crypto/nostr-keys.ts', () => import('../../../../testing/quick-crypto.ts'));
 vi.mock('../../../../lib/crypto/nip44.ts', () => import('../../../../testing/quick-crypto.ts'));
@@ -31,6 +32,14 @@ beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
 
 const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
+
+/** So many messages of each person have a place, whatever the others send. */
+function fairShare(threads: readonly (readonly unknown[])[]): number {
+  const places = (share: number) => threads.reduce((sum, { length }) => sum + Math.min(length, share), 0);
+  let share = 0;
+  while (share < MOST_KNOWN && places(share + 1) <= MOST_KNOWN) share++;
+  return share;
+}
 
 async function play(seed: number): Promise<void> {
   const random = seededRandom(seed);
@@ -57,12 +66,14 @@ async function play(seed: number): Promise<void> {
   /** What was written to Ann or by her. */
   const written: OrdinaryMessage[] = [];
   const window = { isVisible: true };
+  const isKeyHere = random() < 0.3;
+  const signer: InboxSigner = isKeyHere ? { ...phone.signer, isHere: true, judge: () => 'copy' } : phone.signer;
   const open = () =>
     openInbox(relays, {
       account: ann.pubkey,
       clock,
       records,
-      signer: () => phone.signer,
+      signer: () => signer,
       conditions: () => ({ mayUseRelays: true, isOn: true, isOnline: true, isVisible: window.isVisible }),
       isContact: (pubkey) => followed.has(pubkey),
     });
@@ -75,8 +86,9 @@ async function play(seed: number): Promise<void> {
     }
   };
 
-  async function receive(from: ReturnType<typeof createWriter>, to: readonly InboxRelay[] = honest): Promise<void> {
-    const { rumor, copy } = await from.writes(ann.pubkey, `${from.pubkey.slice(0, 4)} ${written.length}`);
+  async function receive(from: ReturnType<typeof createWriter>, to: readonly InboxRelay[] = honest, ahead = 0) {
+    const dates = { sentAt: nowSeconds(clock) + ahead };
+    const { rumor, copy } = await from.writes(ann.pubkey, `${from.pubkey.slice(0, 4)} ${written.length}`, dates);
     const { id, created_at: sentAt, content: text } = rumor;
     written.push({ id, author: from.pubkey, sentAt, text, members: [], peer: from.pubkey });
     take(copy, to);
@@ -89,6 +101,10 @@ async function play(seed: number): Promise<void> {
     async () => {
       const stranger = pick(strangers);
       for (let count = below(60); count > 0; count--) await receive(stranger);
+    },
+    async () => {
+      const [writer, ahead] = [pick(others), below(DAY_SECONDS)];
+      for (let count = below(60); count > 0; count--) await receive(writer, honest, ahead);
     },
     () => {
       for (let count = below(400); count > 0; count--) take(emptyCopy(ann.pubkey, nowSeconds(clock) - below(100)));
@@ -111,7 +127,8 @@ async function play(seed: number): Promise<void> {
       inbox.update();
     },
     () => {
-      phone.mood = pick(['awake', 'asleep', 'refuses']);
+      if (isKeyHere) return;
+      phone.mood = pick(['awake', 'asleep', 'refuses', 'locked', 'busy']);
       phone.delayMs = random() < 0.3 ? 3_000 : 50;
     },
     () => {
@@ -146,21 +163,25 @@ async function play(seed: number): Promise<void> {
   inbox.update();
   // as the line above the list asks
   await clock.pass(MINUTE_MS);
-  for (let presses = 0; presses < 60 && inbox.status; presses++) {
+  for (let presses = 0, asked = 0; presses < 60 && (inbox.status || phone.asked > asked); presses++) {
+    asked = phone.asked;
+    // it would keep the signer busy for ever
+    if (!inbox.status) liar.prepare = () => {};
     inbox.refresh();
     await clock.pass(MINUTE_MS);
   }
-  // the signer may still be at it
-  await clock.pass(5 * MINUTE_MS);
 
   const shown = inbox.threads.flatMap(({ messages }) => messages);
   const isOfKnown = ({ peer = '' }) => known.has(peer);
   const since = nowSeconds(clock) - 30 * DAY_SECONDS;
-  const due = written
-    .filter(isOfKnown)
-    .sort((a, b) => b.sentAt - a.sentAt || (a.id < b.id ? 1 : -1))
-    .slice(0, MOST_KNOWN)
-    .filter(({ sentAt }) => sentAt > since);
+  const threads = others.map(({ pubkey }) =>
+    written
+      .filter(({ peer }) => peer === pubkey && known.has(pubkey))
+      .sort((a, b) => b.sentAt - a.sentAt || (a.id < b.id ? 1 : -1)),
+  );
+  const due = threads
+    .flatMap((all) => all.slice(0, fairShare(threads)))
+    .filter(({ sentAt }) => sentAt > since && sentAt <= nowSeconds(clock));
   const ids = new Set(shown.map(({ id }) => id));
   expect(
     due.filter(({ id }) => !ids.has(id)).map(({ text }) => text),

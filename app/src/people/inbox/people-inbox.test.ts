@@ -1,8 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { readOrdinaryText } from '../../../../lib/gift-wrap/layers.ts';
-import { createFakeClock } from '../../../../testing/fake-clock.ts';
-import { createInboxRelay, createMemoryRecords, createPhone, createWriter, openInbox } from './inbox-fixture.ts';
+import { createFakeClock, settleQuickly } from '../../../../testing/fake-clock.ts';
+import {
+  createInboxRelay,
+  createMemoryRecords,
+  createPhone,
+  createWriter,
+  emptyCopy,
+  openInbox,
+} from './inbox-fixture.ts';
 import type { PeopleInboxNeeds } from './people-inbox.ts';
 
 vi.mock('../../../../lib/crypto/nostr-keys.ts', () => import('../../../../testing/quick-crypto.ts'));
@@ -14,7 +21,7 @@ afterEach(() => void vi.restoreAllMocks());
 const MINUTE_MS = 60_000;
 
 function setUp() {
-  const clock = createFakeClock();
+  const clock = createFakeClock(undefined, settleQuickly);
   const [ann, ben, cem] = [1, 2, 3].map(() => createWriter(clock, Math.random)) as [
     ReturnType<typeof createWriter>,
     ReturnType<typeof createWriter>,
@@ -98,6 +105,34 @@ test('messages that a stranger dates ahead take no place from those of others', 
   expect(inbox.threads.map(({ peer }) => peer)).toEqual([ben.pubkey]);
 });
 
+test('whoever was answered once takes no place from friends, whatever they send', async () => {
+  const { clock, ann, ben, cem, relay, open } = setUp();
+  const keepInvitation = vi.fn<PeopleInboxNeeds['keepInvitation']>(async () => 'later');
+  const inbox = open({ isContact: (pubkey) => pubkey === ben.pubkey, keepInvitation });
+  const invited = [['quendle-invitation', '1', 'ab'.repeat(32)]];
+  const invitation = await ben.writes(ann.pubkey, 'https://quendle.example/j/#…', { tags: invited });
+  relay.take(invitation.copy);
+  for (let count = 0; count < 50; count++) relay.take((await ben.writes(ann.pubkey, `${count}`)).copy);
+  relay.take((await ann.writes(cem.pubkey, 'Who are you?', { reader: ann.pubkey })).copy);
+  await clock.pass(MINUTE_MS);
+  const sentAt = nowSeconds(clock) + 3_600;
+  for (let count = 0; count < 200; count++) relay.take((await cem.writes(ann.pubkey, `${count}`, { sentAt })).copy);
+  await clock.pass(10 * MINUTE_MS);
+  for (let count = 0; count < 300; count++) {
+    relay.take((await cem.writes(ann.pubkey, `${count}`, { sentAt, tags: invited })).copy);
+    if (count % 50 === 0) inbox.refresh();
+  }
+  await clock.pass(10 * MINUTE_MS);
+  expect(inbox.threads.find(({ peer }) => peer === ben.pubkey)?.messages).toHaveLength(50);
+  await clock.pass(60 * MINUTE_MS);
+  expect(inbox.threads.find(({ peer }) => peer === cem.pubkey)?.messages).toHaveLength(128 - 50);
+  keepInvitation.mockClear();
+  inbox.refresh();
+  relay.take((await ben.writes(ann.pubkey, 'Hello')).copy);
+  await clock.pass(MINUTE_MS);
+  expect(keepInvitation).toHaveBeenCalledWith(invitation.rumor);
+});
+
 test('a friend who was never answered keeps their places while it is still being read who is a friend', async () => {
   const { clock, ann, ben, relay, phone, open } = setUp();
   for (let count = 0; count < 100; count++) relay.take((await ben.writes(ann.pubkey, `${count}`)).copy);
@@ -157,6 +192,41 @@ test('a full disk is told, and what it did not take is kept as soon as it does',
   const again = open();
   await clock.pass(0);
   expect(again.threads[0]?.messages).toHaveLength(2);
+});
+
+test.each(['locked', 'busy'] as const)('no message is lost while the signer is %s', async (mood) => {
+  const { clock, ann, ben, relay, phone, open } = setUp();
+  phone.mood = mood;
+  const inbox = open();
+  for (let count = 0; count < 40; count++) relay.take((await ben.writes(ann.pubkey, `${count}`)).copy);
+  await clock.pass(60 * MINUTE_MS);
+  if (mood === 'locked') {
+    expect(inbox.status?.code).toBe('signerAway');
+    phone.mood = 'awake';
+    inbox.refresh();
+    await clock.pass(MINUTE_MS);
+  }
+  expect(inbox.threads[0]?.messages).toHaveLength(40);
+});
+
+test('an empty letter each second keeps nobody waiting where the key lies on this device', async () => {
+  const { clock, ann, ben, relay, phone, records, open } = setUp();
+  const signer = { ...phone.signer, isHere: true };
+  const inbox = open({ signer: () => signer });
+  for (let minute = 0; minute < 30; minute++) {
+    for (let second = 0; second < 60; second++) relay.take(emptyCopy(ann.pubkey, nowSeconds(clock)));
+    await clock.pass(MINUTE_MS);
+  }
+  relay.take((await ben.writes(ann.pubkey, 'Hello')).copy);
+  await clock.pass(5_000);
+  expect(inbox.threads).toHaveLength(1);
+  // nor does it wear out the disk
+  expect(records.written).toBeLessThan(10_000_000);
+  await inbox.close();
+  phone.mood = 'asleep';
+  const again = open({ signer: () => signer });
+  await clock.pass(MINUTE_MS);
+  expect([again.threads.length, again.status]).toEqual([1, null]);
 });
 
 test('an invitation is opened once, and offered until somebody keeps it', async () => {

@@ -9,6 +9,7 @@ import type { InboxSigner } from './inbox-signer.ts';
 import { type InboxState, type InboxStatus, peopleInboxStatus } from './inbox-status.ts';
 import { createKeptCopies, isDue, type SendStatus } from './kept-copies.ts';
 import { createCopyOpener } from './open-copies.ts';
+import { proveSigner } from './prove-signer.ts';
 import { createInboxReading, type InboxReadingNeeds } from './read-inbox.ts';
 import { type InboxThread, inboxThreads } from './threads.ts';
 
@@ -90,13 +91,16 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
       tell();
     },
   });
+  function presentSigner(): InboxSigner {
+    if (typeof signer === 'string') throw new Error('The signer is away.');
+    return signer;
+  }
+  const isKeyHere = () => typeof signer !== 'string' && signer.isHere;
+
   const opener = createCopyOpener({
     clock,
-    async open(copy) {
-      const asked = signer;
-      if (typeof asked === 'string') throw new Error('The signer is away.');
-      return openInboxCopy(copy, { account, decrypt: asked.decrypt, isBlocked, now });
-    },
+    open: async (copy) => openInboxCopy(copy, { account, decrypt: presentSigner().decrypt, isBlocked, now }),
+    prove: async () => proveSigner(presentSigner(), account),
     judge: (failure) => (typeof signer === 'string' ? 'trouble' : signer.judge(failure)),
     take,
     onChange() {
@@ -116,6 +120,9 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
     spanOf: kept.spanOf,
     isNew: (copy) => !kept.has(copy) && !opener.has(copy.id) && readGiftWrap(copy, account, now()) !== null,
     take: opener.add,
+    isKeyHere,
+    // another signer may take hours
+    opened: async () => (isKeyHere() ? opener.settled() : undefined),
     async prepare(signal) {
       await load();
       if (signal.aborted) return;
@@ -252,8 +259,10 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
       const before = signer;
       signer = needs.signer();
       if (isWanted && !reading.isWanted) reading.start();
-      else if (!isWanted && reading.isWanted) reading.stop();
-      else if (isWanted && signer !== before) {
+      else if (!isWanted && reading.isWanted) {
+        reading.stop();
+        void kept.saveAll();
+      } else if (isWanted && signer !== before) {
         startOpening();
         // the relays may know who reads by the one before
         reading.again();
@@ -266,7 +275,7 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
       reading.stop();
       stopTimer();
       changed.clear();
-      await kept.save();
+      await kept.saveAll();
     },
   };
 }

@@ -4,8 +4,10 @@ import type { Lock } from '../../../../lib/flow/lock.ts';
 import type { MessageRelays } from './message-relays.ts';
 import { createRelayReader, type RelayReader, type RelayReaderNeeds } from './read-relay.ts';
 
-export type InboxReadingNeeds = Pick<RelayReaderNeeds, 'account' | 'clock' | 'isNew' | 'take'> & {
+export type InboxReadingNeeds = Pick<RelayReaderNeeds, 'account' | 'clock' | 'isNew' | 'take' | 'opened'> & {
   readonly lock: Lock;
+  /** The key that opens the copies lies on this device. */
+  isKeyHere(): boolean;
   readonly relays: MessageRelays;
   /** How far a relay was read before. */
   spanOf(url: string): RelayReader['span'];
@@ -34,12 +36,14 @@ export interface InboxReading {
 const TURN_MS = 2_000;
 /** So often the relays are gone through without a press. */
 const RUN_MS = 3_600_000;
-/** Strangers cost the signer no more than this. */
+/** Strangers cost a signer elsewhere no more than this. */
 const MOST_A_RUN = 256;
+/** Nobody has to be spared. */
+const MOST_A_RUN_HERE = 8_192;
 
 /** Reads the account's inbox on all its relays, in one window at a time, so that the signer is asked once. */
 export function createInboxReading(needs: InboxReadingNeeds): InboxReading {
-  const { account, clock, lock, relays, spanOf, isNew, take, prepare, onChange } = needs;
+  const { account, clock, lock, relays, spanOf, isNew, take, opened, isKeyHere, prepare, onChange } = needs;
   let wanted: Life | null = null;
   /** The same while it is this window's turn. */
   let turn: Life | null = null;
@@ -80,6 +84,7 @@ export function createInboxReading(needs: InboxReadingNeeds): InboxReading {
       pool: relays.openPool(url),
       isNew,
       take,
+      opened,
       spanBefore: () => spanOf(url),
       onChange(hasTaken) {
         // others may hold the same, for which they had no place
@@ -90,7 +95,8 @@ export function createInboxReading(needs: InboxReadingNeeds): InboxReading {
 
   /** A relay that makes copies up takes no places from the others. */
   function beginRun(): void {
-    for (const reader of readers) reader.next(Math.ceil(MOST_A_RUN / readers.length));
+    const most = isKeyHere() ? MOST_A_RUN_HERE : MOST_A_RUN;
+    for (const reader of readers) reader.next(Math.ceil(most / readers.length));
   }
 
   function next(): void {

@@ -22,6 +22,8 @@ export type RelayReaderNeeds = {
   /** False for a copy that need not be opened, or waits already. */
   isNew(copy: NostrEvent): boolean;
   take(copy: NostrEvent): void;
+  /** Resolves when there is place for another page. */
+  opened(): Promise<void>;
   /** The state is another one now. `hasTaken`: some copies were new. */
   onChange(hasTaken: boolean): void;
 };
@@ -49,7 +51,7 @@ const WHOLE_AFTER_SECONDS = 86_400;
 
 /** Reads the account's inbox on one relay: what comes in and, page by page, what it holds. */
 export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
-  const { account, clock, url, pool, spanBefore, isNew, take, onChange } = needs;
+  const { account, clock, url, pool, spanBefore, isNew, take, opened, onChange } = needs;
   const filter = { kinds: [GIFT_WRAP_KIND], '#p': [account] };
   let state: RelayReader['state'] = 'reading';
   let span: ReadSpan | null = null;
@@ -131,7 +133,8 @@ export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
     const since = isWholeDue ? now - INBOX_SECONDS : before.at - OVERLAP_SECONDS;
     wholeAt = isWholeDue ? startedAt : before.wholeAt;
     pages--;
-    if (until < since) return { events: [], complete: true };
+    await opened();
+    if (isClosed || until < since) return { events: [], complete: true };
     return pool.query(url, [{ ...filter, since, limit: PAGE, ...range }]);
   }
 

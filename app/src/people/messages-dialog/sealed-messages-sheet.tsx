@@ -1,8 +1,8 @@
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../lib/flow/life.ts';
+import { formatExactTime } from '../../../../lib/ui/dates.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
-import { formatExactTime } from '../../conversation/log/message-time.ts';
 import type { SealedMessage, SealedMessages } from './sealed-messages.ts';
 
 export type MessagesSheetNeeds<Content> = {

@@ -2,7 +2,7 @@ import { npubEncode } from 'nostr-tools/nip19';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { createLife } from '../../../../lib/flow/life.ts';
-import { formatShortTime } from '../../conversation/log/message-time.ts';
+import { formatShortTime } from '../../../../lib/ui/dates.ts';
 import { ME, openPane, threadWith } from './pane-fixture.ts';
 
 const [ANN, BEN, CEM, DOT] = ['a', 'b', 'c', 'd'].map((digit) => digit.repeat(64)) as [string, string, string, string];

@@ -1,5 +1,5 @@
+import { formatShortTime } from '../../../../lib/ui/dates.ts';
 import { npubOf, shortNpub } from '../../account/short-npub.ts';
-import { formatShortTime } from '../../conversation/log/message-time.ts';
 import type { PeopleDirectory, PeopleEntry } from '../directory.ts';
 
 export type PeopleSection = {

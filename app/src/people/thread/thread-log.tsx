@@ -1,7 +1,7 @@
 import { useState } from 'preact/hooks';
+import { formatClock, formatFullTime } from '../../../../lib/ui/dates.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { MessageBody } from '../../conversation/log/message-body.tsx';
-import { formatClock, formatFullTime } from '../../conversation/log/message-time.ts';
 import { DayLine } from '../../conversation/log/render-log.tsx';
 import { ACTION_LABELS, type DeliveryAction, type DeliveryLine } from './delivery-line.ts';
 import type { ThreadLine, ThreadRow } from './thread-model.ts';

@@ -1,4 +1,4 @@
-import { dayLabel, isSameDay } from '../../conversation/log/message-time.ts';
+import { dayLabel, isSameDay } from '../../../../lib/ui/dates.ts';
 import type { InboxThread } from '../inbox/threads.ts';
 import type { WrittenMessage } from '../write/written-message.ts';
 import { type DeliveryLine, deliveryLine } from './delivery-line.ts';

@@ -16,6 +16,8 @@ export type ComposerConnection = Pick<ComposerNeeds, 'directory' | 'isPublicRela
   inbox(): Pick<PeopleInbox, 'threads' | 'recordOutgoing'> | null;
 };
 
+type ComposerPage = Pick<Page, 'clock' | 'random' | 'relays' | 'network' | 'lock' | 'lockIfFree'>;
+
 /** What whoever acts here writes to people. */
 export interface PageComposer {
   /** Another one for another account, and after each change of what it may reach. Null where nothing can be written. */
@@ -24,7 +26,7 @@ export interface PageComposer {
 }
 
 export function connectComposer(
-  { clock, random, relays, network }: Pick<Page, 'clock' | 'random' | 'relays' | 'network'>,
+  { clock, random, relays, network, lock, lockIfFree }: ComposerPage,
   people: Pick<ActingPerson, 'account' | 'current'>,
   { records, inbox, ...needs }: ComposerConnection,
 ): PageComposer {
@@ -41,7 +43,7 @@ export function connectComposer(
       clock,
       random,
       signer: sealingSigner(pubkey, { clock, account, reconnect: () => people.current.reconnect() }),
-      drafts: createKeptDrafts(records.of(pubkey, 'drafts')),
+      drafts: createKeptDrafts({ account: pubkey, records: records.of(pubkey, 'drafts'), lock, lockIfFree }),
       unconfirmed: createUnconfirmedMessages(records.of(pubkey, 'unconfirmed'), pubkey),
       publish: (event, urls, { isCurrent, onAccepted }) =>
         publishToPublicRelays({

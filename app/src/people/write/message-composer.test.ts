@@ -67,7 +67,7 @@ test('a signer that sleeps keeps the text, and the next start has it in the fiel
 
 test('a program that ends between any two writes loses no text, and offers none again that was sent', async () => {
   for (let writes = 1; writes <= 6; writes++) {
-    const { clock, world, composer } = begin();
+    const { clock, world, composer, die } = begin();
     await clock.pass(0);
     let left = writes;
     const records = [world.draftRecords, world.unconfirmedRecords].map((each) => {
@@ -77,6 +77,7 @@ test('a program that ends between any two writes loses no text, and offers none 
     composer.send(ben, 'Hello');
     await clock.pass(1_000);
     for (const each of records) each.mockRestore();
+    die();
     const { composer: next } = world.start();
     await clock.pass(0);
     const arrived = (await world.benReads()).map(({ text }) => text);
@@ -86,17 +87,68 @@ test('a program that ends between any two writes loses no text, and offers none 
   }
 });
 
-test('somebody who is blocked meanwhile gets nothing', async () => {
-  const { clock, world, composer } = begin();
-  world.signer = async (answer) => {
-    world.blocked.add(ben);
-    return answer;
-  };
-  composer.send(ben, 'Hello');
+test.each([1, 2, 3, 4])(
+  'somebody who is blocked meanwhile gets nothing, and the text stands in the field alone (%i)',
+  async (steps) => {
+    const { clock, world, composer, end } = begin();
+    world.signer = async (answer) => {
+      if (world.asked.length === steps) world.blocked.add(ben);
+      return answer;
+    };
+    composer.send(ben, 'Hello');
+    await clock.pass(0);
+    expect(world.arrived).toEqual([]);
+    await end();
+    for (const each of [composer, world.start().composer]) {
+      await clock.pass(0);
+      expect(each.writtenTo(ben)).toEqual([]);
+      expect(each.draftFor(ben)).toBe('Hello');
+    }
+  },
+);
+
+test('two tabs that write to the same person keep what the other one has typed', async () => {
+  const { clock, world, composer, end } = begin();
+  const other = world.start();
   await clock.pass(0);
-  expect(world.arrived).toEqual([]);
-  expect(composer.writtenTo(ben)).toEqual([]);
-  expect(composer.draftFor(ben)).toBe('Hello');
+  composer.writeDraft(ben, 'A long letter');
+  await clock.pass(0);
+  other.composer.send(ben, 'One moment');
+  await clock.pass(0);
+  other.composer.writeDraft(ben, 'And');
+  await clock.pass(0);
+  await Promise.all([end(), other.end()]);
+  const { composer: next } = world.start();
+  await clock.pass(0);
+  expect(next.draftFor(ben)).toBe('A long letter');
+  next.writeDraft(ben, '');
+  await clock.pass(0);
+  expect(world.draftRecords.kept.size).toBe(0);
+});
+
+test('what waits for the signer belongs to the tab that sent it, for as long as there is one', async () => {
+  const { clock, world, composer, die } = begin();
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  world.signer = (given) => answered.then(() => given);
+  composer.send(ben, 'One');
+  await clock.pass(0);
+  const other = world.start();
+  await clock.pass(0);
+  expect(other.composer.draftFor(ben)).toBe('');
+  other.composer.send(ben, 'Two');
+  await clock.pass(0);
+  die();
+  const { composer: third } = world.start();
+  await clock.pass(0);
+  expect(third.draftFor(ben)).toBe('One');
+  await other.end();
+  const { composer: last } = world.start();
+  await clock.pass(0);
+  expect(last.draftFor(ben)).toBe('Two\nOne');
+  answer();
 });
 
 test('what is sealed and has not arrived can be sent again after a start: the very same events', async () => {

@@ -56,6 +56,24 @@ export function createMessageComposer(life: Life, needs: ComposerNeeds): Message
   /** Whose drafts have changed before the kept ones were read; null afterwards. */
   let early: Set<string> | null = new Set();
 
+  const sending: SendNeeds = {
+    clock,
+    random: needs.random,
+    signer,
+    directory,
+    isPublicRelay: needs.isPublicRelay,
+    publish: needs.publish,
+    inbox,
+    unconfirmed: {
+      keep: unconfirmed.keep,
+      async remove(rumor) {
+        // as long as it waits in a draft, the next start would offer it again
+        await drafts.settled();
+        await unconfirmed.remove(rumor);
+      },
+    },
+  };
+
   const draftFor = (peer: string) => texts.get(peer) ?? '';
   const writtenTo = (peer: string) => [...messages.values()].filter((message) => message.peer === peer);
 
@@ -77,7 +95,7 @@ export function createMessageComposer(life: Life, needs: ComposerNeeds): Message
   function add(peer: string, rumor: Rumor, kept?: UnconfirmedMessage): MessageOnItsWay {
     const owner: Owner = { current: () => life.current() && !isBlocked(peer), signal: life.signal };
     let isDraft = !kept;
-    const message = createMessageOnItsWay(owner, { rumor, peer, ...(kept && { kept }) }, needs, () => {
+    const message = createMessageOnItsWay(owner, { rumor, peer, ...(kept && { kept }) }, sending, () => {
       // before it leaves: what was sent must not be offered again
       if (isDraft && message.isSealed) {
         isDraft = false;
@@ -89,16 +107,21 @@ export function createMessageComposer(life: Life, needs: ComposerNeeds): Message
     return message;
   }
 
-  function putBack({ peer, shown }: MessageOnItsWay): void {
-    messages.delete(shown.id);
-    writeDraft(peer, joinTexts(shown.text, draftFor(peer)));
+  async function putBack({ peer, rumor, shown }: MessageOnItsWay): Promise<void> {
+    messages.delete(rumor.id);
+    texts.set(peer, joinTexts(shown.text, draftFor(peer)));
     listeners.tell();
+    // it may have been sealed in the last moment; until that is gone, the draft has it as one that waits
+    await unconfirmed
+      .remove(rumor)
+      .catch((error) => console.warn('A message that was taken back is still kept:', error));
+    if (life.current()) keepDraft(peer);
   }
 
   async function bring(message: MessageOnItsWay): Promise<void> {
     const isOver = await message.send();
     if (!life.current()) return;
-    if (!isOver && !message.isSealed) putBack(message);
+    if (!isOver && !message.isSealed) await putBack(message);
   }
 
   /** What was left when the account last acted here. */
@@ -129,7 +152,7 @@ export function createMessageComposer(life: Life, needs: ComposerNeeds): Message
       }
     }),
   );
-  life.onClose(drafts.settled);
+  life.onClose(drafts.close);
 
   function send(peer: string, text: string): void {
     // the thread has them, as long as it lasts
@@ -162,7 +185,7 @@ export function createMessageComposer(life: Life, needs: ComposerNeeds): Message
     },
     takeBack(id) {
       const message = messages.get(id);
-      if (message) putBack(message);
+      if (message?.shown.phase === 'not-sent') void putBack(message);
     },
     onChange: listeners.add,
   };

@@ -2,6 +2,8 @@ import { conversationKey, decryptNip44, encryptNip44 } from '../../../../lib/cry
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createLife } from '../../../../lib/flow/life.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
+import type { Lock, LockIfFree } from '../../../../lib/flow/lock.ts';
 import { readGiftWrap } from '../../../../lib/gift-wrap/layers.ts';
 import { openInboxCopy } from '../../../../lib/gift-wrap/open-copy.ts';
 import { type NostrEvent, signEvent } from '../../../../lib/nostr/event.ts';
@@ -35,10 +37,43 @@ function recordsInMemory(): LargeRecords & { readonly kept: ReadonlyMap<string, 
   };
 }
 
+/** As the engine has them for all tabs: those of one that dies are free. */
+function createLocks() {
+  const held = new Map<string, object>();
+  const freed = createListeners('locks');
+
+  function openTab() {
+    const tab = {};
+    const free = (name: string) => {
+      if (held.get(name) !== tab) return;
+      held.delete(name);
+      freed.tell();
+    };
+    const hold = <T>(name: string, work: () => Promise<T>) => {
+      held.set(name, tab);
+      return work().finally(() => free(name));
+    };
+    const lock: Lock = async (name, work) => {
+      while (held.has(name)) await new Promise<void>((resolve) => void freed.add(resolve));
+      return hold(name, work);
+    };
+    const lockIfFree: LockIfFree = async (name, work) => (held.has(name) ? null : hold(name, work));
+    return {
+      lock,
+      lockIfFree,
+      die() {
+        for (const name of [...held.keys()]) free(name);
+      },
+    };
+  }
+  return { openTab };
+}
+
 /** Ann's program, and the world around it. Tests change what the world does. */
 export function createWritingAnn(clock: Clock) {
   const [draftRecords, unconfirmedRecords] = [recordsInMemory(), recordsInMemory()];
   const listeners = new Set<(pubkey: string) => void>();
+  const locks = createLocks();
   const world = {
     /** What the signer was asked for. */
     asked: [] as string[],
@@ -72,9 +107,10 @@ export function createWritingAnn(clock: Clock) {
       });
       return (await Promise.all(opened)).flat();
     },
-    /** Starts her program. */
+    /** Starts her program, also beside one that runs. */
     start() {
       const life = createLife();
+      const { die, ...tab } = locks.openTab();
       const needs: ComposerNeeds = {
         clock,
         random: Math.random,
@@ -90,7 +126,7 @@ export function createWritingAnn(clock: Clock) {
             return world.signer(signEvent(event, ANN));
           },
         },
-        drafts: createKeptDrafts(draftRecords),
+        drafts: createKeptDrafts({ account: ann, records: draftRecords, ...tab }),
         unconfirmed: createUnconfirmedMessages(unconfirmedRecords, ann),
         directory: {
           lookUp: async (pubkeys) => new Map(pubkeys.map((pubkey) => [pubkey, world.inboxes.get(pubkey) ?? null])),
@@ -111,7 +147,7 @@ export function createWritingAnn(clock: Clock) {
         },
         inbox: { threads: world.threads, recordOutgoing: (outgoing) => void world.recorded.push(outgoing) },
       };
-      return { composer: createMessageComposer(life, needs), end: life.close };
+      return { composer: createMessageComposer(life, needs), end: life.close, die };
     },
   };
   return world;

@@ -61,6 +61,7 @@ type PublishWatch = { isCurrent(): boolean; onAccepted(url: string): void };
 /** One message, and what can be done for it. */
 export interface MessageOnItsWay {
   readonly peer: string;
+  readonly rumor: Rumor;
   readonly shown: WrittenMessage;
   /** From then on it stays what it is, and this device keeps it until it has arrived. */
   readonly isSealed: boolean;
@@ -183,6 +184,7 @@ export function createMessageOnItsWay(
 
   return {
     peer,
+    rumor,
     get isSealed() {
       return copies !== null;
     },

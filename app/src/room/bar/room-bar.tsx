@@ -1,6 +1,7 @@
+import { isPrivateChat } from '../../../../lib/room/access/room-policy.ts';
 import { onCallWithText } from '../../calls/call-words.ts';
 import type { RoomCall } from '../../calls/room-call.ts';
-import { labelPeople } from '../../conversation/log/person-label.ts';
+import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { wordsOf } from '../conversations/conversation-list.ts';
 import type { FollowedConversations } from '../conversations/follow-conversations.ts';
@@ -30,10 +31,11 @@ export function roomBar(
     }
     function whoIsThere(): string {
       const { call } = inRoom;
-      const here = session.participants();
-      if (!call.own) return whoLine(wordsOf(conversations.current).label, here);
-      const others = call.main?.participants.filter(({ participant }) => participant !== session.participant) ?? [];
-      return onCallWithText(others.map(({ participant }) => labelPeople(here)(participant)));
+      const others = call.own?.others.map(({ participant }) => labelsInRoom(session)(participant)) ?? [];
+      // whoever is called in a private chat is in sight
+      const isCalling = others.length === 0 && isPrivateChat(room.access?.policy, session.participant);
+      if (!call.own || isCalling) return whoLine(wordsOf(conversations.current).label, session.participants());
+      return onCallWithText(others);
     }
     for (const end of [
       inRoom.call.onChange(draw),

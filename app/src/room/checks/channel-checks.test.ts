@@ -153,3 +153,36 @@ test('what did not leave leaves later, and what ran out makes room', async () =>
   blocked.add(BEN);
   await expect(ann.start(BEN)).rejects.toThrow('Invalid check recipient');
 });
+
+test('whoever asks under many names keeps nobody from asking, nor ends what has begun', async () => {
+  const { ann, ben, arrives } = setUp();
+  await ann.start(BEN);
+  await arrives();
+  await ben.accept(idOf(ben.latest(ANN)));
+  const names = Array.from({ length: 20 }, (_, index) => publicKeyOf(new Uint8Array(32).fill(index + 10)));
+  const request = (from: string, id: number): CheckRequest => ({
+    v: 1,
+    id: hex(16, id, 0),
+    context: ROOM,
+    from,
+    to: BEN,
+    createdAt: T + id,
+    type: 'channel-check-request',
+    expiresAt: T + id + 600,
+    commitment: 'ab'.repeat(32),
+  });
+  const requests = names.flatMap((name, index) => [0, 1, 2].map((more) => request(name, 3 * index + more)));
+  for (const each of requests) await ben.receive(each.from, JSON.stringify(each));
+
+  const waiting = names.flatMap(ben.with).map(idOf);
+  expect(waiting).toEqual(
+    requests
+      .filter((_, index) => index % 3 > 0)
+      .map(({ id }) => id)
+      .slice(-16),
+  );
+  await ben.start(EVE);
+  await arrives();
+  await arrives();
+  expect([ben.with(EVE).length, ben.wordsOf(ben.latest(ANN)) !== null]).toEqual([1, true]);
+});

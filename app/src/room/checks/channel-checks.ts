@@ -118,14 +118,23 @@ export function createChannelChecks(needs: ChannelChecksNeeds): ChannelChecks {
     change(request.id, (latest) => ({ ...latest, sent: messageHash(message) }));
   }
 
-  function add(check: ChannelCheck): void {
+  /** Begun by the person. What others ask for takes no place from it. */
+  function addOwn(check: ChannelCheck): void {
     const checks = read();
-    const pending = checks.filter((each) => !isOver(each) && !isComplete(each));
-    const withOne = pending.filter((each) => peerOf(each) === peerOf(check));
-    if (pending.length >= MOST_PENDING || withOne.length >= MOST_PENDING_WITH_ONE) {
-      throw new Error('Too many pending checks');
-    }
+    const pending = checks.filter((each) => each.request.from === own && !isOver(each) && !isComplete(each));
+    if (pending.length >= MOST_PENDING) throw new Error('Too many pending checks');
     write([...checks, check]);
+  }
+
+  /** People may ask under as many names as they like: the oldest request gives way, but for those that were accepted. */
+  function addRequest(request: CheckRequest): void {
+    const checks = [...read(), { request }];
+    const waiting = checks
+      .filter((check) => check.nonce === undefined && !isOver(check))
+      .sort((a, b) => a.request.createdAt - b.request.createdAt);
+    const fromSame = waiting.filter((check) => peerOf(check) === request.from);
+    const [oldest] = fromSame.length > MOST_PENDING_WITH_ONE ? fromSame : waiting.length > MOST_PENDING ? waiting : [];
+    write(checks.filter((check) => check !== oldest));
   }
 
   /** A check with an answer that fits; the first one counts. */
@@ -182,7 +191,7 @@ export function createChannelChecks(needs: ChannelChecksNeeds): ChannelChecks {
           expiresAt: now() + LONGEST_CHECK_SECONDS,
           commitment: commitmentTo(nonce, between),
         };
-        add({ request, nonce });
+        addOwn({ request, nonce });
         await deliver({ request, nonce });
       }),
     accept: (id) =>
@@ -238,7 +247,7 @@ export function createChannelChecks(needs: ChannelChecksNeeds): ChannelChecks {
       await inTurn(async () => {
         const known = find(message.id);
         if (isRequest) {
-          if (!known) add({ request: message });
+          if (!known) addRequest(message);
         } else if (known) {
           const next = answered(known, message);
           if (next !== known) await deliver(change(message.id, () => next));

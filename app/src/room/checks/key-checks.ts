@@ -1,7 +1,7 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { VerificationStatus } from '../../../../lib/room/wire/safety-words.ts';
-import { shortNpub } from '../../account/short-npub.ts';
+import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { CheckChip } from '../../people/check-chip.tsx';
 import { contactVerificationLabel } from '../../people/check-line.ts';
@@ -78,10 +78,10 @@ export function followKeyChecks(room: OpenRoom, known: KnownPeople): KeyChecks {
     showVerifyDialog(window.document, {
       checks,
       peer,
-      name: name || shortNpub(peer),
+      name: labelsInRoom(session)(peer, name),
       seconds,
       life: room,
-      isChanged: statusHere(peer, name, checks.with(peer)).status === 'key-changed',
+      checkedAs: statusHere(peer, name, checks.with(peer)).status === 'key-changed' ? name : null,
       onCompared: async () => people?.verified.save(peer, name),
     });
   }

@@ -38,7 +38,7 @@ function setUp() {
       checks,
       peer,
       name: 'Ben',
-      isChanged: false,
+      checkedAs: null,
       onCompared,
       life: createLife(),
       seconds: createSecondHand(systemClock),

@@ -9,8 +9,8 @@ export type VerifyNeeds = {
   readonly checks: ChannelChecks;
   readonly peer: string;
   readonly name: string;
-  /** The person has checked another key under this name. */
-  readonly isChanged: boolean;
+  /** The name under which the person has checked another key, if any. */
+  readonly checkedAs: string | null;
   readonly seconds: SecondHand;
   /** The room in which they meet. */
   readonly life: Pick<Life, 'signal'>;
@@ -38,7 +38,7 @@ const STATUS = {
 } as const;
 type At = keyof typeof STATUS;
 
-function verifyIn(sheet: Sheet, { checks, peer, name, isChanged, seconds, onCompared }: VerifyNeeds) {
+function verifyIn(sheet: Sheet, { checks, peer, name, checkedAs, seconds, onCompared }: VerifyNeeds) {
   let shown: string | null = null;
   let problem: string | null = null;
   let isBusy = false;
@@ -97,10 +97,10 @@ function verifyIn(sheet: Sheet, { checks, peer, name, isChanged, seconds, onComp
     };
     return (
       <SheetPage id="verifyTitle" title={`Is this really ${name}?`} close={sheet.close} buttons={buttons[at]()}>
-        {isChanged && (
+        {checkedAs !== null && (
           <p class="notice" role="alert">
-            You checked a different key for “{name}” before. Compare the words and recognise the person before marking
-            this key checked.
+            You checked a different key for “{checkedAs}” before. Compare the words and recognise the person before
+            marking this key checked.
           </p>
         )}
         <p>

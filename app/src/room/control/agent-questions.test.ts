@@ -78,6 +78,8 @@ test('a question ends at its time, and nobody gets an answer that was meant for 
   const flooded = createRoom('ada');
   for (let count = 0; count < 100; count++) flooded.asks('eve', { id: `q${count}`, expiresAt: 1e12 });
   expect(flooded.waiting()).toHaveLength(3);
+  flooded.asks('robin', { id: 'q100' });
+  expect(flooded.waiting()).toEqual(['eve', 'robin', 'eve']);
 });
 
 test('what was decided stands in a line', () => {

@@ -83,7 +83,7 @@ export function createAgentQuestions({ session, keeper, clock, onAnswer }: Agent
     stopWaiting();
     const next = Math.min(...own.map(({ expiresAt }) => expiresAt));
     if (own.length > 0) stopWaiting = clock.later(changes.tell, Math.min(next - now, LONGEST_WAIT_SECONDS) * 1000);
-    return own.slice(0, MOST_AT_ONCE);
+    return inTurns(own).slice(0, MOST_AT_ONCE);
   }
 
   const endings = [keeper.onChange(settle), session.onChange(settle), () => stopWaiting()];
@@ -109,6 +109,17 @@ export function createAgentQuestions({ session, keeper, clock, onAnswer }: Agent
       for (const end of endings) end();
     },
   };
+}
+
+/** The first question of everybody, then the second: a thousand of one asker hide nobody else's. */
+function inTurns(questions: readonly AgentQuestion[]): readonly AgentQuestion[] {
+  const asked = new Map<string, number>();
+  const turns = questions.map((question) => {
+    const turn = asked.get(question.from) ?? 0;
+    asked.set(question.from, turn + 1);
+    return { question, turn };
+  });
+  return turns.sort((a, b) => a.turn - b.turn).map(({ question }) => question);
 }
 
 const VERDICTS: Readonly<Record<string, string>> = { approve: 'approved', decline: 'declined' };

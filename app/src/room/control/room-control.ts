@@ -1,8 +1,7 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
-import { everybodyIn } from '../../../../lib/session/people-view.ts';
 import { turnedOffText } from '../../calls/meeting/meeting-words.ts';
-import { labelPeople, type PersonLabel } from '../../conversation/log/person-label.ts';
+import { labelsInRoom, type PersonLabel } from '../../conversation/log/person-label.ts';
 import type { RoomNotes } from '../../conversation/notes/room-notes.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { createSayToRoom, type SayToRoom } from '../facts/say-to-room.ts';
@@ -39,7 +38,7 @@ export function followRoomControl(room: OpenRoom): RoomControl {
   const sayToRoom = createSayToRoom(room);
   const keeper = followKeeperLists({ session, authority });
   const hosts = followAgentHosts(room, sayToRoom);
-  const labels = () => labelPeople(everybodyIn(session.participants(), session.chat.messages()));
+  const labels = () => labelsInRoom(session);
 
   return {
     keeper,

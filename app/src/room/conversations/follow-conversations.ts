@@ -2,11 +2,10 @@ import { CONTROL_CHANNEL } from '../../../../lib/chat/logo-image.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
-import { everybodyIn } from '../../../../lib/session/people-view.ts';
 import type { Composer } from '../../conversation/composer/composer.ts';
 import { openRoomDraft } from '../../conversation/composer/room-draft.ts';
 import type { Conversation } from '../../conversation/conversation.ts';
-import { labelPeople } from '../../conversation/log/person-label.ts';
+import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import { noteWhatIsRead, type ReadMarkNeeds } from '../../conversation/log/read-marks.ts';
 import type { News } from '../../conversation/news.ts';
 import type { OpenConversation } from '../../conversation/open-conversation.ts';
@@ -177,7 +176,7 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
     return names().flatMap((name) => {
       if (name === MAIN_CONVERSATION || name === 'transcript') return [];
       const { conversation } = conversations.named(name);
-      const nameOf = labelPeople(everybodyIn(session.participants(), conversation.log.messages()));
+      const nameOf = labelsInRoom({ participants: session.participants, chat: conversation.log });
       const title = `${room.title} · ${wordsOf(name).label}`;
       return [{ roomId, channel: name, title, unread: news.unread(conversation), nameOf }];
     });

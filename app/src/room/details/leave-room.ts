@@ -1,10 +1,16 @@
 import { isPrivateChat } from '../../../../lib/room/access/room-policy.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
-import { leaveSavedRoom } from '../../records/saved-rooms.ts';
 
-/** Asks first. The next visit begins at the door. `tidyUp` is for whoever wants nothing of theirs to stay behind. */
-export async function leaveRoom(room: OpenRoom, tidyUp: () => void): Promise<void> {
-  const { page, person, session, title, access } = room;
+export type WaysOut = {
+  /** The next visit begins at the door. */
+  leave(roomId: string): void;
+  /** For whoever wants nothing of theirs to stay behind. */
+  tidyUp(): void;
+};
+
+/** Asks first. */
+export async function leaveRoom(room: OpenRoom, { leave, tidyUp }: WaysOut): Promise<void> {
+  const { page, session, title, access } = room;
   const question = {
     title: isPrivateChat(access?.policy, session.participant) ? 'Leave this private chat?' : `Leave ${title}?`,
     message: 'You stop getting its messages. You can come back with the link.',
@@ -16,5 +22,5 @@ export async function leaveRoom(room: OpenRoom, tidyUp: () => void): Promise<voi
   if (answer === 'alternative') tidyUp();
   if (answer !== 'confirm') return;
   page.stage.close(room);
-  leaveSavedRoom(person.records, session.roomId);
+  leave(session.roomId);
 }

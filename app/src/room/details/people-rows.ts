@@ -1,6 +1,6 @@
-import { everybodyIn, type NamedPerson } from '../../../../lib/session/people-view.ts';
+import type { NamedPerson } from '../../../../lib/session/people-view.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
-import { labelPeople } from '../../conversation/log/person-label.ts';
+import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import { worksFor } from '../../conversation/log/works-for.ts';
 import type { HostActions } from '../control/host-actions.ts';
 
@@ -28,7 +28,7 @@ export function leftBehind(
   before: readonly NamedPerson[],
 ): readonly string[] {
   const along = new Set(room.nextMembers());
-  const nameOf = labelPeople(everybodyIn(room.participants(), room.chat.messages()));
+  const nameOf = labelsInRoom(room);
   return before
     .filter(({ participant }) => !along.has(participant) && !room.isRemoved(participant))
     .map(({ participant, name }) => nameOf(participant, name ?? undefined));
@@ -40,7 +40,7 @@ export function peopleRows(
   { isAdmin, keeper }: Pick<HostActions, 'isAdmin' | 'keeper'>,
 ): readonly PersonRow[] {
   const here = new Map(participants().map((person) => [person.participant, person]));
-  const nameOf = labelPeople(everybodyIn([...here.values()], chat.messages()));
+  const nameOf = labelsInRoom({ participants, chat });
   const place = (participant: string) => {
     const person = here.get(participant);
     if (participant === own) return 0;

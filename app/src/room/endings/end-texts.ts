@@ -38,6 +38,10 @@ export function whyOver({ endsAt, endedAt }: Pick<SavedRoom, 'endsAt' | 'endedAt
 
 /** What somebody hears whose room has just destroyed itself. */
 export const DESTRUCT_STATUS = {
+  due: {
+    kind: 'problem',
+    text: 'The time of this room is over. If the clock still says so in two minutes, it is deleted from this device.',
+  },
   erasing: { kind: 'progress', text: 'This room has ended for everyone. Deleting it from this device…' },
   erased: { kind: 'done', text: 'This room self-destructed.' },
   unfinished: {

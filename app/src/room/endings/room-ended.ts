@@ -1,6 +1,6 @@
 import type { Person } from '../../account/person.ts';
 import type { Page } from '../../open/page.ts';
-import { loadSavedRoom } from '../../records/saved-room.ts';
+import { loadSavedRoom, roomStores } from '../../records/saved-room.ts';
 import { endSavedRoom, markRoomSelfDestruct } from '../../records/saved-rooms.ts';
 import { ENDED_BY_KEEPER, ENDED_BY_YOU, roomEndedText } from './end-texts.ts';
 
@@ -15,22 +15,27 @@ export type RoomEnd = {
   readonly destruct: boolean;
 };
 
-type Needs = Pick<Person, 'records'> & Pick<Page, 'stage' | 'destructs' | 'showStatus'>;
+type Needs = Pick<Page, 'storage' | 'stage' | 'destructs' | 'showStatus'> & {
+  readonly person: Pick<Person, 'records' | 'pubkey'>;
+};
 
 /**
  * Whoever learns that a room is over says so here, and nowhere else is anything done about it: a session, the clock, a watch or
  * a link. Told again, it changes nothing.
  */
 export const createRoomEnded =
-  ({ records, stage, destructs, showStatus }: Needs) =>
+  ({ person, storage, stage, destructs, showStatus }: Needs) =>
   ({ roomId, how, at, ...end }: RoomEnd): void => {
     // whoever ends a room that was to destroy itself need not say so again
-    const saved = loadSavedRoom(records, roomId);
-    const mayDestruct = how === 'byMe' || !saved?.hadNoKeeper;
-    const destruct = mayDestruct && (end.destruct || saved?.destruct === true);
+    const stores = roomStores(storage, person);
+    const saved = stores.map((records) => loadSavedRoom(records, roomId));
+    const mayDestruct = how === 'byMe' || !saved.some((room) => room?.hadNoKeeper);
+    const destruct = mayDestruct && (end.destruct || saved.some((room) => room?.destruct));
     try {
-      if (destruct) markRoomSelfDestruct(records, roomId);
-      endSavedRoom(records, roomId, at);
+      for (const records of stores) {
+        if (destruct) markRoomSelfDestruct(records, roomId);
+        endSavedRoom(records, roomId, at);
+      }
     } catch (error) {
       // nobody stays in it for that: whoever opens it again learns of its end again
       console.warn('The end of a room could not be saved:', error);

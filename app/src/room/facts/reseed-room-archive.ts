@@ -1,6 +1,7 @@
-import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { every, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { KINDS } from '../../../../lib/room/kinds.ts';
 import { reseedArchivedEvents } from '../../archive/reseed-relays.ts';
+import type { ReseedStream } from '../../archive/reseed-stream.ts';
 import { createReseedTurns } from '../../archive/reseed-turns.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 
@@ -10,32 +11,43 @@ const AFTER_ENTERING_MS = 5000;
 const KEPT_SECONDS = 30 * 24 * 60 * 60;
 const MOST_MESSAGES = 500;
 const MOST_REKEYS = 1000;
+/** Each relay has its turn once a day. */
+const KEYS_AGAIN_MS = 60 * 60 * 1000;
 
-/** Whoever comes into a room brings along what its relays have lost of it. */
+/**
+ * Whoever comes into a room brings along what its relays have lost of it. The changes of its key they get back also later:
+ * without them, others go on under a key that somebody who was removed has.
+ */
 export function reseedRoomArchive(room: OpenRoom): void {
   const { session, transport, page, person } = room;
   const { clock, archives } = page;
   const { roomId } = session;
 
-  async function giveBack(): Promise<void> {
+  const rekeys = { kind: KINDS.ROOM_REKEY, d: roomId, limit: MOST_REKEYS };
+
+  function everything(): readonly ReseedStream[] {
     const since = nowSeconds(clock) - KEPT_SECONDS;
     const conversations = archives.conversationsUnder(roomId, session.chat.stream);
-    const streams = [
-      { kind: KINDS.ROOM_REKEY, d: roomId, limit: MOST_REKEYS },
-      ...conversations.map((stream) => ({ ...stream, since, limit: MOST_MESSAGES })),
-    ];
+    return [rekeys, ...conversations.map((stream) => ({ ...stream, since, limit: MOST_MESSAGES }))];
+  }
+
+  async function giveBack(streams: readonly ReseedStream[]): Promise<void> {
     const returned = await reseedArchivedEvents(streams, {
       pool: transport,
       archive: archives.of(roomId, person.records),
       clock,
       turns: createReseedTurns(person.records, roomId, clock),
-      isAlive: () => room.current() && !transport.closed,
+      pace: archives.pace,
+      own: session.device,
+      signal: room.signal,
     });
     for (const [relay, count] of returned) {
       console.info(`room archive: returned ${count} event${count === 1 ? '' : 's'} to ${relay}`);
     }
   }
 
-  const start = () => void giveBack().catch((error) => console.warn('room archive reseed:', error));
-  room.onClose(clock.later(start, AFTER_ENTERING_MS));
+  const start = (streams: readonly ReseedStream[]) =>
+    void giveBack(streams).catch((error) => console.warn('room archive reseed:', error));
+  room.onClose(clock.later(() => start(everything()), AFTER_ENTERING_MS));
+  room.onClose(every(clock, KEYS_AGAIN_MS, () => start([rekeys])));
 }

@@ -4,6 +4,7 @@ import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { nodeHostOf } from '../../../../lib/room/invitations/relay-and-storage-lists.ts';
+import { formatDate } from '../../../../lib/ui/dates.ts';
 import { createGroupStorage, type StorageTrouble } from '../../files/group-storage/group-storage.ts';
 import { GROUP_STORAGE_NOTICES } from '../../files/group-storage/group-storage-error.ts';
 import { openStorageGrants, saveStorageGrants } from '../../files/group-storage/group-storage-grants.ts';
@@ -146,6 +147,5 @@ export function startRoomStorage(room: OpenRoom, { authority, sayToRoom }: RoomS
 }
 
 function keeperAway(until: number): string {
-  const day = new Date(until * 1000).toLocaleDateString('en-GB', { day: 'numeric', month: 'long', year: 'numeric' });
-  return `The group’s keeper has not been online for a while. Group files stop working on ${day} unless it comes back.`;
+  return `The group’s keeper has not been online for a while. Group files stop working on ${formatDate(until)} unless it comes back.`;
 }

@@ -3,6 +3,7 @@ import { useRef, useState } from 'preact/hooks';
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { copyField } from '../../../../lib/ui/copy-field.ts';
+import { formatDate } from '../../../../lib/ui/dates.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
@@ -161,7 +162,7 @@ const ParticipantCard = ({ participant, name, photo, hasProfile, volumes, check,
 );
 
 const heldCard = (readAt: number) =>
-  `You hold this person’s contact card, read ${new Date(readAt * 1000).toLocaleDateString()}. Its name is theirs to claim, like any other; the key is what the card binds.`;
+  `You hold this person’s contact card, read ${formatDate(readAt)}. Its name is theirs to claim, like any other; the key is what the card binds.`;
 
 function Npub({ npub }: { readonly npub: string }) {
   const field = useRef<HTMLInputElement>(null);

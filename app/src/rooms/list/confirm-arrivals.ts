@@ -1,4 +1,5 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
+import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import {
   areReceiptsOn,
   createReceiptSender,
@@ -21,24 +22,27 @@ export function confirmArrivals(chat: ConversationLog, needs: ConfirmNeeds): () 
   const { confirm } = chat.receipts;
   let sender: ReceiptSender | null = null;
   let hasNews = false;
+  function received(messages: readonly ChatMessage[]): void {
+    sender ??= createReceiptSender({
+      store,
+      roomId,
+      participant,
+      clock,
+      random,
+      confirm,
+      isOn: () => areReceiptsOn(settings),
+    });
+    sender.received(messages);
+  }
   const endings = [
     chat.onArrival(() => {
       hasNews = true;
     }),
     chat.onChange((messages) => {
       // most rooms have nothing new, and each sender reads and writes a record
-      if (!hasNews && messages.every(({ sentAt }) => sentAt <= readAt)) return;
-      sender ??= createReceiptSender({
-        store,
-        roomId,
-        participant,
-        clock,
-        random,
-        confirm,
-        isOn: () => areReceiptsOn(settings),
-      });
-      sender.received(messages);
+      if (hasNews || messages.some(({ sentAt }) => sentAt > readAt)) received(messages);
     }),
+    chat.hidden.onChange(received),
   ];
   return () => {
     for (const end of endings) end();

@@ -1,5 +1,5 @@
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
-import { earlierDay } from '../../conversation/log/message-time.ts';
+import { earlierDay } from '../../../../lib/ui/dates.ts';
 import { isRoomOver, type SavedRoom } from '../../records/saved-room.ts';
 import { roomTitle } from '../../records/saved-rooms.ts';
 import { endingOf, type RoomEnding } from '../../room/endings/countdown.ts';

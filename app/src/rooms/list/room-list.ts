@@ -1,8 +1,8 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
+import { formatClock } from '../../../../lib/ui/dates.ts';
 import type { Person } from '../../account/person.ts';
-import { formatClock } from '../../conversation/log/message-time.ts';
 import { noteWhatIsRead } from '../../conversation/log/read-marks.ts';
 import { takeListedLink } from '../../joining/link/follow-link.ts';
 import type { Notices, RoomNews } from '../../notifications/notices.ts';
@@ -25,6 +25,7 @@ import { followAccount } from '../of-account/follow-account.ts';
 import { followOpenRoomAppearance, type RoomAppearance } from '../room-appearance.ts';
 import { followSelfDestructs } from '../self-destructs.ts';
 import { createForgetFlow } from './forget-flow.ts';
+import { createLeaving, type Leaving } from './leaving.ts';
 import { pinnedRooms, pinRoom } from './pins.ts';
 import { createRoomSummaries, type RoomSummaries } from './room-summaries.ts';
 import { createRoomListScreen } from './show-room-list.ts';
@@ -62,6 +63,8 @@ export type RoomList = {
   entered(room: OpenRoom): RoomAppearance;
   /** The room's own conversation is on screen, until `shown` ends. `onRead` hears when the person has read on. */
   reads(room: OpenRoom, shown: Life, onRead: () => void): void;
+  /** The person is in the room no more, but keeps it in their list. */
+  readonly leave: Leaving['leave'];
   /** Leads to the field in which rooms are looked for by name. */
   find(): void;
   isPinned(roomId: string): boolean;
@@ -102,7 +105,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   /** When the next of the rooms ends, in whole seconds. */
   let nextEnd = Number.POSITIVE_INFINITY;
 
-  const ended = createRoomEnded({ records, stage, showStatus, destructs: page.destructs });
+  const ended = createRoomEnded({ ...page, person });
   const summaries = createRoomSummaries(drawSoon);
   const watches = watchRooms({ clock, open: watch });
   const forgettingOf = (own: PersonStore, pubkey: () => string | null) =>
@@ -140,6 +143,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   });
   const forget = createForgetFlow({ person, dialogs: page.dialogs, rooms: savedRooms, say: showStatus });
   const tidyUp = createTidyUpFlow({ window, showStatus, account, rooms: savedRooms, plan: destructs.tidyUpPlan });
+  const leaving = createLeaving({ records, clock, life: person, say: showStatus, changed: readSoon });
   const screen = createRoomListScreen({
     element: needs.element,
     seconds: page.seconds,
@@ -214,6 +218,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   const isToBeWatched = (room: SavedRoom) =>
     room.link !== shownLink &&
     !room.left &&
+    !leaving.isLeaving(room.roomId) &&
     !room.invited &&
     !entered.has(room.roomId) &&
     !isRoomOver(room, nowSeconds(clock));
@@ -317,6 +322,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
       const { session } = room;
       const { roomId } = session;
       entered.set(roomId, room);
+      leaving.isBack(roomId);
       room.onClose(() => {
         entered.delete(roomId);
         readSoon();
@@ -345,6 +351,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
       });
       shown.onClose(end);
     },
+    leave: leaving.leave,
     find: screen.find,
     isPinned: (roomId) => pins.has(roomId),
     pin,

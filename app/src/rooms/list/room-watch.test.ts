@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type ArchivePort, NO_ARCHIVE } from '../../../../lib/chat/archive-port.ts';
-import { createConversationLog } from '../../../../lib/chat/conversation-log.ts';
+import { type ConversationLog, createConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import { watchRoomName } from '../../../../lib/chat/room-name.ts';
 import { type Clock, nowSeconds, pause } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
@@ -15,6 +15,8 @@ import { authoritySk, createWorld, roomId, secret, type World } from '../../../.
 import type { KeptEpoch } from '../../../../lib/session/session-options.ts';
 import { countSubscriptions } from '../../../../testing/counted-subscriptions.ts';
 import { createMemoryArchive } from '../../../../testing/memory-archive.ts';
+import { deviceInMemory, personInMemory } from '../../records/records-fixture.ts';
+import { confirmArrivals } from './confirm-arrivals.ts';
 import { createRoomWatch, type RoomWatchNeeds } from './room-watch.ts';
 
 /** Ann keeps the room. Ben was there once, and his device keeps what it needs to watch it. */
@@ -252,10 +254,9 @@ test('a key that is not for this device leaves the watch where it was, and nobod
   const { told, texts } = openWatch(world, { device: stranger, participant: ben.pubkey });
   await ann.here().rekey({ scheduled: true });
   await ann.says('Only for others');
-  const said = world.relay.events.filter(({ kind }) => kind !== KINDS.ROSTER).length;
   await world.clock.pass(30_000);
   expect([told.unreachable.mock.calls.length, texts()]).toEqual([1, ['Hello']]);
-  expect(world.relay.events.filter(({ kind }) => kind !== KINDS.ROSTER)).toHaveLength(said);
+  expect(world.relay.events.map(({ pubkey }) => pubkey)).not.toContain(localIdentity(stranger.deviceSk).pubkey);
 });
 
 test('whoever was removed has no say in the name of the room, also where both are heard of at once', async () => {
@@ -316,4 +317,27 @@ test('a watch confirms what has arrived, under the pass that the device has for 
   await world.clock.pass(0);
   expect(heard).toHaveBeenCalledWith(expect.objectContaining({ participant: ben.pubkey }));
   await expect(blind.watch.chat?.receipts.confirm(['a'], now, 0)).rejects.toThrow('takes no receipts');
+});
+
+test('a watch confirms what blocked people say, and shows nothing of it', async () => {
+  const { world, ann, ben, device } = await createRoom();
+  await ben.goes();
+  const blocked = { has: (participant: string) => participant === ann.pubkey, onChange: () => () => {} };
+  const { watch, texts } = openWatch(world, { device, participant: ben.pubkey, blocked });
+  confirmArrivals(watch.chat as ConversationLog, {
+    store: personInMemory(),
+    settings: deviceInMemory(),
+    roomId,
+    participant: ben.pubkey,
+    clock: world.clock,
+    random: () => 0,
+    readAt: nowSeconds(world.clock),
+  });
+  await world.clock.pass(1000);
+  const heard = vi.fn();
+  ann.here().chat.receipts.follow(0, heard);
+  await ann.says('Hello');
+  await world.clock.pass(10_000);
+  expect(texts()).toEqual([]);
+  expect(heard).toHaveBeenCalledWith(expect.objectContaining({ participant: ben.pubkey }));
 });

@@ -57,6 +57,7 @@ async function setUp() {
         forgetEpochs: async () => {},
         forgetRoom: async () => {},
         flushed: async () => true,
+        pace: async () => {},
       },
       lock: async <T>(_name: string, work: () => Promise<T>) => work(),
     };

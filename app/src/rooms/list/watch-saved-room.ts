@@ -77,7 +77,11 @@ export function watchSavedRoom(
   function awaitNotice(): void {
     const openPool = () => page.relays.pool(`room:${roomId}`, cleanRelayUrls(relays));
     stopNotices();
-    stopNotices = createEndNotices({ store, clock, ended, openPool }).follow({ roomId, invitation, relays });
+    stopNotices = createEndNotices({ rooms: () => [saved], clock, ended, openPool }).follow({
+      roomId,
+      invitation,
+      relays,
+    });
   }
 
   const watch = createRoomWatch({

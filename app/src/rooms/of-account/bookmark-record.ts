@@ -51,6 +51,10 @@ export function bookmarkPlace(event: NostrEvent, pubkey: string): string | null 
 
 export const secondOf = ({ at }: Pick<BookmarkValue, 'at'>): number => Math.floor(at / 1000);
 
+/** Relays and the person's other devices refuse it. `now` is in whole seconds. */
+export const liesAhead = (value: Pick<BookmarkValue, 'at'>, now: number): boolean =>
+  secondOf(value) > now + MAX_AHEAD_SECONDS;
+
 /** The value as JSON has it, for `readBookmark`. */
 export function writeBookmark({ roomId, at, room, secret, owner }: BookmarkValue): object {
   if (!room) return { roomId, at };
@@ -67,7 +71,7 @@ export function writeBookmark({ roomId, at, room, secret, owner }: BookmarkValue
 /** `createdAt` is that of the event, `now` the time here, both in whole seconds. */
 export function readBookmarkText(text: string, createdAt: number, now: number): BookmarkValue | null {
   const value = readBookmark(parseJson(text));
-  return value && secondOf(value) === createdAt && createdAt <= now + MAX_AHEAD_SECONDS ? value : null;
+  return value && secondOf(value) === createdAt && !liesAhead(value, now) ? value : null;
 }
 
 export function readBookmark(value: unknown): BookmarkValue | null {

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../../lib/check.ts';
 import { type NostrEvent, readEvent, tagValue } from '../../../../lib/nostr/event.ts';
-import { readAllRecords, readRecord, writeRecord } from '../../records/records.ts';
+import { parseJson } from '../../../../lib/parse-json.ts';
+import { readRecord, unlessSealed } from '../../records/records.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import { type BookmarkValue, newBookmarkPlace, readBookmark, secondOf, writeBookmark } from './bookmark-record.ts';
 
@@ -35,46 +36,61 @@ export const bookmarkOwners = (store: PersonStore, roomId: string): readonly str
 
 /** Whether the account has forgotten the room, on any of its devices. */
 export function isForgottenByAccount(store: PersonStore, pubkey: string, roomId: string): boolean {
-  const { known, queued } = readRecord(store, recordOf(pubkey, roomId), readStored) ?? NOTHING;
-  return (queued ?? known)?.value.room === null;
+  return standing(readRecord(store, recordOf(pubkey, roomId), readStored) ?? NOTHING)?.room === null;
 }
 
 const NOTHING: StoredBookmark = { known: null, queued: null, isApplied: true };
 
-/** What this device knows of an account's bookmarks, and what it still has to tell. It knows no network. */
+/**
+ * What this device knows of an account's bookmarks, and what it still has to tell. It knows no network.
+ *
+ * Any other window may have written one since. So what is asked about a single room is read anew, and the lists are as they were
+ * when `look` was called last.
+ */
 export class BookmarkStore {
   readonly #store: PersonStore;
   readonly #prefix: string;
-  readonly #bookmarks: Map<string, StoredBookmark>;
+  /** The same object stands for the same text. */
+  readonly #read = new Map<string, { readonly text: string; readonly stored: StoredBookmark }>();
 
   constructor(store: PersonStore, pubkey: string) {
     this.#store = store;
     this.#prefix = recordOf(pubkey, '');
-    const kept = readAllRecords(store, this.#prefix, readStored);
-    this.#bookmarks = new Map(kept.flatMap(({ id, value }) => (value ? [[id, value]] : [])));
+    this.look();
+  }
+
+  look(): void {
+    const names = this.#store.keys().filter((name) => name.startsWith(this.#prefix));
+    const roomIds = names.map((name) => name.slice(this.#prefix.length));
+    for (const roomId of new Set([...this.#read.keys(), ...roomIds])) this.of(roomId);
   }
 
   of(roomId: string): StoredBookmark {
-    return this.#bookmarks.get(roomId) ?? NOTHING;
+    const text = unlessSealed(() => this.#store.get(this.#prefix + roomId), null);
+    const before = this.#read.get(roomId);
+    if (before?.text === text) return before.stored;
+    const stored = text === null ? null : readStored(parseJson(text));
+    if (text === null || !stored) this.#read.delete(roomId);
+    else this.#read.set(roomId, { text, stored });
+    return stored ?? NOTHING;
   }
 
   /** What holds for the room: a change from here, or what the relays have. */
   value(roomId: string): BookmarkValue | null {
-    const { known, queued } = this.of(roomId);
-    return (queued ?? known)?.value ?? null;
+    return standing(this.of(roomId));
   }
 
   /** The same for each room. */
   values(): readonly BookmarkValue[] {
-    return [...this.#bookmarks.keys()].flatMap((roomId) => this.value(roomId) ?? []);
+    return this.all().flatMap((stored) => standing(stored) ?? []);
   }
 
   unapplied(): readonly BookmarkValue[] {
-    return this.values().filter(({ roomId }) => !this.of(roomId).isApplied);
+    return this.all().flatMap((stored) => (stored.isApplied ? [] : (standing(stored) ?? [])));
   }
 
   all(): readonly StoredBookmark[] {
-    return [...this.#bookmarks.values()];
+    return [...this.#read.values()].map(({ stored }) => stored);
   }
 
   nextQueued(): QueuedBookmark | null {
@@ -99,21 +115,34 @@ export class BookmarkStore {
     return next;
   }
 
+  /** For a change that was made while the date lay ahead: nobody knows when that was. Keeps nothing. */
+  dateAnew(queued: QueuedBookmark, nowMs: number): QueuedBookmark {
+    const { value, place } = queued;
+    const { known } = this.of(value.roomId);
+    const behind = known ? (secondOf(known.value) + 1) * 1000 : 0;
+    // the person may have come back to a forgotten room since, on another device
+    const at = known && !value.room ? behind : Math.max(nowMs, behind);
+    return at < value.at ? { value: { ...value, at }, place, event: null } : queued;
+  }
+
   /** The next look-up finds it on the relays as if it were new. */
   forget(roomId: string): void {
-    this.#bookmarks.delete(roomId);
     this.#store.remove(this.#prefix + roomId);
+    this.#read.delete(roomId);
   }
 
   put(roomId: string, change: Partial<StoredBookmark>): void {
     const next = { ...this.of(roomId), ...change };
-    this.#bookmarks.set(roomId, next);
     const [known, queued] = [next.known, next.queued].map(
       (kept) => kept && { ...kept, value: writeBookmark(kept.value) },
     );
-    writeRecord(this.#store, this.#prefix + roomId, { ...next, known, queued });
+    const text = JSON.stringify({ ...next, known, queued });
+    this.#store.set(this.#prefix + roomId, text);
+    this.#read.set(roomId, { text, stored: next });
   }
 }
+
+const standing = ({ known, queued }: StoredBookmark): BookmarkValue | null => (queued ?? known)?.value ?? null;
 
 function readStored(value: unknown): StoredBookmark | null {
   if (!isRecord(value)) return null;

@@ -1,6 +1,7 @@
 import { toHex } from '../../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
-import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { isNewer, type NostrEvent, signEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { createRoomInvitation, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
@@ -36,10 +37,13 @@ export type Relay = ReturnType<typeof createRelay>;
 export type Device = ReturnType<typeof createDevice>;
 
 const LATEST_MS = 5000;
+/** What is dated further ahead, relays refuse. */
+const MOST_AHEAD_MS = 900_000;
 
 /** Keeps the newest event of each place, as relays do. */
 export function createRelay(clock: FakeClock, random: () => number) {
   const lines = new Set<(event: NostrEvent) => void>();
+  const connection = createListeners('connection of a relay');
   let kept = new Map<string, NostrEvent>();
   let copy = new Map(kept);
   let isAway = false;
@@ -48,11 +52,13 @@ export function createRelay(clock: FakeClock, random: () => number) {
     get isAway() {
       return isAway;
     },
+    onConnection: connection.add,
     leave() {
       isAway = true;
     },
     comeBack() {
       isAway = false;
+      connection.tell();
       for (const line of lines) for (const event of kept.values()) line(event);
     },
     /** From now on it does its work. */
@@ -70,7 +76,7 @@ export function createRelay(clock: FakeClock, random: () => number) {
     take(event: NostrEvent): boolean {
       const place = tagValue(event, 'd') ?? '';
       const known = kept.get(place);
-      if (isAway) return false;
+      if (isAway || event.created_at * 1000 > clock.engineMs() + MOST_AHEAD_MS) return false;
       if (known?.id === event.id) return true;
       if (known && !isNewer(event, known)) return false;
       kept.set(place, event);
@@ -103,6 +109,15 @@ function connect({ relays, clock, random }: World, isOn: () => boolean): Transpo
       };
     },
     close() {},
+    get connected() {
+      return relays.some(({ isAway }) => !isAway);
+    },
+    onConnection(listener) {
+      const ends = relays.map((relay) => relay.onConnection(() => isOn() && listener()));
+      return () => {
+        for (const end of ends) end();
+      };
+    },
   };
 }
 
@@ -123,13 +138,14 @@ export function makeRoom(name: string, isOwn: boolean): Room {
 const linkOf = ({ invitation, name }: Room) =>
   encodeRoomLink('https://quendle.example/j/', { invitation, relays: [], iceUrls: [], name });
 
-/** Everybody who uses the device shares one list of rooms, or each persona has its own. */
+/** Everybody who uses the device shares one list of rooms, or each persona has its own. The person may use several windows. */
 export function createDevice(world: World, hasPersonas: boolean) {
   const storage = createMemoryStore();
-  let program: ReturnType<typeof startProgram> | null = null;
+  let windows: ReturnType<typeof startProgram>[] = [];
 
   function startProgram() {
     const { storage: kept, isOn, endsAfter } = createEndingProgram(storage);
+    const clock: Clock = { ...world.clock, later: (run, wait) => world.clock.later(() => isOn() && run(), wait) };
     const records = hasPersonas ? createPersonStore(kept, ACCOUNT) : createSharedStore(kept);
     const forgetting = createRoomForgetting({
       storage: kept,
@@ -137,17 +153,17 @@ export function createDevice(world: World, hasPersonas: boolean) {
       archives: { forgetRoom: async () => {} },
       relays: { forgetRoom() {}, meetingRelays: () => [] },
       account: () => ACCOUNT,
-      clock: world.clock,
+      clock,
       close: async () => {},
     });
     forgetting.goOn();
     const { forgetRoomData } = forgetting;
-    const rooms = createAccountRooms({ storage: kept, records, pubkey: ACCOUNT, clock: world.clock, forgetRoomData });
+    const rooms = createAccountRooms({ storage: kept, records, pubkey: ACCOUNT, clock, forgetRoomData });
     const bookmarks = createRoomBookmarks({
       records,
       signer,
       rooms,
-      clock: world.clock,
+      clock,
       transport: connect(world, isOn),
       changed() {},
       say() {},
@@ -164,8 +180,9 @@ export function createDevice(world: World, hasPersonas: boolean) {
 
   const now = () => nowSeconds(world.clock);
   const here = () => {
-    if (!program) throw new Error('The device is off.');
-    return program;
+    const [front] = windows;
+    if (!front) throw new Error('The device is off.');
+    return front;
   };
   const list = () => here().rooms.list();
   const linkTo = (room: Room) => list().find(({ roomId }) => roomId === room.roomId)?.link ?? null;
@@ -186,14 +203,18 @@ export function createDevice(world: World, hasPersonas: boolean) {
 
   return {
     get isOn() {
-      return program?.isOn() === true;
+      return windows.length > 0 && windows.every(({ isOn }) => isOn());
     },
     on() {
-      program ??= startProgram();
+      if (windows.length === 0) windows = [startProgram()];
+    },
+    /** Brings another window to the front, or opens one. */
+    changesWindow() {
+      windows = [windows.length > 1 ? windows.pop() : startProgram(), ...windows].filter((each) => each !== undefined);
     },
     off() {
-      program?.bookmarks.close();
-      program = null;
+      for (const { bookmarks } of windows) bookmarks.close();
+      windows = [];
     },
     /** In the middle of something. */
     endsAfter: (writes: number) => here().endsAfter(writes),

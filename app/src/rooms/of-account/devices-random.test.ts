@@ -12,7 +12,8 @@ vi.mock('../../../../lib/crypto/nostr-keys.ts', () => import('../../../../testin
 const RUNS = Number(process.env.DEVICES_RUNS ?? 50);
 const FIRST_RUN = Number(process.env.DEVICES_FIRST_RUN ?? 0);
 const STEPS = 60;
-const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
+const DAY_MS = 24 * 60 * 60 * 1000;
+const WEEK_MS = 7 * DAY_MS;
 
 // of relays that are away, and programs that have ended
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
@@ -49,6 +50,9 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
     /** The program ended on the way in. Whoever goes in later chooses the room then, by the link that lies there. */
     const halfJoined = new Set<Room>();
 
+    /** Something was chosen while the date was wrong: nobody can tell before or after what else that was. */
+    const undated = new Set<Room>();
+
     /** Gives whether it was a choice, and not only a visit. */
     function act(device: Device, room: Room): boolean {
       const dice = random();
@@ -72,14 +76,15 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       return true;
     }
 
-    function use(device: Device): void {
-      const room = pick(rooms);
+    function use(device: Device, room = pick(rooms)): void {
       const ends = random() < 0.15;
       if (ends) device.endsAfter(Math.floor(random() * 12));
       const before = room.invitation;
       const isNew = !device.has(room);
       try {
-        if (!act(device, room)) return;
+        const isChoice = act(device, room);
+        if (!device.isOn) throw new Error('The program has ended.');
+        if (!isChoice) return;
         choices.set(room, { by: device, link: device.linkTo(room) });
       } catch (error) {
         expect((error as Error).message).toBe('The program has ended.');
@@ -87,6 +92,17 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
         choices.delete(room);
         room.invitation = before;
       }
+    }
+
+    /** For half a minute the date is wrong, and further ahead than all this lasts. */
+    async function useAhead(device: Device): Promise<void> {
+      const ahead = Math.ceil(400 + random() * 400) * DAY_MS;
+      const room = pick(rooms);
+      undated.add(room);
+      clock.setBack(-ahead);
+      use(device, room);
+      await clock.pass(30_000);
+      clock.setBack(ahead);
     }
 
     function happens({ leave, comeBack, lose, backUp, rollBack }: Relay): void {
@@ -105,8 +121,10 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       } else if (!device.isOn) {
         device.off();
         device.on();
-      } else if (dice < 0.4) device.off();
+      } else if (dice < 0.32) device.off();
+      else if (dice < 0.36 && relays.some(({ isAway }) => !isAway)) await useAhead(device);
       else use(device);
+      if (device.isOn && random() < 0.3) device.changesWindow();
       await clock.pass(60_000 + Math.floor(random() ** 4 * 3 * WEEK_MS));
       for (const each of devices.filter(({ isOn }) => isOn)) {
         for (const [room, having] of keepers) if (each.owner(room)) having.add(each);
@@ -131,7 +149,11 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
 
     const standing = fresh.standing();
     for (const device of devices) expect(device.standing()).toEqual(standing);
-    for (const [room, { link }] of choices) if (!halfJoined.has(room)) expect(fresh.linkTo(room)).toBe(link);
+    for (const [room, { link }] of choices) {
+      if (halfJoined.has(room)) continue;
+      if (!undated.has(room)) expect(fresh.linkTo(room)).toBe(link);
+      else if (link !== null) expect(fresh.linkTo(room), 'a room is lost').not.toBeNull();
+    }
     for (const room of rooms) {
       const kept = standing.find(({ roomId }) => roomId === room.roomId);
       if (!halfJoined.has(room)) for (const device of devices) expect(device.holds(room)).toBe(kept !== undefined);

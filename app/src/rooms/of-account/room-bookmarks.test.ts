@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { toHex } from '../../../../lib/crypto/bytes.ts';
+import type { Clock } from '../../../../lib/flow/clock.ts';
 import { tagValue } from '../../../../lib/nostr/event.ts';
 import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
+import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createLocalSignerFromNsec } from '../../../../obrin-login/src/local-signer.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
@@ -28,7 +30,7 @@ function setUp() {
   const seconds = () => Math.floor(clock.nowMs() / 1000);
 
   /** A start of the program, on a device that keeps `storage`. */
-  function start(storage = createMemoryStore(), signer = createLocalSignerFromNsec(KEY)) {
+  function start(storage = createMemoryStore(), signer = createLocalSignerFromNsec(KEY), own: Clock = clock) {
     const said: string[] = [];
     const records = createPersonStore(storage, signer.pubkey);
     const forgetRoom = vi.fn(async () => {});
@@ -41,11 +43,11 @@ function setUp() {
       account: () => signer.pubkey,
       close: async () => {},
     });
-    const rooms = createAccountRooms({ storage, records, pubkey: signer.pubkey, clock, forgetRoomData });
+    const rooms = createAccountRooms({ storage, records, pubkey: signer.pubkey, clock: own, forgetRoomData });
     const bookmarks = createRoomBookmarks({
       records,
       signer,
-      clock,
+      clock: own,
       rooms,
       transport: relay.connect(),
       changed() {},
@@ -96,17 +98,18 @@ test('a room follows its person to another device, with the way in, and is forgo
   // what was read here is nothing that another device may take back
   markRoomRead(laptop.records, roomId, 500);
   await clock.pass(5000);
-  phone.bookmarks.save({ ...room, openedAt: room.openedAt + 5 });
+  rememberRoom(phone.records, { roomId, link: room.link, openedAt: room.openedAt + 5 });
+  phone.bookmarks.save(room);
   await clock.pass(0);
   expect(relay.events).toHaveLength(1);
   keepRoomName(phone.records, roomId, { id: 'name', at: 1, sentAt: 1, name: 'Big choir' });
-  phone.bookmarks.save({ ...room, name: 'Big choir' });
+  phone.bookmarks.save(room);
   await clock.pass(0);
   expect(loadSavedRoom(laptop.records, roomId)).toMatchObject({ name: 'Big choir', readAt: 500 });
 
   setRoomKept(laptop.records, roomId, false);
   keepRoomName(phone.records, roomId, { id: 'newer', at: 2, sentAt: 2, name: 'Choir again' });
-  phone.bookmarks.save({ ...room, name: 'Choir again' });
+  phone.bookmarks.save(room);
   await clock.pass(0);
   expect(loadSavedRoom(laptop.records, roomId)?.name).toBe('Choir again');
   expect(keptAdmission(laptop.records, invitation, 0), 'not kept here').toBeNull();
@@ -197,6 +200,89 @@ test('what could not be sent goes out at the next start, as the event that was s
   await clock.pass(0);
   expect(relay.events.map(({ id }) => id)).toEqual([...new Set(refused)]);
   expect(second.said.at(-1)).toMatch('accepted by a relay');
+});
+
+test('what was changed while the date lay ahead reaches the account once it is right, and all that was changed since', async () => {
+  const { clock, relay, start } = setUp();
+  const [phone, laptop] = [start(), start()];
+  await clock.pass(0);
+  const office = phone.join('Office');
+  await clock.pass(5000);
+  const latest = clock.nowMs() / 1000 + 900;
+  relay.refuse = ({ created_at }) => (created_at > latest ? { error: new Error('too late') } : null);
+
+  clock.setBack(-365 * 24 * 3_600_000);
+  phone.join('Choir');
+  phone.bookmarks.remove(office.roomId);
+  await clock.pass(5000);
+  clock.setBack(365 * 24 * 3_600_000);
+  phone.join('Garden');
+  await clock.pass(5000);
+  expect([laptop.titles().toSorted(), phone.titles().toSorted()]).toEqual([
+    ['Choir', 'Garden'],
+    ['Choir', 'Garden'],
+  ]);
+});
+
+test.each(['the clock is behind', 'the disk is full', 'no relay is there'])(
+  'when %s while a room is joined or forgotten elsewhere, this device has it within minutes all the same',
+  async (problem) => {
+    vi.spyOn(console, 'warn').mockReturnValue();
+    const { clock, relay, start } = setUp();
+    let isWell = true;
+    const storage = createMemoryStore();
+    const disk: KeyValueStore = {
+      ...storage,
+      set(key, text) {
+        if (!isWell && problem === 'the disk is full') throw new DOMException('', 'QuotaExceededError');
+        storage.set(key, text);
+      },
+    };
+    const isBehind = () => !isWell && problem === 'the clock is behind';
+    const ownClock = { ...clock, nowMs: () => clock.nowMs() - (isBehind() ? 600_000 : 0) };
+    relay.refuse = () => (!isWell && problem === 'no relay is there' ? { error: new Error('no relay reached') } : null);
+    const [laptop, desk] = [start(), start(disk, undefined, ownClock)];
+    await clock.pass(5000);
+    const office = laptop.join('Office');
+    await clock.pass(5000);
+
+    isWell = false;
+    laptop.join('Choir');
+    laptop.bookmarks.remove(office.roomId);
+    await clock.pass(90_000);
+    expect(desk.titles()).toEqual(['Office']);
+    isWell = true;
+    await clock.pass(120_000);
+    expect(desk.titles()).toEqual(['Choir']);
+    expect(relay.events).toHaveLength(3);
+    vi.restoreAllMocks();
+  },
+);
+
+test('a room that is joined or forgotten while the disk is full reaches the account once there is space', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const { clock, start } = setUp();
+  const storage = createMemoryStore();
+  let isFull = false;
+  const laptop = start({
+    ...storage,
+    set(key, text) {
+      if (isFull && key.includes('bookmarks')) throw new DOMException('', 'QuotaExceededError');
+      storage.set(key, text);
+    },
+  });
+  const desk = start();
+  await clock.pass(0);
+  const office = laptop.join('Office');
+  await clock.pass(5000);
+  isFull = true;
+  laptop.join('Choir');
+  laptop.bookmarks.remove(office.roomId);
+  await clock.pass(90_000);
+  isFull = false;
+  await clock.pass(120_000);
+  expect([laptop.titles(), desk.titles()]).toEqual([['Choir'], ['Choir']]);
+  vi.restoreAllMocks();
 });
 
 test('a relay that lost a bookmark gets it back', async () => {

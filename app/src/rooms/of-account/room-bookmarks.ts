@@ -4,7 +4,7 @@ import { verifyEventUncached } from '../../../../lib/nostr/event-verifier.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import type { Signer } from '../../../../obrin-login/src/signer.ts';
 import { putBack, SYNC, upToDate } from '../../account/network/sync-texts.ts';
-import type { SavedRoom } from '../../records/saved-room.ts';
+import { loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { AccountRooms } from './account-rooms.ts';
@@ -15,19 +15,21 @@ import {
   bookmarkedRoom,
   bookmarkPlace,
   bookmarkTags,
+  liesAhead,
   readBookmarkText,
   secondOf,
   writeBookmark,
 } from './bookmark-record.ts';
 import { BookmarkStore, type KnownBookmark, type QueuedBookmark } from './bookmark-store.ts';
 import { createEventOpener } from './event-opener.ts';
+import { createUnfinishedWork } from './unfinished-work.ts';
 
 /** Keeps the rooms of an account on its relays, sealed to its own key, and brings them to this device. */
 export interface RoomBookmarks {
   /** Looks for the account's rooms, and goes on listening. */
   start(): void;
   /** After the room was joined here, or changed. Does nothing when the account knows all of it. */
-  save(room: SavedRoom): void;
+  save(room: Pick<SavedRoom, 'roomId'>): void;
   /** Takes the room from all devices of the person. */
   remove(roomId: string): void;
   /** Sends what is queued. When nothing is, looks for the rooms once more. */
@@ -37,12 +39,14 @@ export interface RoomBookmarks {
   close(): void;
 }
 
+type AccountRelays = Pick<Transport, 'publish' | 'subscribe' | 'connected' | 'onConnection'>;
+
 export type RoomBookmarksNeeds = {
   /** The account's own. */
   readonly records: PersonStore;
   readonly signer: Pick<Signer, 'pubkey' | 'signEvent' | 'nip44'>;
   /** Null while the account may not use public relays: what happens meanwhile is sent later. */
-  readonly transport: Pick<Transport, 'publish' | 'subscribe'> | null;
+  readonly transport: AccountRelays | null;
   readonly clock: Clock;
   /** What this device keeps of the account's rooms. */
   readonly rooms: AccountRooms;
@@ -51,7 +55,7 @@ export type RoomBookmarksNeeds = {
   say(status: Status): void;
 };
 
-const NO_RELAYS: Pick<Transport, 'publish' | 'subscribe'> = {
+const NO_RELAYS: AccountRelays = {
   publish: async () => Promise.reject(new Error(SYNC.paused.text)),
   subscribe: () => () => {},
 };
@@ -64,6 +68,9 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   const bookmarks = new BookmarkStore(needs.records, pubkey);
   /** The latest second that the relays hold for each place. */
   const onRelays = new Map<string, number>();
+  const unfinished = createUnfinishedWork(clock);
+  /** On a full disk no event is kept, and the signer is not to be asked every minute. */
+  const signed = new WeakMap<QueuedBookmark, NostrEvent>();
   let isClosed = false;
   let isWriting = false;
   /** Everything that the relays hold has arrived, and may still have to be opened. */
@@ -73,13 +80,19 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   let isRestoreAsked = false;
   let lost = 0;
   let unsubscribe = () => {};
+  let waitsForRelays = false;
+  const stopHearing = transport.onConnection?.(() => {
+    if (!waitsForRelays || !transport.connected) return;
+    waitsForRelays = false;
+    void write();
+  });
 
   const opener = createEventOpener({
     decrypt: async (content) => {
       if (!nip44) throw new Error('this signer does not decrypt');
       return nip44.decrypt(pubkey, content);
     },
-    onOpened: take,
+    onOpened: (event, text) => unfinished.try(event.id, () => take(event, text)),
     onRefused: () => !isClosed && say(SYNC.refused),
     onIdle: finishLookup,
   });
@@ -104,10 +117,13 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   function finishLookup(): void {
     if (isClosed || isLookedUp || !isDelivered || opener.isBusy) return;
     isLookedUp = true;
-    // a bookmark that did not open may be the one of a room that is offered here, or say that it was forgotten
-    if (!opener.hasFailures) for (const room of rooms.list()) offer(room);
-    for (const value of bookmarks.values()) complete(value);
-    putBackLost();
+    unfinished.try('look-up', () => {
+      bookmarks.look();
+      // a bookmark that did not open may be the one of a room that is offered here, or say that it was forgotten
+      if (!opener.hasFailures) for (const room of rooms.list()) offer(room);
+      for (const value of bookmarks.values()) complete(value);
+      putBackLost();
+    });
     if (bookmarks.nextQueued()) void write();
     else say(opener.hasFailures ? SYNC.someUnread : upToDate(bookmarks.rooms));
   }
@@ -118,21 +134,27 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     onRelays.set(place, Math.max(event.created_at, onRelays.get(place) ?? 0));
     const isOf = (kept: KnownBookmark | QueuedBookmark | null) => kept?.event?.id === event.id;
     const queued = bookmarks.all().find((each) => isOf(each.queued))?.queued;
-    if (queued) accept(queued, event);
+    if (queued) unfinished.try(event.id, () => accept(queued, event));
     else if (event.content !== '' && !bookmarks.all().some(({ known }) => isOf(known))) opener.open(event);
   }
 
   function take(event: NostrEvent, text: string): void {
+    // this clock may be behind
+    if (liesAhead({ at: event.created_at * 1000 }, nowSeconds(clock))) {
+      unfinished.later(event.id, () => take(event, text));
+      return;
+    }
     const value = readBookmarkText(text, event.created_at, nowSeconds(clock));
     if (isClosed || !value) return;
     const { roomId } = value;
-    const { known, queued } = bookmarks.of(roomId);
+    const { known, queued: last, isApplied } = bookmarks.of(roomId);
     if (!known || isNewer(event, known.event)) {
+      const queued = last && inTime(last);
       const isOvertaken =
         queued && (queued.event ? isNewer(event, queued.event) : event.created_at >= secondOf(queued.value));
       const left = isOvertaken ? null : queued;
-      bookmarks.put(roomId, { known: { value, event }, queued: left, isApplied: left !== null });
-      if (!left) apply(value);
+      bookmarks.put(roomId, { known: { value, event }, queued: left, isApplied: isApplied && left !== null });
+      if (!left) apply(roomId);
     }
     const now = bookmarks.value(roomId);
     // an older one, too: it may be the last that has the owner's key
@@ -141,19 +163,29 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     if (!bookmarks.nextQueued()) say(SYNC.loaded);
   }
 
-  function apply(value: BookmarkValue): void {
-    if (value.room) rooms.put(value.roomId, value.room, value);
-    else rooms.drop(value.roomId);
-    bookmarks.put(value.roomId, { isApplied: true });
-    needs.changed();
+  const inTime = (queued: QueuedBookmark): QueuedBookmark =>
+    liesAhead(queued.value, nowSeconds(clock)) ? bookmarks.dateAnew(queued, clock.nowMs()) : queued;
+
+  /** Brings this device's list up to date. */
+  function apply(roomId: string): void {
+    unfinished.try(`list ${roomId}`, () => {
+      const value = bookmarks.value(roomId);
+      if (!value || bookmarks.of(roomId).isApplied) return;
+      if (value.room) rooms.put(roomId, value.room, value);
+      else rooms.drop(roomId);
+      bookmarks.put(roomId, { isApplied: true });
+      needs.changed();
+    });
   }
 
-  function save(room: SavedRoom): void {
-    const { roomId, link } = room;
+  function saveNow(roomId: string, at: number): void {
+    const room = loadSavedRoom(rooms.recordsOf(roomId), roomId);
+    if (!room) return;
+    const { link } = room;
     const before = bookmarks.value(roomId);
     const next = bookmarkOf(rooms.claim(room), before);
     // only what the person has chosen now may overrule what they chose elsewhere since
-    if (before?.room?.link !== link) queue(next, clock.nowMs());
+    if (before?.room?.link !== link) queue(next, at);
     else if (whatMatters(before) !== whatMatters(next)) queue(next);
   }
 
@@ -180,14 +212,14 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
 
   /** Without a time, the change adds to what the account knows, and overrules nothing else. */
   function queue(value: Omit<BookmarkValue, 'at'>, atMs?: number): void {
-    apply(bookmarks.queue(value, atMs).value);
+    bookmarks.queue(value, atMs);
+    apply(value.roomId);
     void write();
   }
 
   /** Relays lose events, and a person adds relays that never had them. */
   function putBackLost(): void {
     if (onRelays.size === 0 && !isRestoreAsked) return;
-    isRestoreAsked = false;
     const held: NostrEvent[] = [];
     for (const { known, queued } of bookmarks.all()) {
       if (!known || queued) continue;
@@ -200,6 +232,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
         lost += 1;
       }
     }
+    isRestoreAsked = false;
     void repeat(held);
   }
 
@@ -220,7 +253,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     try {
       for (let next = bookmarks.nextQueued(); next; next = bookmarks.nextQueued()) {
         say(SYNC.saving);
-        await send(next, nip44);
+        await send(next.value.roomId, nip44);
         if (isClosed) return;
       }
       say(lost > 0 ? putBack(lost, bookmarks.rooms) : SYNC.accepted);
@@ -233,15 +266,26 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     }
   }
 
-  async function send(queued: QueuedBookmark, encryption: NonNullable<Signer['nip44']>): Promise<void> {
-    const { roomId } = queued.value;
-    const event = queued.event ?? (await sign(queued, encryption));
+  async function send(roomId: string, encryption: NonNullable<Signer['nip44']>): Promise<void> {
+    const waiting = bookmarks.of(roomId).queued;
+    // another window has sent it meanwhile
+    if (!waiting) return;
+    const queued = inTime(waiting);
+    const event = queued.event ?? signed.get(queued) ?? (await sign(queued, encryption));
+    signed.set(queued, event);
     // the person may have changed the room again, or gone, while the signer asked them
-    if (isClosed || bookmarks.of(roomId).queued !== queued) return;
-    const signed = { ...queued, event };
-    bookmarks.put(roomId, { queued: signed });
-    await transport.publish(event);
-    if (!isClosed) accept(signed, event);
+    if (isClosed || bookmarks.of(roomId).queued !== waiting) return;
+    const next = { ...queued, event };
+    try {
+      bookmarks.put(roomId, { queued: next });
+      await transport.publish(event);
+      if (!isClosed) accept(next, event);
+    } catch (error) {
+      // not when the signer has refused: whoever sits there would be asked again and again
+      waitsForRelays = transport.connected === false;
+      if (!waitsForRelays) unfinished.later('sending', () => void write());
+      throw error;
+    }
   }
 
   async function sign(
@@ -270,11 +314,17 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   return {
     start() {
       // the program may have ended in the middle of it
-      for (const value of bookmarks.unapplied()) apply(value);
+      for (const { roomId } of bookmarks.unapplied()) apply(roomId);
       lookUp();
     },
-    save,
-    remove: (roomId) => queue({ roomId, room: null, secret: null, owner: null }, clock.nowMs()),
+    save({ roomId }) {
+      const at = clock.nowMs();
+      unfinished.try(`change ${roomId}`, () => saveNow(roomId, at));
+    },
+    remove(roomId) {
+      const at = clock.nowMs();
+      unfinished.try(`change ${roomId}`, () => queue({ roomId, room: null, secret: null, owner: null }, at));
+    },
     retry() {
       if (isClosed) return;
       if (bookmarks.nextQueued() && !isPaused) return void write();
@@ -285,6 +335,8 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     wake: () => void write(),
     close() {
       isClosed = true;
+      unfinished.close();
+      stopHearing?.();
       unsubscribe();
     },
   };

@@ -1,6 +1,6 @@
 import type { ShareAnnotation, SharePoint } from '../../../../../lib/calls/signals/share-annotation.ts';
 import { createListeners } from '../../../../../lib/flow/listeners.ts';
-import { labelPeople } from '../../../conversation/log/person-label.ts';
+import { labelsInRoom } from '../../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../../open/open-room.ts';
 import type { OwnCall } from '../../own-call.ts';
 import type { OwnShare } from '../own-share.ts';
@@ -38,7 +38,7 @@ export function followCallMarks(room: OpenRoom, call: MarkedCall): CallMarks {
 
   const author = (participant: string): MarkAuthor => ({
     key: participant,
-    label: labelPeople(session.participants())(participant),
+    label: labelsInRoom(session)(participant),
   });
 
   function receive(annotation: ShareAnnotation, participant: string): void {

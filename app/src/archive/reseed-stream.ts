@@ -1,0 +1,6 @@
+import type { ArchiveStream } from '../../../lib/chat/archive-port.ts';
+
+/** The newest events of a stream, as far back as `since`. */
+export type ReseedStream = ArchiveStream & { readonly limit: number; readonly since?: number };
+
+export const nameOfStream = ({ kind, d }: ArchiveStream): string => `${kind}:${d}`;

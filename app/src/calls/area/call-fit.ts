@@ -1,0 +1,32 @@
+/** A window, and the size of the text in it, in CSS pixels. */
+export type WindowSize = { readonly width: number; readonly height: number; readonly text: number };
+
+/** What fits beside the pictures of a call. */
+export type CallFit = {
+  readonly chat: boolean;
+  /** How the call is shown can be chosen in the room's bar. */
+  readonly views: boolean;
+  /** Of the list of rooms, only their rounds. */
+  readonly onlyRounds: boolean;
+};
+
+/** Narrower windows show one thing at a time, and so do telephones that lie on their side. */
+const LEAST_WIDTH = 900;
+const LEAST_HEIGHT = 541;
+
+/** In the size of the text: the larger that is, the less fits. */
+const WITH_CHAT = 47.5;
+const WITH_VIEWS = 56;
+const WITH_ROOMS = 87.5;
+
+export function fitCall({ width, height, text }: WindowSize): CallFit {
+  const hasColumns = width >= LEAST_WIDTH;
+  const chat = hasColumns && height >= LEAST_HEIGHT && width >= WITH_CHAT * text;
+  return { chat, views: chat && width >= WITH_VIEWS * text, onlyRounds: hasColumns && width < WITH_ROOMS * text };
+}
+
+export const windowSize = ({ innerWidth, innerHeight, document }: Window): WindowSize => ({
+  width: innerWidth,
+  height: innerHeight,
+  text: Number.parseFloat(getComputedStyle(document.documentElement).fontSize),
+});

@@ -1,0 +1,42 @@
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { OwnCall } from '../own-call.ts';
+import { RING_SECONDS } from './ring-decider.ts';
+
+/** How it stands with somebody who is called, and has not come. */
+export type OutgoingRing = 'ringing' | 'unanswered';
+
+/** Follows whether the other person of a private chat comes to the call. */
+export type CalledPerson = {
+  readonly participant: string;
+  /** Null from the moment that they have come. */
+  ring(): OutgoingRing | null;
+  /** Somebody came or went. */
+  follow(): void;
+  close(): void;
+};
+
+type CalledPersonNeeds = {
+  readonly own: Pick<OwnCall, 'since' | 'others'>;
+  readonly clock: Clock;
+  /** It rings no longer. */
+  onEnd(): void;
+};
+
+export function createCalledPerson(participant: string, { own, clock, onEnd }: CalledPersonNeeds): CalledPerson {
+  let hasCome = false;
+  let stopWaiting = () => {};
+  const left = () => own.since + RING_SECONDS - nowSeconds(clock);
+  return {
+    participant,
+    ring() {
+      if (hasCome) return null;
+      return left() > 0 ? 'ringing' : 'unanswered';
+    },
+    follow() {
+      stopWaiting();
+      hasCome ||= own.others.some((other) => other.participant === participant);
+      if (!hasCome && left() > 0) stopWaiting = clock.later(onEnd, left() * 1000);
+    },
+    close: () => stopWaiting(),
+  };
+}

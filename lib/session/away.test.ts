@@ -1,0 +1,113 @@
+import { expect, test, vi } from 'vitest';
+import { createMemoryArchive } from '../../testing/memory-archive.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import { KINDS, ROOM_EVENT_KINDS } from '../room/kinds.ts';
+import { createPerson } from './person-fixture.ts';
+import { authoritySk, createWorld, type World } from './session-fixture.ts';
+
+// hours of people who say that they are here
+vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
+vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
+
+const HOUR_MS = 3_600_000;
+const mallory = 'bb'.repeat(32);
+
+/** Ann keeps the room. */
+async function createRoom({ keysByHand = false, isBlocked = false } = {}) {
+  const world = createWorld();
+  const unknownAsking = vi.fn();
+  const person = (name: string, room = {}) =>
+    createPerson(world, name, {
+      room: { keysByHand, ...room },
+      device: { archive: createMemoryArchive() },
+      person: { blocked: { has: () => isBlocked && name === 'Ann', onChange: () => () => {} } },
+      on: { unknownAsking },
+    });
+  const [ann, bob, cat] = [person('Ann', { authoritySk }), person('Bob'), person('Cat')];
+  for (const each of [ann, bob, cat]) await each.comes();
+  return { world, ann, bob, cat, person, unknownAsking };
+}
+
+function loseRekeys({ relay }: World): void {
+  for (const { id, kind } of [...relay.events]) if (kind === KINDS.ROOM_REKEY) relay.lose(id);
+}
+
+test.each([
+  { who: 'whoever is away', isBlocked: false },
+  { who: 'somebody who is away and must not notice that the keeper has blocked them', isBlocked: true },
+])('$who gets the new key with the change, and needs nobody later', async ({ isBlocked }) => {
+  const { world, ann, bob, cat } = await createRoom({ isBlocked });
+  await bob.says('Good night');
+  for (const person of [bob, cat, ann]) await person.goes();
+  // she has not met him since, and knows his device by what he wrote
+  await ann.comes();
+  await ann.here().rekey({ removed: [mallory] });
+  await ann.says('Last words');
+  await ann.goes();
+  await bob.comes();
+  expect(bob.reads()).toEqual(['Bob: Good night', 'Ann: Last words']);
+  expect(world.relay.events.filter(({ kind }) => kind === KINDS.EPOCH_REQUEST)).toEqual([]);
+});
+
+test('where keys are handed out by hand, only those who are there get one with the change', async () => {
+  const { ann, bob, cat } = await createRoom({ keysByHand: true });
+  await bob.says('Good night');
+  await bob.goes();
+  await ann.here().rekey({ removed: [mallory] });
+  await ann.says('Only for Cat');
+  await bob.comes();
+  expect([cat.epoch, bob.epoch]).toEqual([1, 0]);
+});
+
+test('a change of key that relays have lost is found by asking the members, and what was said before is said again', async () => {
+  const { world, ann, bob, cat } = await createRoom();
+  await bob.goes();
+  await ann.here().rekey({ removed: [mallory] });
+  loseRekeys(world);
+  await bob.comes();
+  await bob.says('The door code is 4711');
+  await world.clock.pass(10_000);
+  expect(bob.epoch).toBe(1);
+  for (const person of [ann, cat]) expect(person.reads()).toEqual(['Bob: The door code is 4711']);
+
+  // this time nobody is there who could answer
+  await bob.goes();
+  await ann.here().rekey({ removed: ['cc'.repeat(32)] });
+  loseRekeys(world);
+  for (const person of [ann, cat]) await person.goes();
+  await bob.comes();
+  await world.clock.pass(600_000);
+  await bob.says('Anybody?');
+  await cat.comes();
+  expect([bob.epoch, cat.reads()]).toEqual([1, ['Bob: The door code is 4711']]);
+  await world.clock.pass(HOUR_MS);
+  expect([bob.epoch, cat.reads().at(-1)]).toEqual([2, 'Bob: Anybody?']);
+});
+
+test('nobody is asked to let in again whom another member has let in, and who only looks for a newer key', async () => {
+  const { world, ann, cat, person, unknownAsking } = await createRoom();
+  await ann.here().rekey({ removed: [mallory] });
+  const dot = person('Dot');
+  cat.here().letIn(dot.pubkey);
+  await dot.comes();
+  await world.clock.pass(10_000);
+  expect(dot.epoch).toBe(1);
+  unknownAsking.mockClear();
+
+  const { device } = dot.here();
+  const isQuestion = ({ kind, pubkey }: NostrEvent) =>
+    kind === ROOM_EVENT_KINDS.MEMBER_EPOCH_REQUEST && pubkey === device;
+  const questions = () => world.relay.events.filter(isQuestion).length;
+  const counts: number[] = [];
+  for (const hours of [1, 1, 24]) {
+    const before = questions();
+    await dot.goes();
+    await world.clock.pass(hours * HOUR_MS);
+    await dot.comes();
+    await world.clock.pass(60_000);
+    counts.push(questions() - before);
+  }
+  expect(unknownAsking).not.toHaveBeenCalled();
+  // older versions would show her each time
+  expect(counts.map((count) => count > 0)).toEqual([true, false, true]);
+});

@@ -1,0 +1,59 @@
+import type { ArchivePort } from '../chat/archive-port.ts';
+import { nowSeconds } from '../flow/clock.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import { credentialExpiry } from '../room/credentials/device-credential.ts';
+import type { EpochExchange } from './epoch-exchange.ts';
+import type { KnownEpochs } from './kept-epochs.ts';
+import type { SessionContext } from './session-context.ts';
+
+/**
+ * Relays that show no newer key may have lost it, and whoever was removed reads what is said under the old one. So a device asks
+ * the members as well: when it comes, and once an hour from then on.
+ */
+export type NewerKeys = {
+  /** To be called whenever the device believes that it has the room's present key. Asks when it is time to. */
+  look(take: Parameters<EpochExchange['askForNewer']>[1]): void;
+};
+
+export type NewerKeysNeeds = {
+  readonly participant: string;
+  readonly known: Pick<KnownEpochs, 'ledger' | 'membership'>;
+  readonly credential: () => NostrEvent;
+  readonly spans: ArchivePort['spans'];
+  readonly ask: EpochExchange['askForNewer'];
+};
+
+const HOUR_MS = 60 * 60 * 1000;
+const DAY_SECONDS = 24 * 60 * 60;
+const LAST_ASKED = 'newer-keys';
+
+export function createNewerKeys(
+  { clock, signal }: Pick<SessionContext, 'clock' | 'signal'>,
+  { participant, known, credential, spans, ask }: NewerKeysNeeds,
+): NewerKeys {
+  const { ledger, membership } = known;
+  let askedAt = Number.NEGATIVE_INFINITY;
+
+  /** Older versions ask their people to let in whoever is on no list, each time that they ask. */
+  function isKnownToAll(): boolean {
+    const newest = ledger.read().findLast(({ notice }) => notice.members);
+    return membership.removed.size === 0 || newest?.notice.members?.includes(participant) === true;
+  }
+
+  function hasAskedToday(): boolean {
+    const ago = nowSeconds(clock) - (spans?.get(LAST_ASKED)?.askedAt ?? Number.NEGATIVE_INFINITY);
+    return ago >= 0 && ago < DAY_SECONDS;
+  }
+
+  /** Whoever has no good pass just now would get no answer. */
+  const mayAsk = () => credentialExpiry(credential()) > nowSeconds(clock) && (isKnownToAll() || !hasAskedToday());
+
+  return {
+    look(take) {
+      if (clock.steadyMs() - askedAt < HOUR_MS || !mayAsk()) return;
+      askedAt = clock.steadyMs();
+      spans?.set(LAST_ASKED, { from: 0, until: 0, askedAt: nowSeconds(clock), isOver: false });
+      ask(signal, take).catch((error) => console.warn('The members could not be asked for a newer key:', error));
+    },
+  };
+}
