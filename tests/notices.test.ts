@@ -1,5 +1,13 @@
+import { nsecEncode } from 'nostr-tools/nip19';
+import { generateSecretKey } from 'nostr-tools/pure';
 import { expect, inject, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
+
+/** On a call the program asks before it closes. */
+async function leavesCall(who: Awaited<ReturnType<typeof startPerson>>): Promise<void> {
+  await who.clicks('Leave call');
+  await expect.poll(() => who.evaluate(`document.querySelector('#leaveCall')`)).toBeNull();
+}
 
 test('whoever looks elsewhere hears of new messages as they chose, and never of a muted room', async () => {
   const start = () => startPerson({ relay: inject('relay') });
@@ -28,5 +36,64 @@ test('whoever looks elsewhere hears of new messages as they chose, and never of 
   expect([await title(), ada.notices.length]).toEqual(['Quendle', 1]);
   await expect.poll(() => ada.choose('Unmute')).toBe(true);
   await expect.poll(title).toMatch(/^\(\d\) Quendle$/);
+  await ben.clicks('Start call');
+  await expect.poll(() => ada.notices.at(-1)).toEqual({ title: 'Choir', body: 'Ben is calling', silent: false });
+  await leavesCall(ben);
   await Promise.all([ada.close(), ben.close()]);
+});
+
+test('whoever is called in a private chat hears and sees it in another room, and answers where the card stands', async () => {
+  const start = () => startPerson({ relay: inject('relay') });
+  const [ann, ben] = await Promise.all([start(), start()]);
+  await Promise.all([ann, ben].map((each) => each.signsIn(nsecEncode(generateSecretKey()))));
+  await ben.clicks('People');
+  await ben.clicks('Set up');
+  await ben.clicks('Save');
+  await ben.sees('Your Nostr inbox relays were published.');
+  await ben.clicks('Close');
+  await ben.clicks('Chats');
+  await ann.startsRoom('Ann', 'Choir');
+  await ben.opens(await ann.invites());
+  await ben.fills('Your name', 'Ben');
+  await ben.clicks('Continue with your Nostr account');
+  await ann.sees('Ben came in.');
+  await ann.clicks('Room info');
+  await ann.clicks('View details for Ben');
+  await ann.clicks('Message privately');
+  await ann.write('Only for you');
+  await ben.clicks('People');
+  await ben.clicks('Accept');
+  await ben.sees('Only for you');
+
+  const opens = (number: number) => ben.evaluate(`document.querySelectorAll('#rooms .row-title')[${number}].click()`);
+  const inChoir = `document.getElementById('roomTitle')?.textContent === 'Choir'`;
+  for (const name of ['Settings', 'Notifications']) await ben.clicks(name);
+  await ben.evaluate(`document.querySelector('#noticesOn').click()`);
+  await ben.clicks('Chats');
+  const titles = await ben.evaluate<string[]>(
+    `[...document.querySelectorAll('#rooms .row-title')].map(({ textContent }) => textContent)`,
+  );
+  await opens(titles.indexOf('Choir'));
+  await expect.poll(() => ben.evaluate(inChoir)).toBe(true);
+  await ben.evaluate(`(() => {
+    const { start } = OscillatorNode.prototype;
+    window.notes = 0;
+    OscillatorNode.prototype.start = function (...when) {
+      window.notes++;
+      return start.apply(this, when);
+    };
+  })()`);
+  const notes = () => ben.evaluate<number>('window.notes');
+
+  await ann.clicks('Start call');
+  const calls = () => ben.notices.filter(({ body }) => body === 'Ann is calling');
+  await expect.poll(calls).toEqual([expect.objectContaining({ silent: false })]);
+  await expect.poll(notes).toBeGreaterThan(2);
+  await opens(1 - titles.indexOf('Choir'));
+  await ben.sees('Ann is calling');
+  await ben.clicks('Join call');
+  await ann.sees('On the call with Ben.');
+  expect(calls()).toHaveLength(1);
+  for (const each of [ann, ben]) await leavesCall(each);
+  await Promise.all([ann.close(), ben.close()]);
 });

@@ -2,6 +2,7 @@ import { nowSeconds } from '../flow/clock.ts';
 import { createListeners } from '../flow/listeners.ts';
 import { type CallBell, sealCallBell } from '../room/wire/call-bell.ts';
 import type { CallRecord, RosterEntry, RosterTrack } from '../room/wire/roster-entry.ts';
+import { secondsOnCall } from './people-view.ts';
 import type { RoomPeople } from './room-people.ts';
 import type { SessionContext, SessionVoice } from './session-context.ts';
 
@@ -100,12 +101,7 @@ export function createCallLink(context: SessionContext, needs: CallLinkNeeds): C
       }
       return Math.max(now, Math.floor(latest) + 1);
     },
-    secondsOn(callId) {
-      const lasted = people
-        .others()
-        .flatMap(({ call, updatedAt }) => (call?.id === callId ? [updatedAt - call.since] : []));
-      return Math.max(0, ...lasted);
-    },
+    secondsOn: (callId) => secondsOnCall(people.others(), callId),
     keepInTouch(asked) {
       isConnected = asked;
       return () => {

@@ -67,6 +67,12 @@ export function callsAmong(participants: readonly Participant[]): readonly RoomC
   );
 }
 
+/** How long people have been on a call, by their own clocks. */
+export function secondsOnCall(entries: readonly Pick<RosterEntry, 'call' | 'updatedAt'>[], callId: string): number {
+  const lasted = entries.flatMap(({ call, updatedAt }) => (call?.id === callId ? [updatedAt - call.since] : []));
+  return Math.max(0, ...lasted);
+}
+
 /** Adds those who wrote and are not here now, each under their newest name. */
 export function everybodyIn(here: readonly NamedPerson[], messages: readonly ChatMessage[]): readonly NamedPerson[] {
   const names = new Map<string, string | null>();

@@ -2,6 +2,30 @@ import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createChime } from './chime.ts';
 
+test('what the engine kept back is not heard all at once at the first press', async () => {
+  const clock = createFakeClock();
+  const context = new OfflineAudioContext(1, 44_100, 44_100);
+  const start = vi.spyOn(OscillatorNode.prototype, 'start');
+  const state = vi.spyOn(context, 'state', 'get').mockReturnValue('suspended');
+  let press = () => {};
+  const pressed = new Promise<void>((resolve) => {
+    press = resolve;
+  });
+  vi.spyOn(context, 'resume').mockReturnValue(pressed);
+  const { ring } = createChime({ clock, createContext: () => context as unknown as AudioContext });
+  const early = [ring()];
+  await clock.pass(3000);
+  early.push(ring());
+  await clock.pass(3000);
+  state.mockReturnValue('running');
+  press();
+  await Promise.all(early);
+  expect(start).not.toHaveBeenCalled();
+  await ring();
+  expect(start).toHaveBeenCalledTimes(2);
+  vi.restoreAllMocks();
+});
+
 test('the chime can be heard, not too often, and whenever the person asks for it', async () => {
   const clock = createFakeClock();
   // in a second of sound that nobody has to listen to

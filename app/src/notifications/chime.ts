@@ -7,6 +7,11 @@ export type Chime = {
   play(force?: boolean): Promise<void>;
 };
 
+export type RingSound = {
+  /** Two notes. Whoever is called hears them again and again. */
+  ring(): Promise<void>;
+};
+
 export type ChimeNeeds = {
   readonly clock: Clock;
   /** Made when it is first needed. */
@@ -14,22 +19,40 @@ export type ChimeNeeds = {
 };
 
 const BETWEEN_CHIMES_MS = 5000;
+/** Two who call at once sound like one. */
+const BETWEEN_RINGS_MS = 2500;
+/** The engine may keep sounds back until the person presses something. Then all of them would come together. */
+const LATEST_MS = 1000;
 
-/** Together they sound like a small bell. In seconds. */
-const PARTIALS = [
-  { frequency: 523.25, peak: 0.11, end: 2.2 },
-  { frequency: 1049.6, peak: 0.035, end: 1.5 },
-  { frequency: 1467, peak: 0.015, end: 0.8 },
+/** Times are in seconds. */
+type Tone = {
+  readonly frequency: number;
+  readonly peak: number;
+  readonly start: number;
+  readonly rise: number;
+  /** After its start. */
+  readonly end: number;
+};
+
+/** Together they sound like a small bell. */
+const BELL: readonly Tone[] = [
+  { frequency: 523.25, peak: 0.11, start: 0, rise: 0.012, end: 2.2 },
+  { frequency: 1049.6, peak: 0.035, start: 0, rise: 0.012, end: 1.5 },
+  { frequency: 1467, peak: 0.015, start: 0, rise: 0.012, end: 0.8 },
 ];
-const RISE = 0.012;
+const CALL: readonly Tone[] = [
+  { frequency: 659.25, peak: 0.085, start: 0, rise: 0.015, end: 0.7 },
+  { frequency: 783.99, peak: 0.085, start: 0.32, rise: 0.015, end: 0.7 },
+];
 /** Falling sound never reaches zero. */
 const SILENCE = 0.0001;
 const AFTER = 0.05;
 
-/** Makes its own sound: there is no file to load when something has to be heard at once. */
-export function createChime({ clock, createContext }: ChimeNeeds): Chime {
+/** Makes its own sounds: there is no file to load when something has to be heard at once. */
+export function createChime({ clock, createContext }: ChimeNeeds): Chime & RingSound {
   let context: AudioContext | null = null;
-  let lastAt = Number.NEGATIVE_INFINITY;
+  let chimedAt = Number.NEGATIVE_INFINITY;
+  let rangAt = Number.NEGATIVE_INFINITY;
 
   async function running(): Promise<AudioContext | null> {
     context ??= createContext();
@@ -44,23 +67,24 @@ export function createChime({ clock, createContext }: ChimeNeeds): Chime {
       (error) => console.warn('The sound of notices failed:', error),
     );
 
-  async function ring(): Promise<void> {
+  async function sound(tones: readonly Tone[]): Promise<void> {
+    const askedAt = clock.steadyMs();
     const playing = await running();
-    if (!playing) return;
-    const { currentTime: now } = playing;
-    for (const { frequency, peak, end } of PARTIALS) {
+    if (!playing || clock.steadyMs() - askedAt > LATEST_MS) return;
+    for (const { frequency, peak, start, rise, end } of tones) {
+      const from = playing.currentTime + start;
       const [tone, gain] = [playing.createOscillator(), playing.createGain()];
       tone.frequency.value = frequency;
-      gain.gain.setValueAtTime(0, now);
-      gain.gain.linearRampToValueAtTime(peak, now + RISE);
-      gain.gain.exponentialRampToValueAtTime(SILENCE, now + end);
+      gain.gain.setValueAtTime(0, from);
+      gain.gain.linearRampToValueAtTime(peak, from + rise);
+      gain.gain.exponentialRampToValueAtTime(SILENCE, from + end);
       tone.connect(gain).connect(playing.destination);
       tone.onended = () => {
         tone.disconnect();
         gain.disconnect();
       };
-      tone.start(now);
-      tone.stop(now + end + AFTER);
+      tone.start(from);
+      tone.stop(from + end + AFTER);
     }
   }
 
@@ -68,9 +92,15 @@ export function createChime({ clock, createContext }: ChimeNeeds): Chime {
     unlock: () => void quietly(running()),
     async play(force = false) {
       const now = clock.steadyMs();
-      if (!force && now - lastAt < BETWEEN_CHIMES_MS) return;
-      lastAt = now;
-      await quietly(ring());
+      if (!force && now - chimedAt < BETWEEN_CHIMES_MS) return;
+      chimedAt = now;
+      await quietly(sound(BELL));
+    },
+    async ring() {
+      const now = clock.steadyMs();
+      if (now - rangAt < BETWEEN_RINGS_MS) return;
+      rangAt = now;
+      await quietly(sound(CALL));
     },
   };
 }

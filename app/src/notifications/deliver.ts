@@ -6,6 +6,8 @@ import type { NoticeText } from './notice-text.ts';
 
 export type Deliver = {
   showNotification(notice: NoticeText, roomId: string): void;
+  /** The same with the system's sound, for what cannot wait. */
+  alert(notice: NoticeText, roomId: string): void;
   takeBack(tag: string): void;
 };
 
@@ -13,7 +15,7 @@ export type DeliverNeeds = {
   /** Only the desktop program has it. */
   readonly desktop: Pick<QuendleDesktop, 'notify' | 'clearNotice'> | undefined;
   readonly store: DeviceStore;
-  readonly chime: Chime;
+  readonly chime: Pick<Chime, 'play'>;
   /** Whoever talks to others hears no bell, and neither do they. */
   isOnCall(): boolean;
 };
@@ -25,5 +27,6 @@ export const createDeliver = ({ desktop, store, chime, isOnCall }: DeliverNeeds)
     desktop.notify({ ...notice, roomId, silent: true });
     if (isNoticeSettingOn(store, 'sound') && !isOnCall()) void chime.play();
   },
+  alert: (notice, roomId) => desktop?.notify({ ...notice, roomId, silent: false }),
   takeBack: (tag) => desktop?.clearNotice(tag),
 });

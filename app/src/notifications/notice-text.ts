@@ -33,6 +33,12 @@ export const knockNotice = ({ roomId, title }: Room, name: string): NoticeText =
   tag: knockTag(roomId),
 });
 
+export const callNotice = ({ roomId, title }: Room, callId: string, caller: string): NoticeText => ({
+  title: beginningOf(title, LONGEST_TITLE),
+  body: beginningOf(`${caller} is calling`, LONGEST_BODY),
+  tag: tagOf(roomId, `call:${callId}`),
+});
+
 /** The room will destroy itself. */
 export const destructNotice = ({ roomId, title }: Room, body: string): NoticeText => ({
   title: beginningOf(title, LONGEST_TITLE),

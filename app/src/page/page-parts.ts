@@ -128,6 +128,7 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
   const files = part('files', () => createPageFiles(page, people.account, () => showSettingsPage('files')));
   return {
     deliver,
+    ringSound: chime,
     diagnose,
     showDestination,
     showSettingsPage,

@@ -1,7 +1,9 @@
+import { nowSeconds } from '../../../lib/flow/clock.ts';
 import type { Person } from '../account/person.ts';
 import { whileSignedIn } from '../account/while-signed-in.ts';
 import { whoAsks } from '../account/who-goes-in.ts';
 import { createKeptRecording, type KeptRecording } from '../calls/recording/kept-recording.ts';
+import { createIncomingCalls, type IncomingCalls } from '../calls/ring/incoming-calls.ts';
 import { isReadingLatest } from '../conversation/log/read-marks.ts';
 import { keepDeletingFiles } from '../files/deleting/delete-files.ts';
 import { createUploadHolds, type UploadHolds } from '../files/group-storage/upload-holds.ts';
@@ -10,7 +12,9 @@ import { type InShownRoom, offerPrivateChats } from '../invitations/offer-privat
 import type { PrivateChats } from '../invitations/private-chats.ts';
 import { createAskToJoin } from '../joining/asking/ask-to-join.ts';
 import { createWaysIn, type WaysIn } from '../joining/ways-in.ts';
+import { isNoticeSettingOn } from '../notifications/notice-settings.ts';
 import { createNotices, type Notices, type RoomNews } from '../notifications/notices.ts';
+import { shouldNotify } from '../notifications/notification-levels.ts';
 import { createPersonNotifications, type PersonNotifications } from '../notifications/room-notifications.ts';
 import type { Page } from '../open/page.ts';
 import { offerContactCards } from '../people/cards/offer-cards.ts';
@@ -33,6 +37,8 @@ export type PersonParts = {
   readonly chats: PrivateChats | null;
   /** What the person wants to hear of. */
   readonly notifications: PersonNotifications;
+  /** Somebody calls. */
+  readonly incoming: IncomingCalls;
   /** Files that wait until their group's computers take them. */
   readonly holds: UploadHolds;
   /** That they set for others. */
@@ -86,6 +92,18 @@ export function personParts(
       isReadingLatest(viewport, attendance),
     isAttended: () => attendance.isThere,
   });
+  const incoming = createIncomingCalls({
+    clock,
+    person,
+    deliver,
+    windowCall: parts.windowCall,
+    sound: parts.ringSound,
+    isHeard: (roomId) =>
+      isNoticeSettingOn(page.store, 'notify') && shouldNotify(person.records, person.pubkey, roomId, nowSeconds(clock)),
+    onHeard: notifications.onChange,
+    lockIfFree: page.lockIfFree,
+    channel: new BroadcastChannel('quendle.ring'),
+  });
   let news: readonly RoomNews[] = [];
   let roomsBefore = 0;
   // the program's icon may still have a number from before
@@ -116,6 +134,7 @@ export function personParts(
         news = drawn.news;
         countUnread();
         notices.follow(news);
+        incoming.followOthers(drawn.calls, drawn.isOpen);
         // a private chat may have come, or gone
         if (drawn.rooms !== roomsBefore) offers.changed();
         roomsBefore = drawn.rooms;
@@ -149,6 +168,7 @@ export function personParts(
     holds,
     notices,
     notifications,
+    incoming,
     photos,
     recording,
     get chats() {

@@ -176,7 +176,7 @@ export function furnish(
   });
   const questions = control.read({ readers: { ...readers, ...rules.readers }, note, silence });
   showQuestions(room, byId('approvals'), questions, control);
-  showRing(room, call, { element: byId('callNotice'), photos });
+  showRing(room, call, { element: byId('callNotice'), photos, incoming: here.incoming });
 
   const endRoom = createEndRoom(room, () => linksToEnd(room));
   const tidyUp = () => list.tidyUp(session.roomId, endRoom?.endNow);

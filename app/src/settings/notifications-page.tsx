@@ -27,7 +27,7 @@ export function NotificationsPage({ store, people, chime, change }: SettingsPage
         <SwitchSetting
           id="noticesOn"
           label="Notify me"
-          hint="Of new messages, and of guests who ask to come in"
+          hint="Of new messages and calls, and of guests who ask to come in"
           {...setting('notify')}
         />
         <SwitchSetting

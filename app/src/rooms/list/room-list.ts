@@ -1,10 +1,12 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
+import { callsAmong } from '../../../../lib/session/people-view.ts';
 import { formatClock } from '../../../../lib/ui/dates.ts';
 import type { Person } from '../../account/person.ts';
 import { noteWhatIsRead } from '../../conversation/log/read-marks.ts';
 import { takeListedLink } from '../../joining/link/follow-link.ts';
+import type { CallNews } from '../../notifications/call-news.ts';
 import type { Notices, RoomNews } from '../../notifications/notices.ts';
 import type { PersonNotifications } from '../../notifications/room-notifications.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
@@ -47,7 +49,16 @@ export type RoomListNeeds = {
   /** Of what the person has made in the room and not sent, nothing comes back. */
   forgetUnsent(roomId: string): void;
   /** Told after each drawing. */
-  onDrawn(list: { readonly rooms: number; readonly news: readonly RoomNews[] }): void;
+  onDrawn(list: DrawnList): void;
+};
+
+export type DrawnList = {
+  readonly rooms: number;
+  readonly news: readonly RoomNews[];
+  /** In private chats that nobody has opened here. */
+  readonly calls: readonly CallNews[];
+  /** The room is on screen, on its way there, or docked. */
+  isOpen(roomId: string): boolean;
 };
 
 /** One person's rooms, what is new in them, and how far the person has read. It ends with them. */
@@ -92,6 +103,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   const { store, storage, clock, archives, network, relays, window, stage, showStatus } = page;
   /** Who is in a room needs no watch over it. */
   const entered = new Map<string, OpenRoom>();
+  const watchedChats = new Map<string, SavedRoomWatch>();
   let shownLink: string | null = null;
   let rooms: readonly SavedRoom[] = [];
   let pins = pinnedRooms(records);
@@ -177,10 +189,12 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     if (!watched) return null;
     summaries.ask(room.roomId, watched);
     const { participant, keys, watch } = watched;
+    if (watched.isPrivate) watchedChats.set(room.roomId, watched);
     const stopReading = reading.follow({ participant, keys, endsAt: room.endsAt, chat: watch.chat });
     return {
       ...watched,
       close() {
+        watchedChats.delete(room.roomId);
         stopReading();
         watched.close();
       },
@@ -250,7 +264,19 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     stopWaiting?.();
     stopWaiting = null;
     screen.draw(rooms, shownLink);
-    needs.onDrawn({ rooms: rooms.length, news: rooms.flatMap(newsIn) });
+    const news = rooms.flatMap(newsIn);
+    needs.onDrawn({ rooms: rooms.length, news, calls: news.flatMap(callIn), isOpen });
+  }
+
+  const isOpen = (roomId: string) =>
+    entered.has(roomId) || rooms.some((room) => room.roomId === roomId && room.link === shownLink);
+
+  function callIn({ roomId, title, nameOf }: RoomNews): readonly CallNews[] {
+    const { watch, participant: reader } = watchedChats.get(roomId) ?? {};
+    const [call] = callsAmong(watch?.present() ?? []);
+    if (!watch || !call) return [];
+    const isAnswered = call.participants.some(({ participant }) => participant === reader);
+    return [{ roomId, title, nameOf, call, seconds: watch.secondsOn(call.id), isAnswered }];
   }
 
   function newsIn(room: SavedRoom): readonly RoomNews[] {

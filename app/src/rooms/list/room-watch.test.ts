@@ -341,3 +341,27 @@ test('a watch confirms what blocked people say, and shows nothing of it', async 
   expect(texts()).toEqual([]);
   expect(heard).toHaveBeenCalledWith(expect.objectContaining({ participant: ben.pubkey }));
 });
+
+test('of a private chat, a watch knows who calls there: neither somebody with the link nor whoever is blocked', async () => {
+  const { world, ann, ben, device } = await createRoom();
+  await ben.goes();
+  const cem = createPerson(world, 'Cem');
+  await cem.comes();
+  let isBlocked = false;
+  const blocked = { has: (person: string) => isBlocked && person === ann.pubkey, onChange: () => () => {} };
+  const policy = { tier: 'open', members: [ann.pubkey, ben.pubkey] } as const;
+  const room = { secret, policy, authority: localIdentity(authoritySk).pubkey };
+  const { watch } = openWatch(world, { device, participant: ben.pubkey, room, blocked });
+  await world.clock.pass(0);
+  const [id, other] = ['a'.repeat(32), 'b'.repeat(32)];
+  const since = nowSeconds(world.clock) - 20;
+  ann.here().calls.setCall({ id, since });
+  cem.here().calls.setCall({ id: other, since });
+  await world.clock.pass(2000);
+  const calls = () => watch.present().flatMap(({ call }) => call?.id ?? []);
+  expect([calls(), watch.secondsOn(id) >= 20, watch.secondsOn(other)]).toEqual([[id], true, 0]);
+  isBlocked = true;
+  ann.here().calls.setCall({ id: other, since });
+  await world.clock.pass(2000);
+  expect(calls()).toEqual([]);
+});

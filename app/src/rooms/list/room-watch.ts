@@ -11,7 +11,7 @@ import { credentialExpiry, verifyDeviceCredential } from '../../../../lib/room/c
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { followRoom } from '../../../../lib/session/follow-room.ts';
-import { type Participant, peopleHere } from '../../../../lib/session/people-view.ts';
+import { type Participant, peopleHere, secondsOnCall } from '../../../../lib/session/people-view.ts';
 import type { BlockList, KnownRoom, SessionEvents } from '../../../../lib/session/session-options.ts';
 import { createUnreadList, type UnreadMessage } from '../../conversation/unread.ts';
 import type { ReadUpTo } from '../../records/late-messages.ts';
@@ -28,6 +28,8 @@ export interface RoomWatch {
   readonly chat: ConversationLog | null;
   /** Everybody who is there now. The same array until something changes. */
   present(): readonly Participant[];
+  /** How long others have been on the call, by their own clocks. */
+  secondsOn(callId: string): number;
   /** Nobody knows who is there otherwise. */
   readonly connected: boolean;
   /** What came since the person read here last. */
@@ -141,6 +143,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
     },
     chat,
     present: () => present,
+    secondsOn: (callId) => secondsOnCall(followed.devices.present(), callId),
     get connected() {
       return line.connected !== false;
     },

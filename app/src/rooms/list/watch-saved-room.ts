@@ -1,6 +1,7 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
+import { isPrivateChat } from '../../../../lib/room/access/room-policy.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom, type RoomKeys } from '../../../../lib/room/room-keys.ts';
@@ -40,6 +41,8 @@ export type SavedRoomWatch = {
   readonly watch: RoomWatch;
   readonly participant: string;
   readonly keys: RoomKeys;
+  /** Between the person and one other. */
+  readonly isPrivate: boolean;
   /** It goes by a key that another window has replaced. */
   isReplaced(): boolean;
   close(): void;
@@ -118,6 +121,7 @@ export function watchSavedRoom(
     watch,
     participant,
     keys: deriveRoom(roomSecret),
+    isPrivate: isPrivateChat(policy, participant),
     isReplaced: () => isAccessReplaced(store, roomId, admission.approved?.participant),
     close() {
       stopNotices();

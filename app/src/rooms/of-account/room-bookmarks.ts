@@ -154,8 +154,9 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
         queued && (queued.event ? isNewer(event, queued.event) : event.created_at >= secondOf(queued.value));
       const left = isOvertaken ? null : queued;
       bookmarks.put(roomId, { known: { value, event }, queued: left, isApplied: isApplied && left !== null });
-      if (!left) apply(roomId);
     }
+    // also for a window that ended before it came to that
+    apply(roomId);
     const now = bookmarks.value(roomId);
     // an older one, too: it may be the last that has the owner's key
     if (now?.room && value.room) rooms.keys.join(roomId, value.room, { secret: null, owner: value.owner });

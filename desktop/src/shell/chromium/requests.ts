@@ -38,11 +38,20 @@ export class Requests {
 
   start(rules: RequestRules): Promise<void> {
     this.#rules = rules;
-    const patterns = [{ urlPattern: `${rules.origin}/*` }, { urlPattern: '*', resourceType: 'Document' as const }];
+    const patterns = [
+      { urlPattern: `${rules.origin}/*` },
+      { urlPattern: '*', resourceType: 'Document' as const },
+      { urlPattern: '*', resourceType: 'Image' as const, requestStage: 'Response' as const },
+    ];
     return this.connection.browser.send('Fetch.enable', { patterns });
   }
 
-  async #decide({ request, requestId, frameId, resourceType }: Paused): Promise<void> {
+  async #decide(paused: Paused): Promise<void> {
+    const { request, requestId, frameId, resourceType, responseHeaders } = paused;
+    if (responseHeaders || paused.responseErrorReason) {
+      if (isEndless(responseHeaders ?? [])) return this.#fail(requestId, 'Aborted');
+      return this.connection.browser.send('Fetch.continueRequest', { requestId });
+    }
     const rules = this.#rules as RequestRules;
     const isOwn = new URL(request.url).origin === rules.origin;
     const isDocument = resourceType === 'Document';
@@ -83,6 +92,10 @@ export class Requests {
     });
   }
 }
+
+/** One picture after the other, each in place of the one before: whoever sends them could fill the memory of the page. */
+const isEndless = (headers: readonly Protocol.Fetch.HeaderEntry[]) =>
+  headers.some(({ name, value }) => /^content-type$/i.test(name) && /^\s*multipart\//i.test(value));
 
 /** These belong to the connection, which is another one from here. */
 const OF_THE_CONNECTION =
