@@ -1,7 +1,6 @@
-import { nsecEncode } from 'nostr-tools/nip19';
-import { generateSecretKey } from 'nostr-tools/pure';
 import { expect, inject, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
+import { beginPrivateChat } from '../testing/private-chat.ts';
 
 /** On a call the program asks before it closes. */
 async function leavesCall(who: Awaited<ReturnType<typeof startPerson>>): Promise<void> {
@@ -45,25 +44,7 @@ test('whoever looks elsewhere hears of new messages as they chose, and never of 
 test('whoever is called in a private chat hears and sees it in another room, and answers where the card stands', async () => {
   const start = () => startPerson({ relay: inject('relay') });
   const [ann, ben] = await Promise.all([start(), start()]);
-  await Promise.all([ann, ben].map((each) => each.signsIn(nsecEncode(generateSecretKey()))));
-  await ben.clicks('People');
-  await ben.clicks('Set up');
-  await ben.clicks('Save');
-  await ben.sees('Your Nostr inbox relays were published.');
-  await ben.clicks('Close');
-  await ben.clicks('Chats');
-  await ann.startsRoom('Ann', 'Choir');
-  await ben.opens(await ann.invites());
-  await ben.fills('Your name', 'Ben');
-  await ben.clicks('Continue with your Nostr account');
-  await ann.sees('Ben came in.');
-  await ann.clicks('Room info');
-  await ann.clicks('View details for Ben');
-  await ann.clicks('Message privately');
-  await ann.write('Only for you');
-  await ben.clicks('People');
-  await ben.clicks('Accept');
-  await ben.sees('Only for you');
+  await beginPrivateChat(ann, ben);
 
   const opens = (number: number) => ben.evaluate(`document.querySelectorAll('#rooms .row-title')[${number}].click()`);
   const inChoir = `document.getElementById('roomTitle')?.textContent === 'Choir'`;

@@ -2,6 +2,7 @@ import { nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
+import { beginPrivateChat } from '../testing/private-chat.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
 /** People find out whether others are who they seem to be, and hand each other their cards. */
@@ -95,25 +96,7 @@ test('a card makes somebody a contact, by a link only once the person has said s
 
 test('two accounts start a private chat out of a room, and compare words from People', async () => {
   const [ann, ben] = await Promise.all([start(), start()]);
-  await Promise.all([ann, ben].map((each) => each.signsIn(nsecEncode(generateSecretKey()))));
-  await ben.clicks('People');
-  await ben.clicks('Set up');
-  await ben.clicks('Save');
-  await ben.sees('Your Nostr inbox relays were published.');
-  await ben.clicks('Close');
-  await ben.clicks('Chats');
-  await ann.startsRoom('Ann', 'Choir');
-  await ben.opens(await ann.invites());
-  await ben.fills('Your name', 'Ben');
-  await ben.clicks('Continue with your Nostr account');
-  await ann.sees('Ben came in.');
-  await ann.clicks('Room info');
-  await ann.clicks('View details for Ben');
-  await ann.clicks('Message privately');
-  await ann.write('Only for you');
-  await ben.clicks('People');
-  await ben.clicks('Accept');
-  await ben.sees('Only for you');
+  await beginPrivateChat(ann, ben);
 
   await ben.clicks('People');
   await ben.evaluate(`document.querySelector('.personRow > button').click()`);

@@ -1,5 +1,5 @@
 import { PersonAvatar } from '../account/profile/person-avatar.tsx';
-import { CallsLine } from './calls/pages-to-come.ts';
+import { CallsLine } from './calls/load-calls-page.ts';
 import { SETTINGS_PAGES, type SettingsPageId, type SettingsPageProps } from './pages.ts';
 import { SettingsRow } from './setting-rows.tsx';
 

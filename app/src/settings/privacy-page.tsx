@@ -2,7 +2,7 @@ import { SwitchSetting } from '../../../lib/ui/switch-setting.tsx';
 import { networkLabel } from '../account/network/network-texts.ts';
 import { hidesAddress } from '../calls/connections/hidden-address.ts';
 import { whereFilesGo } from '../files/settings/file-settings-model.ts';
-import { CallsPage } from './calls/pages-to-come.ts';
+import { CallsPage } from './calls/load-calls-page.ts';
 import type { SettingsPageProps } from './pages.ts';
 import { SettingsRow } from './setting-rows.tsx';
 

@@ -5,7 +5,7 @@ import { keepChoice } from '../shell/keep-choice.ts';
 import { AboutPage } from './about-page.tsx';
 import { AccountPage } from './account-page.tsx';
 import { BlockedPage } from './blocked-page.tsx';
-import { CallsPage } from './calls/pages-to-come.ts';
+import { CallsPage } from './calls/load-calls-page.ts';
 import { DisplayPage } from './display-page.tsx';
 import { laterPage } from './later-page.tsx';
 import { MainPage } from './main-page.tsx';
