@@ -101,9 +101,9 @@ export function createRoomArchives(archive: RoomArchive, store: DeviceStore, clo
     },
     forgetRoom(roomId) {
       timesForgotten.set(roomId, (timesForgotten.get(roomId) ?? 0) + 1);
-      // these two are known also when the list is damaged
+      // these are known also when the list is damaged
       const own = [KINDS.CHAT, KINDS.ROOM_REKEY].map((kind) => ({ kind, d: roomId }));
-      return forget(roomId, unite(own, streamsOf(roomId)));
+      return forget(roomId, unite(unite(own, noted.get(roomId) ?? []), streamsOf(roomId)));
     },
     flushed: archive.flushed,
     pace: createReseedPace(clock),

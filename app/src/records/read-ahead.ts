@@ -1,13 +1,12 @@
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { unlessSealed } from './records.ts';
 import { partsOf } from './stores.ts';
-
-const ROOMS = 'quendle.room.';
+import { SAVED_ROOM } from './table.ts';
 
 /** Opens the records of all rooms before the list asks for them: the storage remembers what was in each. */
 export function readRoomsAhead(storage: KeyValueStore): void {
   for (const key of storage.keys()) {
     // whoever needs one that cannot be opened says so
-    if (partsOf(key).name.startsWith(ROOMS)) unlessSealed(() => storage.get(key), null);
+    if (partsOf(key).name.startsWith(SAVED_ROOM)) unlessSealed(() => storage.get(key), null);
   }
 }

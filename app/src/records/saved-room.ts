@@ -4,6 +4,7 @@ import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { type LateMessage, readLateMessages } from './late-messages.ts';
 import { readAllRecords, readRecord, writeRecord } from './records.ts';
 import { createPersonStore, type PersonStore, partsOf } from './stores.ts';
+import { SAVED_ROOM } from './table.ts';
 
 /** A room as this device remembers it. Times are whole seconds. */
 export type SavedRoom = {
@@ -53,10 +54,9 @@ export type ReadingPlace = { readonly id: string; readonly offset: number };
 
 export const MAX_READ_IDS = 2048;
 const MAX_MESSAGE_ID_LENGTH = 128;
-const PREFIX = 'quendle.room.';
 
 /** The name under which the room stands in the list. */
-export const recordOfRoom = (roomId: string): string => PREFIX + roomId;
+export const recordOfRoom = (roomId: string): string => SAVED_ROOM + roomId;
 
 export const isMessageId = (value: unknown): value is string =>
   typeof value === 'string' && value.length > 0 && value.length <= MAX_MESSAGE_ID_LENGTH;
@@ -125,14 +125,14 @@ export function loadKnownRoom(store: PersonStore, roomId: string): SavedRoom | n
 
 /** The room that was opened last comes first. */
 export const listRoomRecords = (store: PersonStore): readonly SavedRoom[] =>
-  readAllRecords(store, PREFIX, readFields)
+  readAllRecords(store, SAVED_ROOM, readFields)
     .flatMap(({ id, value }) => (value && isHexKey(id) ? [{ roomId: id, ...value }] : []))
     .sort((a, b) => b.openedAt - a.openedAt || (a.roomId < b.roomId ? -1 : 1));
 
 /** How many rooms have a record here that cannot be read, so that they are missing among those that were. */
 export function countLostRooms(store: PersonStore, read: readonly SavedRoom[]): number {
   const names = new Set(read.map(({ roomId }) => recordOfRoom(roomId)));
-  return store.keys().filter((name) => name.startsWith(PREFIX) && !names.has(name)).length;
+  return store.keys().filter((name) => name.startsWith(SAVED_ROOM) && !names.has(name)).length;
 }
 
 export const writeSavedRoom = (store: PersonStore, { roomId, ...fields }: SavedRoom): void =>
@@ -142,7 +142,7 @@ export const removeSavedRoom = (store: PersonStore, roomId: string): void => sto
 
 /** Tells when another window of the program has changed the list, or read a room in it. */
 export function onSavedRoom(window: Pick<Window, 'addEventListener'>, signal: AbortSignal, changed: () => void): void {
-  const hear = ({ key }: StorageEvent) => partsOf(key ?? '').name.startsWith(PREFIX) && changed();
+  const hear = ({ key }: StorageEvent) => partsOf(key ?? '').name.startsWith(SAVED_ROOM) && changed();
   window.addEventListener('storage', hear, { signal });
 }
 
@@ -159,8 +159,8 @@ export const roomStores = (
 export function roomHolders(storage: KeyValueStore): ReadonlyMap<string, readonly (string | null)[]> {
   const holders = new Map<string, (string | null)[]>();
   for (const { account, name } of storage.keys().map(partsOf)) {
-    if (!name.startsWith(PREFIX)) continue;
-    const roomId = name.slice(PREFIX.length);
+    if (!name.startsWith(SAVED_ROOM)) continue;
+    const roomId = name.slice(SAVED_ROOM.length);
     holders.set(roomId, [...(holders.get(roomId) ?? []), account]);
   }
   return holders;

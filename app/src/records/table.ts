@@ -20,6 +20,9 @@ export type KeptRecord = {
   readonly why: string;
 };
 
+/** Begins the name of a room that stands in the list. */
+export const SAVED_ROOM = 'quendle.room.';
+
 /**
  * Everything that this page keeps in the browser's storage, by its name. After a name that ends with a dot stands what the
  * record is about. What has no row cannot be written.
@@ -137,7 +140,7 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
 
   'quendle.rendezvous.v1': { of: 'person', why: 'the key that stands on their contact cards' },
 
-  'quendle.room.': {
+  [SAVED_ROOM]: {
     of: 'person',
     room: true,
     mayBeReplaced: true,
