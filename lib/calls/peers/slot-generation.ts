@@ -112,6 +112,8 @@ export function createGeneration(context: CallContext, needs: GenerationNeeds): 
     const isFirst = slotMap === null;
     slotMap ??= slots?.map() ?? null;
     if (isRetired || !slotMap) return;
+    // one that was not answered yet is void, and an earlier version would wait for it for ever
+    if (offered !== null) channel.drop(offered);
     offered = channel.send({ type: 'offer', sdp, tier, ...more, ...(isFirst && { slots: slotMap }) });
   }
 

@@ -68,6 +68,18 @@ test('only the connection that answers this one is heard', async () => {
   expect(sent()).toEqual([{ type: 'sync', gen: 2, conn: ANN }]);
 });
 
+test('an earlier version never says again which offer it took back to give an answer', async () => {
+  const { clock, channel, from, deliver, sent } = oneEnd();
+  from({ type: 'answer', seq: 1 });
+  const offer = channel.send({ type: 'offer' });
+  from({ type: 'ice', seq: 3, candidate: 'x' });
+  expect(deliver).not.toHaveBeenCalled();
+  from({ type: 'answer', re: offer, seq: 5 });
+  expect(deliver.mock.calls).toMatchObject([[{ candidate: 'x' }], [{ type: 'answer' }]]);
+  await clock.pass(200);
+  expect(sent().at(-1)).toMatchObject({ type: 'ack', ack: 5 });
+});
+
 /** Loses, doubles and delays what two channels say, until it is calm. */
 function createPair(seed: number) {
   const random = seededRandom(seed);
@@ -110,11 +122,15 @@ async function talk(seed: number): Promise<void> {
       ? null
       : other.channel.outstandingOffer;
     const say = (signal: CallSignal) => speaker.sent.push({ ...signal, seq: speaker.channel.send(signal) });
-    if (offer !== null && chance < 0.1) {
+    const takeBack = () => {
+      if (offer === null) return;
       speaker.channel.drop(offer);
       speaker.dropped.add(offer);
-    } else if (offer === null && chance < 0.15) say({ type: 'offer' });
+    };
+    if (chance < 0.1) takeBack();
+    else if (offer === null && chance < 0.15) say({ type: 'offer' });
     else if (toAnswer !== null && speaker.heard.some(({ seq }) => seq === toAnswer) && chance < 0.4) {
+      takeBack();
       say({ type: 'answer', re: toAnswer });
     } else for (let count = random() < 0.02 ? 80 : 1; count > 0; count--) say(ice(`${speaker.sent.length}`));
     if (random() < 0.1) speaker.channel.reconnected();
@@ -131,8 +147,9 @@ async function talk(seed: number): Promise<void> {
     const descriptions = listener.heard.filter(({ type }) => type !== 'ice').map(({ seq }) => seq);
     expect(descriptions).toEqual([...new Set(descriptions)].toSorted((a, b) => (a ?? 0) - (b ?? 0)));
     const candidates = new Set(listener.heard.flatMap(({ candidate, candidates = [] }) => [candidate, ...candidates]));
+    const lastAnswer = listener.heard.findLast(({ type }) => type === 'answer')?.seq ?? 0;
     for (const { type, candidate, seq = 0, re } of speaker.sent) {
-      if (type === 'ice') expect(candidates).toContain(candidate);
+      if (type === 'ice' && seq > lastAnswer) expect(candidates).toContain(candidate);
       if (type === 'offer' && !speaker.dropped.has(seq)) expect(descriptions).toContain(seq);
       if (type === 'answer' && re !== undefined && !listener.dropped.has(re)) expect(descriptions).toContain(seq);
     }

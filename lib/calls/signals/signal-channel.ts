@@ -13,7 +13,10 @@ export type SignalChannelNeeds = {
   random(): number;
   /** Hands it to relays, which may lose, double and reorder it. */
   transmit(signal: CallSignal): void;
-  /** In the order in which the far side sent them, and each once; a candidate may come twice. */
+  /**
+   * In the order in which the far side sent them, and each once; a candidate may come twice. What was said before an answer may
+   * never come: the answer has made it void.
+   */
   deliver(signal: CallSignal): void;
   /** The description as it is now, with the candidates found since it was first sent. */
   localDescription(type: 'offer' | 'answer'): string | undefined;
@@ -136,6 +139,19 @@ export function createSignalChannel(needs: SignalChannelNeeds): SignalChannel {
     }
   }
 
+  /**
+   * Whoever answers has taken back their own offers, and has new candidates. So nothing from before is waited for: an earlier
+   * version never says again what number such an offer had.
+   */
+  function deliverAnswer(answer: CallSignal, seq: number): void {
+    for (const [at, signal] of [...early].sort(([one], [other]) => one - other)) {
+      if (at >= seq) break;
+      early.delete(at);
+      deliver(signal, at);
+    }
+    deliver(answer, seq);
+  }
+
   return {
     send(signal) {
       if (isClosed) return 0;
@@ -165,7 +181,10 @@ export function createSignalChannel(needs: SignalChannelNeeds): SignalChannel {
       if (type === 'health' || seq === undefined) return needs.deliver(signal);
       if (seq < expected) return sayWhatCame();
 
-      if (firstOf(signal, seq) > expected) {
+      if (type === 'answer' && signal.re === outstandingOffer) {
+        deliverAnswer(signal, seq);
+        deliverEarly();
+      } else if (firstOf(signal, seq) > expected) {
         if (early.has(seq)) return sayWhatCame();
         early.set(seq, signal);
         const [oldest] = early.keys();
