@@ -39,7 +39,15 @@ function openLog(count: number): () => Promise<number> {
   const log = viewport.appendChild(document.createElement('div'));
   const arrivals = document.createElement('p');
   document.body.append(viewport, arrivals);
-  const show = createLogScreen({ viewport, log, arrivals, clock: systemClock, invite() {}, joinRule: () => '' });
+  const show = createLogScreen({
+    viewport,
+    log,
+    arrivals,
+    clock: systemClock,
+    invite() {},
+    joinRule: () => '',
+    readers: () => null,
+  });
   const busy = { ...conversation, log: held, me, people: () => here };
   show({ conversation: busy, notes, news, place, delivery: { ...delivery, delivered: () => delivered } }, ACTIONS);
 

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { timeArchive } from './archive.ts';
+import { timeSnapshots } from './board-snapshot.ts';
 import { type CallTime, timeCalls, weighCall } from './call.ts';
 import { type CameraPace, timeCameras } from './camera.ts';
 import { weighCameraCall } from './camera-call.ts';
@@ -16,6 +17,7 @@ import { type PressTime, timePresses } from './presses.ts';
 import { timePrivateMessages } from './private-message.ts';
 import { timePools } from './relay-pool.ts';
 import { type RoomsTimes, timeRooms } from './rooms.ts';
+import { timeShares } from './share.ts';
 import {
   inNewFolder,
   installProgram,
@@ -154,6 +156,17 @@ const inCameras = (what: keyof CameraPace) =>
 compare('Camera pictures that arrive', '/s', ...inCameras('pictures'));
 compare('Longest stall of the page', 'ms', ...inCameras('stall'));
 
+const SHARES = isSmoke ? 1 : 5;
+const shares = await timeShares(SHARES, isSmoke ? 1 : 5);
+line(`\nMedian of ${SHARES}`.padEnd(29), 'sent', 'captured', 'ratio');
+for (const [what, kind] of [
+  ['Shared screen, box and marks', 'hidden'],
+  ['Shared screen of 4K', 'large'],
+] as const) {
+  const [sent, captured] = [shares.map((pace) => pace[kind].sent), shares.map((pace) => pace[kind].captured)];
+  compare(what, '/s', sent, captured);
+}
+
 const JOINS = isSmoke ? 1 : 10;
 line(`\nMedian of ${JOINS}`.padEnd(29), 'Quendle', 'bare relay', 'ratio');
 for (const members of isSmoke ? [2, 20] : [20, 200]) {
@@ -215,6 +228,12 @@ const readTimes = (readings: typeof quendle) => readings.map((reading) => readin
 compare(`${EVENTS} events read, checked`, 'ms', readTimes(quendle), readTimes(nostrTools));
 const busyTimes = (readings: typeof quendle) => readings.map((reading) => reading.longestBusy);
 compare('Page busy at a stretch', 'ms', busyTimes(quendle), busyTimes(nostrTools));
+
+const EDITS = isSmoke ? 500 : 20_000;
+const snapshots = await timeSnapshots(EDITS, READINGS);
+line(`\nMedian of ${READINGS}`.padEnd(29), 'Quendle', 'bare Yjs', 'ratio');
+compare(`Snapshot of ${EDITS} edits`, 'ms', readTimes(snapshots.quendle), readTimes(snapshots.bare));
+compare('Page busy at a stretch', 'ms', busyTimes(snapshots.quendle), busyTimes(snapshots.bare));
 
 const MEBIBYTES = isSmoke ? 8 : 256;
 const SEALS = isSmoke ? 1 : 5;

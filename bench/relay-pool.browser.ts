@@ -3,6 +3,7 @@ import { systemClock } from '../lib/flow/clock.ts';
 import { checksOnThreads } from '../lib/nostr/checks-ahead.ts';
 import type { Filter } from '../lib/nostr/event.ts';
 import { RelayPool } from '../lib/nostr/relay-pool.ts';
+import { type Reading, timeReading } from './timed-reading.ts';
 
 const checksAhead = checksOnThreads(systemClock);
 
@@ -27,33 +28,20 @@ export const readers = {
   },
 } satisfies Record<string, Reader>;
 
-export type Reading = {
-  /** From the question to the last event. */
-  readonly milliseconds: number;
-  /** The longest time in which the page could not have answered a click. */
-  readonly longestBusy: number;
-};
-
 async function read(name: keyof typeof readers, url: string, count: number): Promise<Reading> {
-  let [beatAt, longestBusy, running, events] = [performance.now(), 0, true, 0];
-  const beat = () => {
-    const now = performance.now();
-    longestBusy = Math.max(longestBusy, now - beatAt);
-    beatAt = now;
-    if (running) setTimeout(beat);
-  };
-  beat();
-  const startedAt = performance.now();
-  const end = await new Promise<() => void>((resolve) => {
-    const stop = readers[name](url, { kinds: [1], limit: count }, () => {
-      events += 1;
-      if (events === count) resolve(stop);
-    });
-  });
-  const milliseconds = performance.now() - startedAt;
-  running = false;
+  let end = () => {};
+  const reading = await timeReading(
+    () =>
+      new Promise<void>((resolve) => {
+        let events = 0;
+        end = readers[name](url, { kinds: [1], limit: count }, () => {
+          events += 1;
+          if (events === count) resolve();
+        });
+      }),
+  );
   end();
-  return { milliseconds, longestBusy };
+  return reading;
 }
 
 Object.assign(globalThis, { read });

@@ -6,7 +6,7 @@ import { startRelay } from '../testing/relay.ts';
 import { startTestShell, TEST_ORIGIN } from '../testing/test-shell.ts';
 import { certificate, publicKeyHash } from '../testing/tls.ts';
 import { buildPage } from './build-page.ts';
-import type { Reading } from './relay-pool.browser.ts';
+import type { Reading } from './timed-reading.ts';
 
 export type PoolTimes = { readonly quendle: readonly Reading[]; readonly nostrTools: readonly Reading[] };
 

@@ -72,6 +72,8 @@ export type RelayHostState = {
   readonly allocationPorts?: number;
   readonly local?: { readonly host: string; readonly port: number };
   readonly via?: 'vpn';
+  /** The outcome of a check from another device, played for whoever works on the page. */
+  readonly preview?: { readonly check: string };
 };
 
 /** This computer's own call relay, as the page reaches it. */

@@ -34,7 +34,7 @@ export const MENU_COMMANDS = [
 export type MenuCommand = (typeof MENU_COMMANDS)[number];
 
 /** Commands with nothing behind them yet. The menu leaves them out. */
-export const NOT_BUILT_YET: readonly MenuCommand[] = ['join-code', 'show-boards', 'agent', 'call-relay'];
+export const NOT_BUILT_YET: readonly MenuCommand[] = ['join-code'];
 
 /** Pressed together with the command key, or Control, they send a command. */
 export const MENU_KEYS = {
@@ -51,6 +51,16 @@ export const MENU_KEYS = {
 
 /** How people write the key that goes with those. */
 export const commandKey = (platform: string | undefined): string => (platform === 'darwin' ? '⌘' : 'Ctrl');
+
+/** Such as "Ctrl+I", for an item that does the same. A browser keeps most of these keys for itself, and has only the search. */
+export function menuKey(
+  command: keyof typeof MENU_KEYS,
+  desktop: { readonly platform: string } | undefined,
+): string | undefined {
+  if (!desktop && command !== 'search') return undefined;
+  const key = commandKey(desktop?.platform);
+  return `${key}${key === '⌘' ? '' : '+'}${MENU_KEYS[command]}`;
+}
 
 export const TEXT_SIZES = ['standard', 'large', 'huge'] as const;
 export const NOTIFY_MODES = ['all', 'mentions', 'off', 'inherit'] as const;
@@ -70,6 +80,8 @@ export const MUTE_LABELS = {
 } as const satisfies Record<(typeof MUTE_LENGTHS)[number], string>;
 export const CALL_LABELS = ['Start call', 'Join call', 'Leave call'] as const;
 export const LEAVE_LABELS = ['Leave room…', 'Leave private chat…'] as const;
+export const leaveLabel = (isPrivateChat: boolean): (typeof LEAVE_LABELS)[number] =>
+  LEAVE_LABELS[isPrivateChat ? 1 : 0];
 
 /** What the room on screen allows, as the menu shows it. */
 export type RoomMenuState = {

@@ -1,5 +1,5 @@
-// Bundles the local relay and file server into a folder: node scripts/build-services.mjs <folder>. One file with all that it
-// imports starts twice as fast as the sources would, and needs no packages.
+// Bundles the local servers into a folder: node scripts/build-services.mjs <folder>. One file with all that it imports starts
+// twice as fast as the sources would, and needs no packages.
 import { build } from 'vite';
 
 const [outDir] = process.argv.slice(2);
@@ -7,5 +7,11 @@ await build({
   configFile: false,
   logLevel: 'warn',
   ssr: { noExternal: true },
-  build: { ssr: 'testing/local-services.ts', outDir, emptyOutDir: true, target: 'node20' },
+  build: {
+    ssr: true,
+    rolldownOptions: { input: ['testing/local-services.ts', 'testing/wirrel-node.ts'] },
+    outDir,
+    emptyOutDir: true,
+    target: 'node20',
+  },
 });

@@ -4,6 +4,8 @@ import { build } from 'vite';
 
 const { name, version, type } = JSON.parse(await readFile('package.json', 'utf8'));
 const common = { configFile: false, logLevel: 'warn' };
+/** Everything lies on the person's own disk. */
+const chunkSizeWarningLimit = Number.POSITIVE_INFINITY;
 /** The engine that pages may count on. */
 const target = 'chrome133';
 
@@ -17,7 +19,7 @@ const FIRST_FILES = [
 ];
 
 /** The document's one module imports the page's own code at once: the engine fetches both side by side. */
-const preloadStart = (base) => ({
+const preloadStart = {
   name: 'preload-start',
   transformIndexHtml(_html, { bundle, chunk: gate }) {
     const start = Object.values(bundle).find(({ name }) => name === 'start');
@@ -29,22 +31,28 @@ const preloadStart = (base) => ({
         attrs: { rel: 'modulepreload', crossorigin: true, href: base + file },
       }));
   },
-});
+};
 
-const page = (root, base, outDir) =>
+/** Where the pages are served. */
+const base = '/j/';
+
+/** The two pages share no files: each would run what the other's begin with. */
+const page = (input, { isFirst = false, plugins = [], output = {} } = {}) =>
   build({
     ...common,
-    root,
+    root: 'web',
     base,
     define: { 'import.meta.env.VERSION': JSON.stringify(version) },
-    plugins: [preloadStart(base)],
+    plugins,
     build: {
-      outDir,
-      emptyOutDir: true,
+      outDir: '../dist/web',
+      emptyOutDir: isFirst,
+      copyPublicDir: isFirst,
+      chunkSizeWarningLimit,
       target,
       sourcemap: true,
       modulePreload: { polyfill: false },
-      rolldownOptions: { output: { codeSplitting: { groups: FIRST_FILES } } },
+      rolldownOptions: { input, output },
     },
   });
 
@@ -56,6 +64,7 @@ const single = (outDir, name, input) =>
     build: {
       outDir,
       emptyOutDir: false,
+      chunkSizeWarningLimit,
       target,
       rolldownOptions: { input, output: { format: 'iife', entryFileNames: `${name}.js` } },
     },
@@ -72,13 +81,24 @@ async function copyCameraRuntime() {
   }
 }
 
-await page('web', '/j/', '../dist/web');
+await page('web/index.html', {
+  isFirst: true,
+  plugins: [preloadStart],
+  output: { codeSplitting: { groups: FIRST_FILES } },
+});
+await page('web/plosket/embedded/index.html');
 await copyCameraRuntime();
 const licences = await Promise.all(['LICENSE', 'THIRD-PARTY.txt'].map((file) => readFile(file, 'utf8')));
 await writeFile('dist/web/licences.txt', licences.join('\n'));
 await build({
   ...common,
-  build: { ssr: 'desktop/src/main.ts', outDir: 'dist/desktop', target: 'node20', sourcemap: true },
+  build: {
+    ssr: 'desktop/src/main.ts',
+    outDir: 'dist/desktop',
+    chunkSizeWarningLimit,
+    target: 'node20',
+    sourcemap: true,
+  },
 });
 const scripts = 'dist/desktop/page';
 await Promise.all([
@@ -88,4 +108,5 @@ await Promise.all([
 ]);
 await cp('desktop/src/shell/chromium/page/layer.css', `${scripts}/layer.css`);
 await cp('desktop/src/attachment-viewer', 'dist/desktop/attachment-viewer', { recursive: true });
+await cp('compositors', 'dist/compositors', { recursive: true });
 await writeFile('dist/package.json', JSON.stringify({ name, version, type }));

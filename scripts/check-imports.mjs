@@ -18,6 +18,7 @@ const MAY_IMPORT = {
 const KEPT_PACKAGES = [
   { package: /^@(noble|scure)\//, folder: 'lib/crypto/' },
   { package: /^(@jellybrick\/dbus-next|x11)$/, folder: 'desktop/src/shell/' },
+  { package: /^(yjs|lib0)(\/|$)/, folder: 'lib/board/' },
 ];
 
 /** Parts of the shell that only its own folder and the program's start may know. */

@@ -18,6 +18,7 @@ const TEST_PROGRAMS = [
   { is: () => findCommand('Xvfb'), package: 'xvfb', name: 'xvfb' },
   { is: () => findCommand('openbox'), package: 'openbox', name: 'openbox' },
   { is: () => findCommand('xdotool'), package: 'xdotool', name: 'xdotool' },
+  { is: () => findCommand('xev'), package: 'x11-utils', name: 'xev' },
   { is: () => findCommand('dbus-daemon'), package: 'dbus', name: 'dbus' },
   { is: () => findCommand('turnserver'), package: 'coturn', name: 'coturn' },
 ];

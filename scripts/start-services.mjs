@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { buildAndMark, isUpToDate } from './build-when-changed.mjs';
 import { isRunning } from './processes.mjs';
 
-const SOURCES = ['testing', 'lib/check.ts', 'scripts/build-services.mjs', 'package-lock.json'];
+const SOURCES = ['testing', 'lib', 'scripts/build-services.mjs', 'package-lock.json'];
 
 /**
  * Starts the local relay and file server unless they run. Gives the file that tells a program about them, and a promise that

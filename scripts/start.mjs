@@ -4,6 +4,7 @@ import '../desktop/src/hide-arguments.mjs';
 import { existsSync, mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { findCommand } from '../desktop/src/shell/find-browser.mjs';
 import { buildAndMark, isUpToDate } from './build-when-changed.mjs';
 import { noteProgram, programsRun, withLock } from './processes.mjs';
 import { startServices } from './start-services.mjs';
@@ -33,6 +34,10 @@ async function start() {
   if (process.argv.includes('--online')) return openProgram();
   const services = await startServices({ root, local });
   process.env.QUENDLE_DESKTOP_SERVICES = services.description;
+  // it passes the media of calls on to coturn
+  if (process.platform === 'linux' && findCommand('turnserver')) {
+    process.env.QUENDLE_DESKTOP_WIRREL_NODE ??= join(local, 'wirrel-node.mjs');
+  }
   await Promise.all([services.started, openProgram()]);
 }
 

@@ -12,7 +12,9 @@ const parts = Object.entries(packages)
     const folder = join(root, path);
     const texts = readdirSync(folder).filter((name) => /^(licen[cs]e|copying|notice)/i.test(name));
     const text = texts.map((name) => readFileSync(join(folder, name), 'utf8').trim()).join('\n\n');
-    return `${path.replace(/^.*node_modules\//, '')} ${version} (${license})\n\n${text}`.trim();
+    // an older way to say it, of which npm takes no note
+    const { licenses } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
+    return `${path.replace(/^.*node_modules\//, '')} ${version} (${license ?? licenses[0].type})\n\n${text}`.trim();
   });
 
 /** Not packages: their files lie in the tree. */

@@ -18,9 +18,29 @@ export async function startCaller(options: PersonOptions) {
     async close() {
       // on a call the program asks before it closes
       await evaluate(`document.querySelector('#leaveCall, #callDockLeave')?.click()`);
+      await evaluate('quendleDesktop.screenAccess()'); // answered after it has heard that the call is over
       await close();
     },
   };
 }
 
 export type Caller = Awaited<ReturnType<typeof startCaller>>;
+
+/** Across the middle of a shared screen that they look at in its own view. */
+export async function drawsAcross({ evaluate, shell }: Caller): Promise<void> {
+  const { x, y, width, height } = await evaluate<DOMRect>(
+    `document.querySelector('.share-viewport .shared-picture').getBoundingClientRect().toJSON()`,
+  );
+  const send = (type: string, part: number) =>
+    shell.page().send('Input.dispatchMouseEvent', {
+      type,
+      x: x + width * part,
+      y: y + height / 2,
+      button: 'left',
+      buttons: 1,
+      clickCount: 1,
+    } as never);
+  await send('mousePressed', 0.2);
+  for (let part = 0.25; part < 0.8; part += 0.05) await send('mouseMoved', part);
+  await send('mouseReleased', 0.8);
+}

@@ -41,12 +41,12 @@ export class EventStore {
     return null;
   }
 
-  /** What matches any of the filters, newest first. */
-  find(filters: readonly Filter[]): Event[] {
+  /** What matches any of the filters, newest first. For each of them there are no more than `most`. */
+  find(filters: readonly Filter[], most = Number.POSITIVE_INFINITY): Event[] {
     const now = this.#now();
     const live = [...this.events.values()].filter((event) => !hasExpired(event, now));
     const found = filters.flatMap((filter) =>
-      sortEvents(live.filter((event) => matches(filter, event))).slice(0, filter.limit),
+      sortEvents(live.filter((event) => matches(filter, event))).slice(0, Math.min(most, filter.limit ?? most)),
     );
     return sortEvents([...new Set(found)]);
   }

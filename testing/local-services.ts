@@ -4,6 +4,7 @@ import { startFiles } from './files.ts';
 import { startRelay } from './relay.ts';
 import { startStun } from './stun.ts';
 import { keptCertificate, publicKeyHash } from './tls.ts';
+import { RELAY_NAME, writeWirrelNode } from './wirrel-node-program.ts';
 
 type Ports = { readonly relay: number; readonly files: number };
 
@@ -45,11 +46,12 @@ export async function startLocalServices(folder: string) {
     try {
       const { relay, files, stun, close } = await start(ports);
       const description = {
-        relays: [relay.url],
+        relays: [relay.url, relay.url.replace('127.0.0.1', RELAY_NAME)],
         fileServers: [files.url],
         stunServers: [stun.url],
         certificate: publicKeyHash(tls.cert),
       };
+      writeWirrelNode(folder, import.meta.dirname, { certificate: tls.cert });
       writeFileSync(portsFile, JSON.stringify(ports), { mode: 0o600 });
       const descriptionFile = join(folder, 'services.json');
       writeFileSync(`${descriptionFile}.new`, JSON.stringify(description), { mode: 0o600 });

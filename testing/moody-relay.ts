@@ -19,14 +19,29 @@ const LONGEST_LINE_MS = 86_400_000;
 
 type Line = { readonly questions: Map<string, readonly Filter[]>; say(...frame: unknown[]): void };
 
+export type RelayHabits = {
+  /** Gives the newest events first, and no more than so many for one filter. Otherwise all, as they came. */
+  readonly mostEvents?: number;
+  /** Tells of some new events twice, late or not at all, though it has them. */
+  readonly isMuddled?: boolean;
+};
+
 /**
  * A relay on the clock of the test that does everything which relays do on bad days: it lets nobody in, drops connections or
  * only pretends to keep them, refuses, swallows, and takes its time.
  */
-export function createMoodyRelay(clock: Clock, random: () => number) {
+export function createMoodyRelay(clock: Clock, random: () => number, { mostEvents, isMuddled }: RelayHabits = {}) {
   const kept = new Map<string, NostrEvent>();
   const lines = new Set<Line>();
-  const relay = { kept: kept as ReadonlyMap<string, NostrEvent>, calm: false, openSocket };
+  const relay = {
+    kept: kept as ReadonlyMap<string, NostrEvent>,
+    calm: false,
+    /** It keeps its lines and says nothing on them, as when somebody pulled a cable. */
+    isSilent: false,
+    openSocket,
+    /** Loses all that it has. */
+    forget: () => kept.clear(),
+  };
   const happens = (chance: number) => !relay.calm && random() < chance;
   const within = (milliseconds: number) => (relay.calm ? 1 : random() * milliseconds);
   return relay;
@@ -39,7 +54,7 @@ export function createMoodyRelay(clock: Clock, random: () => number) {
         lastFrameAt = Math.max(lastFrameAt, clock.nowMs() + within(happens(0.05) ? 12_000 : 300)); // frames keep their order
         const data = JSON.stringify(frame);
         clock.later(
-          () => !deaf && socket.onmessage?.call(socket as WebSocket, { data } as MessageEvent),
+          () => !deaf && !relay.isSilent && socket.onmessage?.call(socket as WebSocket, { data } as MessageEvent),
           lastFrameAt - clock.nowMs(),
         );
       },
@@ -50,7 +65,8 @@ export function createMoodyRelay(clock: Clock, random: () => number) {
       onerror: null,
       onclose: null,
       readyState: 0,
-      send: (text) => void clock.later(() => !deaf && answer(line, JSON.parse(String(text))), within(100)),
+      send: (text) =>
+        void clock.later(() => !deaf && !relay.isSilent && answer(line, JSON.parse(String(text))), within(100)),
       close: end,
     };
 
@@ -65,7 +81,7 @@ export function createMoodyRelay(clock: Clock, random: () => number) {
       socket.onclose?.call(socket as WebSocket, {} as CloseEvent);
     }
 
-    if (happens(0.1)) return socket; // not even a refusal
+    if (relay.isSilent || happens(0.1)) return socket; // not even a refusal
     if (happens(0.2)) {
       clock.later(cut, within(2_000));
       return socket;
@@ -98,8 +114,33 @@ export function createMoodyRelay(clock: Clock, random: () => number) {
       return;
     }
     line.questions.set(about, filters);
-    for (const event of kept.values()) if (asksForStored(filters, event)) line.say('EVENT', about, event);
+    for (const event of listStored(filters)) line.say('EVENT', about, event);
     line.say('EOSE', about);
+  }
+
+  function listStored(filters: readonly Filter[]): Iterable<NostrEvent> {
+    if (mostEvents === undefined) return [...kept.values()].filter((event) => asksForStored(filters, event));
+    const newestFirst = [...kept.values()].sort((a, b) => b.created_at - a.created_at || (a.id < b.id ? -1 : 1));
+    return new Set(
+      filters.flatMap((filter) =>
+        newestFirst
+          .filter((event) => matchesAny([filter], event))
+          .slice(0, Math.min(filter.limit ?? mostEvents, mostEvents)),
+      ),
+    );
+  }
+
+  /** Tells of an event that has just come. */
+  function tell(line: Line, question: string, event: NostrEvent): void {
+    const say = () => line.say('EVENT', question, event);
+    if (!isMuddled) {
+      say();
+      return;
+    }
+    if (happens(0.03)) return;
+    if (happens(0.05)) say();
+    if (happens(0.1)) clock.later(say, within(5_000));
+    else say();
   }
 
   function take(line: Line, event: NostrEvent): void {
@@ -110,7 +151,7 @@ export function createMoodyRelay(clock: Clock, random: () => number) {
     if (!kept.has(event.id)) {
       kept.set(event.id, event);
       for (const each of lines) {
-        for (const [id, filters] of each.questions) if (matchesAny(filters, event)) each.say('EVENT', id, event);
+        for (const [id, filters] of each.questions) if (matchesAny(filters, event)) tell(each, id, event);
       }
     }
     if (!happens(0.1)) line.say('OK', event.id, true, '');

@@ -94,7 +94,10 @@ export function personAt(
 /** Nobody listens there. */
 const NO_SERVER = 'https://127.0.0.1:9';
 
-export type PersonOptions = Pick<ProgramOptions, 'extraFlags' | 'programFiles'> & {
+export type PersonOptions = Pick<
+  ProgramOptions,
+  'extraFlags' | 'programFiles' | 'headless' | 'shareArea' | 'hosting'
+> & {
   readonly relay: string;
   /** Where public profiles and lists are looked up; on the same one without it. */
   readonly profileRelays?: readonly string[];

@@ -14,10 +14,14 @@ export const PROGRAM_FOLDER = resolve(import.meta.dirname, '../dist');
 
 type NoticeWords = Parameters<MainWindow['notify']>[0];
 
-export type ProgramOptions = Partial<Pick<DesktopNeeds, 'args' | 'hosting' | 'endpoints' | 'automated'>> & {
+export type ProgramOptions = Partial<
+  Pick<DesktopNeeds, 'args' | 'hosting' | 'endpoints' | 'automated' | 'shareArea'>
+> & {
   /** Kept when the program closes. Without one it has a profile of its own, for once. */
   readonly profile?: string;
   readonly extraFlags?: readonly string[];
+  /** False: its windows are on the screen. */
+  readonly headless?: boolean;
   /** In place of all that was built. */
   readonly programFiles?: ProgramFiles;
   /** Of the local servers that `endpoints` names. */
@@ -49,6 +53,7 @@ export async function startProgram({
   extraFlags = [],
   programFiles: files = filesIn(PROGRAM_FOLDER),
   certificate,
+  headless = true,
   args = [],
   ...needs
 }: ProgramOptions = {}) {
@@ -62,7 +67,7 @@ export async function startProgram({
     profile: folder,
     origin: ORIGIN,
     files,
-    headless: true,
+    headless,
     grantLocalNetwork: needs.automated ?? needs.endpoints !== undefined,
     ...(certificate && { trustedCertificate: certificate }),
     extraFlags: [...TEST_FLAGS, ...extraFlags],

@@ -3,12 +3,14 @@ import { sha256 } from '../lib/crypto/hash.ts';
 import { parseJson } from '../lib/parse-json.ts';
 
 /**
- * Stands in for `lib/crypto/nostr-keys.ts` and `lib/crypto/nip44.ts` in tests that play thousands of histories. It costs next to
+ * Stands in for `nostr-keys.ts`, `nip44.ts` and `secret-box.ts` of `lib/crypto/` in tests that play thousands of histories. It costs next to
  * nothing, and is worth as much: keys fit together as real ones do, and whoever has the wrong one opens nothing, but only
  * because nobody looks.
  */
 
 export const newSecretKey = (): Uint8Array => crypto.getRandomValues(new Uint8Array(32));
+
+export const isSecretKey = (bytes: Uint8Array): boolean => bytes.length === 32;
 
 export const publicKeyOf = (secretKey: Uint8Array): string => toHex(sha256(secretKey));
 
@@ -42,3 +44,7 @@ export function openNip44Object(payload: string, key: Uint8Array): unknown {
     return null;
   }
 }
+
+export const sealBytes = (plain: Uint8Array): Uint8Array => plain.slice();
+
+export const openBytes = (box: Uint8Array): Uint8Array => box.slice();

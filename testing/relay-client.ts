@@ -105,10 +105,11 @@ export class RelayClient {
   }
 
   #subscribe(message: Question): void {
+    const { store, limits, send } = this.#needs;
     const [, id] = message;
     const filters = filtersOf(message);
-    for (const event of this.#needs.store.find(filters)) this.#needs.send('EVENT', id, event);
-    this.#needs.send('EOSE', id);
+    for (const event of store.find(filters, limits?.eventsAFilter)) send('EVENT', id, event);
+    send('EOSE', id);
     this.#subscriptions.set(id, filters);
   }
 

@@ -7,6 +7,8 @@ export type RelayLimits = {
   readonly subscriptions: number;
   /** In one question. */
   readonly filters: number;
+  /** Given for one filter, however many were asked for. */
+  readonly eventsAFilter: number;
   /** Of one address. */
   readonly framesAMinute: number;
   readonly ephemeralAgeSeconds: number;
@@ -19,6 +21,7 @@ export type RelayLimits = {
 export const PUBLIC_RELAY: RelayLimits = {
   subscriptions: 10,
   filters: 10,
+  eventsAFilter: 500,
   framesAMinute: 240,
   ephemeralAgeSeconds: 60,
   aheadSeconds: 900,

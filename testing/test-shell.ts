@@ -25,7 +25,7 @@ const TYPES: Readonly<Record<string, string>> = { js: 'text/javascript', json: '
 export const TEST_FLAGS: readonly string[] = [
   '--disable-quic',
   '--use-fake-device-for-media-stream',
-  '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE localhost',
+  '--host-resolver-rules=MAP relay.example 127.0.0.1, MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE localhost',
 ];
 
 /** What the shell runs in every page. */
@@ -86,7 +86,7 @@ export async function startTestShell(options: TestShellOptions = {}) {
       permissions: [],
       localNetwork: async () => false,
       capture: async () => true,
-      child: () => ({ title: 'Test', frame: true, onTop: false, taskbar: true }),
+      child: () => ({ title: 'Test', frame: true }),
       opened() {},
       outside() {},
       contextMenu: () => [],

@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process';
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 
 export type TurnOptions = {
   /** Lets people in, and then passes nothing on. */
@@ -12,41 +13,46 @@ export type TurnOptions = {
 
 /** A relay for calls on this computer, which tells nobody their own address: over it there is no direct way. */
 export async function startTurn({ carriesNothing = false }: TurnOptions = {}) {
-  const folder = await mkdtemp(join(tmpdir(), 'quendle-turn-'));
   const port = await freePort();
   const login = { username: 'ann', credential: 'a secret' };
-  const server = spawn(
-    'turnserver',
-    [
-      '-n',
-      '--no-cli',
-      '--no-tls',
-      '--no-dtls',
-      '--no-stun',
-      '--lt-cred-mech',
-      '--realm=test',
-      '--log-file=stdout',
-      '--listening-ip=127.0.0.1',
-      '--relay-ip=127.0.0.1',
-      `--listening-port=${port}`,
-      `--user=${login.username}:${login.credential}`,
-      `--userdb=${folder}/users`,
-      `--pidfile=${folder}/pid`,
-      ...(carriesNothing ? [] : ['--allow-loopback-peers']),
-    ],
-    { stdio: ['ignore', 'pipe', 'ignore'] },
-  );
-  for await (const text of server.stdout.iterator({ destroyOnReturn: false })) {
-    if (String(text).includes('DB connection success')) break;
-  }
-  server.stdout.resume();
+  const server = await startTurnServer([
+    'no-stun',
+    'lt-cred-mech',
+    'realm=test',
+    'listening-ip=127.0.0.1',
+    'relay-ip=127.0.0.1',
+    `listening-port=${port}`,
+    `user=${login.username}:${login.credential}`,
+    ...(carriesNothing ? [] : ['allow-loopback-peers']),
+  ]);
+  return { ...login, url: `turn:127.0.0.1:${port}`, close: server.close };
+}
+
+/** Starts coturn, which ends with this process in any case. Nobody else can read its settings. */
+export async function startTurnServer(settings: readonly string[], hear: (line: string) => void = () => {}) {
+  const folder = await mkdtemp(join(tmpdir(), 'quendle-turn-'));
+  const file = join(folder, 'settings');
+  const own = ['no-cli', 'no-tls', 'no-dtls', 'log-file=stdout', `pidfile=${folder}/pid`, `userdb=${folder}/users`];
+  await writeFile(file, [...settings, ...own].join('\n'), { mode: 0o600 });
+  const server = spawn('setpriv', ['--pdeathsig', 'TERM', 'turnserver', '-c', file], {
+    env: { PATH: '/usr/sbin:/usr/bin:/sbin:/bin' },
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
+  const ended = once(server, 'exit').then(() => rm(folder, { recursive: true, force: true }));
+  const lines = createInterface(server.stdout);
+  await new Promise<void>((resolve, reject) => {
+    void ended.then(() => reject(new Error('The TURN server ended at once')));
+    lines.on('line', (line) => {
+      if (line.includes('DB connection success')) resolve();
+      hear(line);
+    });
+  });
+  await rm(file);
   return {
-    ...login,
-    url: `turn:127.0.0.1:${port}`,
-    async close() {
+    ended,
+    close(): Promise<void> {
       server.kill();
-      await once(server, 'exit');
-      await rm(folder, { recursive: true, force: true });
+      return ended;
     },
   };
 }

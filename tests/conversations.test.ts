@@ -63,6 +63,8 @@ test('people write in the conversations that a room’s keeper lists, and keep w
   await ada.clicks('Room info');
   await ada.clicks('Conversations');
   await ada.clicks('Discard draft');
+  await ada.sees('Discard this draft?');
+  await ada.clicks('Discard draft');
   await expect.poll(tabs).toEqual(['Chat', 'music']);
   await ada.clicks('Close');
   await ada.write('!minutes');

@@ -59,7 +59,6 @@ test('a room that destroys itself goes from all devices, and from the relay', as
   await ann.clicks('Self-destruct now…');
   await ann.clicks('Self-destruct now');
   for (const person of [ann, ben]) {
-    await person.sees('This room self-destructed.');
     await person.sees('A room self-destructed');
     expect(await person.screen()).not.toContain('Choir');
   }

@@ -67,6 +67,9 @@ test('files arrive with their message and open; what a server refuses or the per
   await ann.clicks('Open letter.txt');
   await ann.sees('the tea is in the cupboard');
   await ann.clicks('Open garden.jpg');
+  await expect.poll(() => ann.evaluate(`document.querySelector('.picture > img')?.naturalWidth`)).toBeGreaterThan(0);
+  expect(await ann.windows()).not.toContain('garden.jpg');
+  await ann.clicks('View garden.jpg');
   await expect.poll(ann.windows).toContain('garden.jpg');
   await ann.savesTo(join(folder, 'saved'));
   await ann.clicks('Save letter.txt');

@@ -65,8 +65,8 @@ test('two people meet in a room by its link, write to each other, and find every
   await ada.sees('I do');
   const said = await ada.conversation();
   expect(said).toHaveLength(2);
-  expect(said[0]).toMatch(/Ada.*Who brings the tea\?.*\d\d:\d\d/s);
-  expect(said[1]).toMatch(/Ann.*I do.*\d\d:\d\d/s);
+  expect(said[0]).toMatch(/Ada.*Who brings the tea\?.*\d:\d\d/s);
+  expect(said[1]).toMatch(/Ann.*I do.*\d:\d\d/s);
   await expect.poll(ann.conversation).toEqual(said);
 
   await ann.close();

@@ -53,12 +53,11 @@ test('a picture waits for the group’s own computer, lets words go ahead, and a
   // her own device has to be let in first
   await ann.sees('Group files will be available');
   const triesAgain = `[...document.querySelectorAll('button')].find(({ ariaLabel }) => ariaLabel === 'Try again photo.jpg')?.click()`;
-  const opened = async () => {
+  const width = async () => {
     await ann.evaluate(triesAgain);
-    const { targetInfos } = await ann.shell.page().send('Target.getTargets');
-    return targetInfos.map(({ title }) => title);
+    return ann.evaluate(`document.querySelector('.picture > img')?.naturalWidth`);
   };
-  await expect.poll(opened, { interval: 500 }).toContain('photo.jpg');
+  await expect.poll(width, { interval: 500 }).toBeGreaterThan(0);
   expect(node.blobs.size).toBe(1);
   expect(node.requests.filter((each) => each.startsWith('PUT') && each.endsWith('201'))).toHaveLength(1);
   await Promise.all([ada.close(), ann.close(), keeper.close(), node.close()]);

@@ -21,10 +21,14 @@ test('whoever comes back sees where the new messages begin, until they leave aga
   await ada.clicks('Choir');
   await expect.poll(lines).toEqual(['log-line', 'log-line unread', ...news]);
   await expect.poll(title).toBe('Quendle');
+  await ada.evaluate(
+    `window.titles = []; new MutationObserver(() => titles.push(document.title)).observe(document.querySelector('title'), { childList: true })`,
+  );
   await ann.write('And cake');
   await expect.poll(lines).toEqual(['log-line', 'log-line unread', ...news, 'And cake']);
 
   await ada.evaluate(`new Promise((resolve) => setTimeout(resolve, 1000))`);
+  expect(await ada.evaluate('titles'), 'what one sees coming is never called new').toEqual([]);
   await ada.clicks('Close this room');
   await ada.clicks('Choir');
   await expect.poll(lines).toEqual(['log-line', ...news, 'And cake']);

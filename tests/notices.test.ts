@@ -18,7 +18,7 @@ test('whoever looks elsewhere hears of new messages as they chose, and never of 
   await ada.sees('2 here');
 
   for (const name of ['Settings', 'Notifications']) await ada.clicks(name);
-  for (const field of ['#noticesOn', '#noticesShowText']) await ticks(field);
+  await ticks('#noticesShowText');
   await ben.write('Are you coming?');
   await expect.poll(() => ada.notices).toEqual([{ title: 'Choir', body: 'Ben: Are you coming?', silent: true }]);
   await expect.poll(title).toBe('(1) Quendle');
@@ -48,9 +48,6 @@ test('whoever is called in a private chat hears and sees it in another room, and
 
   const opens = (number: number) => ben.evaluate(`document.querySelectorAll('#rooms .row-title')[${number}].click()`);
   const inChoir = `document.getElementById('roomTitle')?.textContent === 'Choir'`;
-  for (const name of ['Settings', 'Notifications']) await ben.clicks(name);
-  await ben.evaluate(`document.querySelector('#noticesOn').click()`);
-  await ben.clicks('Chats');
   const titles = await ben.evaluate<string[]>(
     `[...document.querySelectorAll('#rooms .row-title')].map(({ textContent }) => textContent)`,
   );

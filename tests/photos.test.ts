@@ -37,7 +37,7 @@ async function publishProfile() {
   return () => asked;
 }
 
-test('a room sees the photo of who is in it, and only their own program has asked the server for it', async () => {
+test('a room sees the photo of who is in it until they take it away, and only their own program has asked for it', async () => {
   const asked = await publishProfile();
   const [ada, ben] = await Promise.all([start(), start()]);
   await ada.signsIn(Buffer.from(SECRET).toString('hex'));
@@ -49,6 +49,11 @@ test('a room sees the photo of who is in it, and only their own program has aske
   await ben.clicks('View details for Ada');
   await ben.sees('Nostr profile · names and pictures are self-reported.');
   expect(asked()).toBe(1);
+
+  for (const name of ['Room info', 'How you appear', 'Change photo…', 'Remove photo']) await ada.clicks(name);
+  await expect.poll(() => photosIn(ben, '#chatLog')).toBe(0);
+  await ada.clicks('Use the picture of your Nostr profile');
+  await expect.poll(() => photosIn(ben, '#chatLog')).toBe(1);
   await Promise.all([ada.close(), ben.close()]);
 });
 

@@ -54,7 +54,6 @@ test('a person goes by their public name, and sees how each relay does while one
   await expect.poll(account).toBe('Account of Ada Public');
 
   await person.clicks('Settings');
-  await person.clicks('Relays');
   await person.clicks('Nostr relays');
   await shows('Connected', 'Connected');
   await other.close();

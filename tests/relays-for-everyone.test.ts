@@ -9,7 +9,7 @@ test('people of a room still hear each other when its first relay is gone and it
   await bob.joins(await ada.invites(), 'Bob');
   await ada.sees('2 here');
 
-  for (const name of ['Settings', 'Relays', 'Nostr relays']) await ada.clicks(name);
+  for (const name of ['Settings', 'Nostr relays']) await ada.clicks(name);
   await ada.evaluate(`(() => {
     const scope = document.getElementById('relayScope');
     scope.value = [...scope.options].find(({ text }) => text === 'This room').value;

@@ -58,6 +58,7 @@ test('a signer that scans the shown link signs in, is found again after a restar
   await ada.sees('so you are in on this device’s pass for this room until');
   await ada.evaluate(`document.querySelector('.account-button').click()`);
   await ada.clicks('Sign out');
+  await ada.clicks('Close and sign out');
   await ada.sees('Signed out.');
   expect(await ada.screen()).not.toContain('Nothing has been said here yet');
   await ada.close();

@@ -32,6 +32,8 @@ test('while one room is on screen, the list tells what is new in another one', a
   await ann.write('Hello');
   await ada.sees('Hello');
   await expect.poll(() => ada.row('Choir')).toMatch(/Choir, Ann is here, .*, Ann: Hello$/);
+  // whoever leaves at once has not read it
+  await ada.evaluate(`new Promise((resolve) => setTimeout(resolve, 1000))`);
 
   await ada.clicks('Boats');
   await ada.sees('Nothing has been said here yet');

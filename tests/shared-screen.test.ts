@@ -1,5 +1,5 @@
 import { afterAll, expect, inject, onTestFinished, test } from 'vitest';
-import { type Caller, startCaller } from '../testing/caller.ts';
+import { type Caller, drawsAcross, startCaller } from '../testing/caller.ts';
 import { startStun } from '../testing/stun.ts';
 
 const stun = await startStun();
@@ -21,25 +21,6 @@ const marksOn = ({ evaluate }: Caller, place: string) =>
     `JSON.parse(document.querySelector('${place} .shareMarks')?.dataset.legend ?? '[]').map(({ label }) => label)`,
   );
 
-/** Across the middle of the picture. */
-async function draws({ evaluate, shell }: Caller): Promise<void> {
-  const { x, y, width, height } = await evaluate<DOMRect>(
-    `document.querySelector('.share-viewport .shared-picture').getBoundingClientRect().toJSON()`,
-  );
-  const send = (type: string, part: number) =>
-    shell.page().send('Input.dispatchMouseEvent', {
-      type,
-      x: x + width * part,
-      y: y + height / 2,
-      button: 'left',
-      buttons: 1,
-      clickCount: 1,
-    } as never);
-  await send('mousePressed', 0.2);
-  for (let part = 0.25; part < 0.8; part += 0.05) await send('mouseMoved', part);
-  await send('mouseReleased', 0.8);
-}
-
 test('somebody shares their screen, and reads who draws on it', async () => {
   const [ann, ben] = await Promise.all([person(), person()]);
   await ann.startsRoom('Ann', 'Choir');
@@ -56,7 +37,7 @@ test('somebody shares their screen, and reads who draws on it', async () => {
   await expect.poll(() => view(ben)).toBe('share');
   await ben.clicks('Expand screen share from Ann');
   await ben.clicks('Draw');
-  await draws(ben);
+  await drawsAcross(ben);
   await ann.sees('Ben is drawing on your screen');
   expect(await marksOn(ben, '#shareViewer')).toEqual(['Ben']);
   await expect.poll(() => marksOn(ben, '#shareViewer')).toEqual([]);

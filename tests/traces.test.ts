@@ -7,6 +7,7 @@ import { getPublicKey } from 'nostr-tools/pure';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { toBase64url, toHex } from '../lib/crypto/bytes.ts';
 import { parseRoomLink } from '../lib/room/links/room-link.ts';
+import { atBoards } from '../testing/boards-frame.ts';
 import { startServer } from '../testing/local-server.ts';
 import { startOtherMessenger } from '../testing/other-messenger.ts';
 import { personAt } from '../testing/person.ts';
@@ -125,6 +126,14 @@ test('nothing that people say, type or open can be read on the disk, while the p
   const shown = `${npubEncode(dan).slice(0, 10)}…${npubEncode(dan).slice(-4)}`;
   for (const name of [`More for ${shown}`, `Block ${shown}`]) await ada.clicks(name);
   await ada.sees('is blocked on this device.');
+  await ada.clicks('Boards');
+  const board = atBoards(ada);
+  await board.adds('Name of the new board', 'Summer party');
+  await board.sees('To do');
+  await board.adds('Add a card', 'Borrow the lanterns');
+  await expect.poll(board.cards).toEqual(['Borrow the lanterns']);
+  const boardLink = await board.link();
+  await board.fills('Add a card', 'Ask about the hall');
   await ada.isKept();
 
   const bearer = parseRoomLink(link).invitation?.bearer ?? new Uint8Array();
@@ -143,6 +152,10 @@ test('nothing that people say, type or open can be read on the disk, while the p
     npubEncode(cem.pubkey),
     dan,
     npubEncode(dan),
+    'Summer party',
+    'Borrow the lanterns',
+    'Ask about the hall',
+    new URL(boardLink).hash.slice(1),
     'ncryptsec1 of Ann',
     'open sesame',
     nsecEncode(key),
@@ -159,6 +172,9 @@ test('nothing that people say, type or open can be read on the disk, while the p
     .catch(() => {}); // nobody is left to answer
   await crashed;
   await ann.close();
+  // else the window asks before it closes
+  await board.adds('Add a card', 'Ask about the hall');
+  await expect.poll(board.cards).toHaveLength(2);
   await ada.close();
   expect(await traces(folder, ['a plain setting'])).toEqual([expect.stringContaining('Local Storage')]);
   expect(await traces(folder, secrets)).toEqual([]);

@@ -103,8 +103,8 @@ test('two accounts start a private chat out of a room, and compare words from Pe
   await ben.clicks('Contact info');
   await ben.clicks('Check words together');
   await ben.clicks('Start word check');
-  await ann.clicks('Room info');
-  await ann.clicks('check requested');
+  await ann.sees('asks to compare words.');
+  await ann.clicks('Compare words');
   await ann.clicks('Accept word check');
   await Promise.all([ann, ben].map((each) => each.sees('Compare both sets of words')));
 });

@@ -15,7 +15,6 @@ export interface CloseGuard {
   close(): Promise<boolean>;
   /** The page objects to being closed. */
   unload(): Promise<boolean>;
-  confirm(message: string, detail: string, proceed?: string): Promise<boolean>;
 }
 
 export type CloseGuardNeeds = {
@@ -26,8 +25,7 @@ export type CloseGuardNeeds = {
   ask(question: Question): Promise<number>;
 };
 
-export const LEAVE_CALL_DETAIL =
-  'The call on this device will end. Your other devices and everyone else stay connected.';
+const LEAVE_CALL_DETAIL = 'The call on this device will end. Your other devices and everyone else stay connected.';
 const UNSENT_DETAIL = 'Your current draft or unfinished work may be lost.';
 
 export const RELAY_STILL_RUNS: Question = {
@@ -42,8 +40,8 @@ export function createCloseGuard({ call, hosting, suspended, ask }: CloseGuardNe
   let stays = 0;
   let pending: Promise<boolean> | undefined;
 
-  const confirm = async (message: string, detail: string, proceed = 'Close Quendle') =>
-    (await ask({ message, detail, buttons: ['Stay', proceed] })) === 1;
+  const confirm = async (message: string, detail: string) =>
+    (await ask({ message, detail, buttons: ['Stay', 'Close Quendle'] })) === 1;
 
   function stay(): false {
     stays++;
@@ -96,6 +94,5 @@ export function createCloseGuard({ call, hosting, suspended, ask }: CloseGuardNe
     },
     close: once,
     unload: async () => (await confirm('Close with unsent work?', UNSENT_DETAIL)) || stay(),
-    confirm,
   };
 }

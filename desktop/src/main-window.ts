@@ -4,8 +4,16 @@ import type { CallState } from './call-state.ts';
 import type { CloseGuard } from './close-guard.ts';
 import { buildContextMenuTemplate } from './context-menu.ts';
 import { createLocalNetworkQuestion } from './local-network-question.ts';
-import { allowedPermissions, HOME, isAppUrl, isExternalUrl, windowOpenAction } from './origin-policy.ts';
+import {
+  allowedPermissions,
+  HOME,
+  invitationTarget,
+  isAppUrl,
+  isExternalUrl,
+  windowOpenAction,
+} from './origin-policy.ts';
 import type { PageFiles } from './page-files.ts';
+import type { ToolWindows } from './share-tools/tool-windows.ts';
 import type { ChildOptions, MainRules, MainWindow, Question, Shell } from './shell/shell.ts';
 import { DEFAULTS, restoreBounds, type WindowMemory } from './window-state.ts';
 
@@ -29,6 +37,11 @@ export type MainWindowNeeds = {
   readonly call: CallState;
   readonly guard: CloseGuard;
   channels: MainRules['call'];
+  /** Those that are no plain windows of the page. */
+  readonly toolWindows: ToolWindows;
+  capture: MainRules['capture'];
+  /** For a link to a room or a contact that was pressed in the page. */
+  openHere(link: string): void;
   /** The window stands, and waits for its page. */
   opened(window: MainWindow): Promise<void>;
   closed(): void;
@@ -48,21 +61,26 @@ export function createMainWindow(needs: MainWindowNeeds): MainWindowKeeper {
     if ((await ask(question)) === 1) await shell.openOutside(url);
   }
 
+  function follow(url: string): void {
+    if (invitationTarget(url) === null) void external(url);
+    else needs.openHere(url);
+  }
+
   const rules: MainRules = {
     answer: needs.files.answerPageRequest,
     shows: isAppUrl,
     call: needs.channels,
     permissions: allowedPermissions,
     localNetwork: createLocalNetworkQuestion({ clock: systemClock, ask }),
-    capture: async () => true,
-    child: (url) => (windowOpenAction(url) === 'own-window' ? OWN_WINDOW : null),
-    opened() {},
-    outside: (url) => void external(url),
+    capture: needs.capture,
+    child: (url) => needs.toolWindows.options(url) ?? (windowOpenAction(url) === 'own-window' ? OWN_WINDOW : null),
+    opened: needs.toolWindows.opened,
+    outside: follow,
     contextMenu: (click) =>
       buildContextMenuTemplate(click, {
         replaceMisspelling: click.replaceMisspelling,
         copyLink: click.copyText,
-        openLink: (url) => void external(url),
+        openLink: follow,
       }),
     async close() {
       if (!(await guard.close())) return false;
@@ -115,4 +133,4 @@ export function createMainWindow(needs: MainWindowNeeds): MainWindowKeeper {
 }
 
 /** A window that the page writes itself, such as a share that was popped out. */
-const OWN_WINDOW: ChildOptions = { title: 'Quendle', frame: true, onTop: false, taskbar: true };
+const OWN_WINDOW: ChildOptions = { title: 'Quendle', frame: true };

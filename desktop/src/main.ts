@@ -8,12 +8,14 @@ import { isSea } from 'node:sea';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isRecord } from '../../lib/check.ts';
 import { ORIGIN } from '../../lib/config/endpoints.ts';
+import { chooseHosting } from './call-relay/choose-hosting.ts';
 import { bundleOf, findInstalledCopy } from './installed-copy.ts';
 import { readLocalServices } from './local-services.ts';
 import { logFailure } from './log-failure.ts';
 import { withoutLinks } from './open-link.ts';
 import { profileFolder } from './profile-folder.ts';
 import { filesIn, filesInExecutable, readText } from './program-files.ts';
+import { shareAreaMode } from './share-area-mode.ts';
 import { createChromiumShell } from './shell/chromium/chromium-shell.ts';
 import { startDesktop } from './start-desktop.ts';
 import { chooseUpdater } from './updates/choose-updater.ts';
@@ -55,8 +57,13 @@ async function main(): Promise<void> {
     installed: copy,
     headless: automated,
     grantLocalNetwork: automated || services !== undefined,
-    ...(services && { trustedCertificate: services.certificate }),
+    ...(services && { trustedCertificate: services.certificate, localNames: services.names }),
   });
+
+  const folder = copy ? resolve(copy.folder, 'resources') : built;
+  const hosting = await chooseHosting({ env, packaged: copy !== undefined, files, folder, profile, keys: shell.keys });
+
+  const area = shareAreaMode({ platform, env, packaged: copy !== undefined });
 
   async function failed(error: unknown): Promise<void> {
     logFailure('Desktop startup failed', error);
@@ -73,13 +80,15 @@ async function main(): Promise<void> {
     shell,
     version,
     files,
-    folder: copy ? resolve(copy.folder, 'resources') : built,
+    folder,
     profile,
     args,
     environment: env.XDG_CURRENT_DESKTOP,
     failed,
     endpoints: services?.endpoints,
+    ...(hosting && { hosting }),
     automated,
+    shareArea: area === 'preview' || (area && (await shell.hasScreen())) ? area : undefined,
     installed: copy && {
       async windowStands() {
         try {

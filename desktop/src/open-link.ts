@@ -1,6 +1,4 @@
 import { isPairingFragment } from './bridge/pairing-fragment.ts';
-import type { CallState } from './call-state.ts';
-import { type CloseGuard, LEAVE_CALL_DETAIL } from './close-guard.ts';
 import { invitationTarget } from './origin-policy.ts';
 import type { MainWindow } from './shell/shell.ts';
 
@@ -14,12 +12,6 @@ export interface LinkOpener {
   pageEnded(): void;
 }
 
-export type LinkOpenerNeeds = {
-  window(): MainWindow | undefined;
-  readonly call: CallState;
-  readonly guard: CloseGuard;
-};
-
 /** The first argument that is a link to open. */
 export const invitationIn = (args: readonly string[]): string | undefined =>
   args.find((argument) => invitationTarget(argument) !== null);
@@ -32,7 +24,7 @@ export const withoutLinks = (args: readonly string[]): readonly string[] =>
  * Whoever has a link can read its room, and the engine keeps every address that it loads on the disk. So no link is ever
  * loaded: the running page is told of it.
  */
-export function createLinkOpener({ window, call, guard }: LinkOpenerNeeds): LinkOpener {
+export function createLinkOpener(window: () => MainWindow | undefined): LinkOpener {
   const rooms = createHandover((address) => window()?.send('desktop:open-room', address));
   const pairings = createHandover((fragment) => window()?.send('desktop:pair-wirrel', fragment));
 
@@ -42,13 +34,8 @@ export function createLinkOpener({ window, call, guard }: LinkOpenerNeeds): Link
       if (target === null) return;
       await window()?.show();
       const fragment = new URL(target).hash;
-      if (isPairingFragment(fragment)) {
-        pairings.give(fragment);
-        return;
-      }
-      const question = 'Leave the call and open the invitation?';
-      if (call.active && !(await guard.confirm(question, LEAVE_CALL_DETAIL, 'Leave call and open'))) return;
-      rooms.give(target);
+      if (isPairingFragment(fragment)) pairings.give(fragment);
+      else rooms.give(target);
     },
     roomsReady: rooms.ready,
     pairingReady: pairings.ready,

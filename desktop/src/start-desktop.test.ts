@@ -83,18 +83,26 @@ test('links wait until the page listens, also for the next page, and no address 
   expect(shell.window?.url()).toBe(HOME);
 });
 
-test('during a call, a link and the close button ask first, and staying leaves call and relay alone', async () => {
+test('a link ends no call, wherever it was pressed, and only one that leads elsewhere asks', async () => {
+  await start();
+  await says('desktop:call-state', true);
+  await says('desktop:open-room-ready');
+  const told = () => shell.log.filter((line) => line.includes('open-room'));
+  shell.secondLaunch(['quendle://join#outside']);
+  await expect.poll(told).toEqual([`send desktop:open-room ["${HOME}#outside"]`]);
+  shell.rules?.outside(`${HOME}#message`);
+  await expect.poll(told).toContain(`send desktop:open-room ["${HOME}#message"]`);
+  expect(shell.asked).toEqual([]);
+  shell.rules?.outside('https://news.example/j/#other');
+  expect(shell.asked.map(({ message }) => message)).toEqual(['Open this link in your browser?']);
+});
+
+test('during a call, the close button asks first, and staying leaves call and relay alone', async () => {
   const { hosting, asked } = relay();
   await start([], hosting);
   await says('desktop:call-state', true);
-
-  shell.secondLaunch(['quendle://join#abc']);
-  await expect.poll(() => shell.asked.length).toBe(1);
   await shell.pressClose();
-  expect(shell.asked.map(({ message }) => message)).toEqual([
-    'Leave the call and open the invitation?',
-    'Leave the call and close Quendle?',
-  ]);
+  expect(shell.asked.map(({ message }) => message)).toEqual(['Leave the call and close Quendle?']);
   expect(loads()).toHaveLength(1);
   expect(asked).toEqual([]);
   expect(shell.log).not.toContain('may sleep');

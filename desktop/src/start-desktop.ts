@@ -19,7 +19,9 @@ import { createMainWindow } from './main-window.ts';
 import { createLinkOpener, invitationIn } from './open-link.ts';
 import { createPageFiles } from './page-files.ts';
 import { type ProgramFiles, readText } from './program-files.ts';
-import type { ShareTools } from './share-tools/share-tools.ts';
+import { createShareTools } from './share-tools/create-share-tools.ts';
+import { judgeShares } from './share-tools/judge-share.ts';
+import { createToolWindows } from './share-tools/tool-windows.ts';
 import type { Shell } from './shell/shell.ts';
 import { startDetached } from './shell/start-detached.ts';
 import { createUnreadBadge } from './unread-badge.ts';
@@ -46,8 +48,8 @@ export type DesktopNeeds = {
   /** A run that only a test sees: no window on the screen, and this computer's relays without a question. */
   readonly automated?: boolean;
   hosting?(changed: () => void): RelayHosting;
-  /** The tools around a screen share, where this computer offers them, and how its areas are chosen. */
-  readonly share?: { readonly mode: ShareAreaMode; readonly tools: ShareTools };
+  /** How a part of the screen is shared, where this computer offers the tools for it. */
+  readonly shareArea?: ShareAreaMode | undefined;
 };
 
 /** Looking whether calls hide this computer's addresses opens a connection in the page: not while its list is being drawn. */
@@ -77,7 +79,7 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
   const updates = needs.installed?.updates((state) => send('desktop:update-state', state)) ?? noUpdates;
   const hostingFailed = async () => void (await main.ask(RELAY_STILL_RUNS));
 
-  const tools = needs.share?.tools ?? {};
+  const tools = needs.shareArea ? createShareTools(needs.shareArea, { shell, owner: window, send }) : {};
   const call = createCallState({
     keepAwake: shell.keepAwake,
     ended() {
@@ -95,10 +97,11 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
       send,
       notify: (content) => void window()?.notify({ ...content, silent: false }),
       ask: (question) => main.ask(question),
-      openGuide: () => shell.openOutside(pathToFileURL(join(folder, 'compositors', 'README.md')).href),
+      openGuide: () =>
+        shell.openOutside(pathToFileURL(join(folder, needs.installed ? 'drawing' : 'compositors', 'README.md')).href),
     });
   const guard = createCloseGuard({ call, hosting, suspended: () => suspended, ask: (question) => main.ask(question) });
-  const links = createLinkOpener({ window, call, guard });
+  const links = createLinkOpener(window);
 
   const notices = new DesktopNotices({
     supported: () => window() !== undefined,
@@ -167,6 +170,7 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
       start: startDetached,
       open: shell.openOutside,
     }),
+    captureIds: shell.captureIds,
     // Only macOS keeps a record of its own, and the engine asks for that when a share begins.
     screenAccess: platform === 'darwin' ? 'not-determined' : 'granted',
   });
@@ -181,13 +185,16 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
     version: needs.version,
     preload: {
       script: await readText(files, 'desktop/page/preload.js'),
-      switches: needs.share ? [`${SHARE_AREA_SWITCH}=${needs.share.mode}`] : [],
+      switches: needs.shareArea ? [`${SHARE_AREA_SWITCH}=${needs.shareArea}`] : [],
     },
     memory: createWindowMemory({ file: join(needs.profile, 'window-state.json'), write: writeAtomically }),
     files: pages,
     call,
     guard,
     channels,
+    toolWindows: createToolWindows(tools, needs.shareArea === 'preview'),
+    capture: judgeShares(shell, tools),
+    openHere: (link) => void links.open(link),
     async opened(opened) {
       menu.apply();
       opened.on('focus', unread.refresh);

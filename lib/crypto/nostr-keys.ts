@@ -8,6 +8,9 @@ secp256k1.Point.BASE.precompute(4);
 
 export const newSecretKey = (): Uint8Array => schnorr.utils.randomSecretKey();
 
+/** Nearly all 32 bytes are one. */
+export const isSecretKey = (bytes: Uint8Array): boolean => secp256k1.utils.isValidSecretKey(bytes);
+
 /** Throws when the bytes are no secret key. */
 export const publicKeyOf = (secretKey: Uint8Array): string => toHex(schnorr.getPublicKey(secretKey));
 

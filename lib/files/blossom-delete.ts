@@ -77,11 +77,18 @@ export function checkDeleteAuthorisation(value: unknown, hash: string, target: s
   );
 }
 
+export type DeleteOptions = {
+  readonly fetch: typeof globalThis.fetch;
+  readonly signal?: AbortSignal;
+  /** Leave to look at the file where strangers may not, for a device that still has its key. */
+  readonly authoriseLook?: (() => NostrEvent) | undefined;
+};
+
 /** Deletes a blob, then asks whether it is gone: some servers say yes and go on serving it. Never throws. */
 export async function deleteBlob(
   target: string,
   authorisation: NostrEvent,
-  { fetch, signal }: { readonly fetch: typeof globalThis.fetch; readonly signal?: AbortSignal },
+  { fetch, signal, authoriseLook }: DeleteOptions,
 ): Promise<DeleteOutcome> {
   const failed = (detail: string): DeleteOutcome => ({ status: 'failed', detail });
   if (!checkDeleteAuthorisation(authorisation, tagValue(authorisation, 'x') ?? '', target)) {
@@ -102,11 +109,16 @@ export async function deleteBlob(
     return failed(`${host} answered ${answer.status}${reason && `: ${reason}`}.`);
   }
 
-  const check = await ask({ method: 'HEAD' });
+  const seen = await ask({ method: 'HEAD' });
+  // a group's computers answer only devices of the room, and whoever deletes may have left it
+  const isClosed = seen?.status === 401;
+  const check =
+    isClosed && authoriseLook
+      ? await ask({ method: 'HEAD', headers: { Authorization: blossomAuthorizationHeader(authoriseLook()) } })
+      : seen;
   if (!check) return failed(`Could not confirm file deletion on ${host}.`);
   if (check.status === 404 || check.status === 410) return { status: 'deleted' };
-  // a group's computers answer only devices of the room, and whoever deletes may have left it
-  if (check.status === 401) {
+  if (isClosed && (check.status === 401 || check.status === 403)) {
     const detail = `deleted on ${host}, not confirmed (this device can no longer read there)`;
     return { status: 'deleted', detail };
   }

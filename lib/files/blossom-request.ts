@@ -1,10 +1,11 @@
 import { toBase64, utf8 } from '../crypto/bytes.ts';
-import type { NostrEvent } from '../nostr/event.ts';
+import type { NostrEvent, UnsignedEvent } from '../nostr/event.ts';
 
 /** Signed for one action on one blob. */
 export const BLOSSOM_AUTH_KIND = 24242;
 
 const MAX_REASON_LENGTH = 200;
+const GET_TOKEN_SECONDS = 120;
 
 export const blossomAuthorizationHeader = (event: NostrEvent): string =>
   `Nostr ${toBase64(utf8(JSON.stringify(event)))}`;
@@ -30,3 +31,16 @@ export const serverReason = ({ headers }: Response): string =>
     .replace(/\p{Cc}/gu, ' ')
     .trim()
     .slice(0, MAX_REASON_LENGTH);
+
+/** To read one file where only some devices may. */
+export function getAuthorisation(hash: string, host: string, now: number): UnsignedEvent {
+  // a node whose clock is a little behind would refuse what comes from its future
+  const created_at = Math.max(0, now - 1);
+  const tags = [
+    ['t', 'get'],
+    ['expiration', String(created_at + GET_TOKEN_SECONDS)],
+    ['server', host],
+    ['x', hash],
+  ];
+  return { kind: BLOSSOM_AUTH_KIND, created_at, tags, content: `Get blob ${hash}` };
+}

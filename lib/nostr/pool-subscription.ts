@@ -16,7 +16,11 @@ export type PoolSubscriptionNeeds = OneTimeNeeds & {
   hasIdentity(url: string): boolean;
   readonly onEvent: (event: NostrEvent, source: string, isStored: boolean) => void;
   readonly onStoredEnd: OnStoredEnd | undefined;
+  readonly onLine: OnLine | undefined;
 };
+
+/** Told when a relay has given its stored events, so that nothing new is missed from then on, and when it hears us no more. */
+export type OnLine = (url: string, isOpen: boolean) => void;
 
 /** Nobody waits longer than this for the slowest relay. */
 const LONGEST_WAIT_MS = 8_000;
@@ -106,7 +110,11 @@ export class PoolSubscription {
       onAnswered: (isWhole) => {
         const answer = this.#answers.get(url);
         if (answer && isWhole) answer.isOver = true;
-        inSlices(() => this.#answered(url)); // behind the events that still wait
+        // behind the events that still wait
+        inSlices(() => {
+          this.#answered(url);
+          if (!this.#ended) this.#needs.onLine?.(url, isWhole);
+        });
       },
     });
   }

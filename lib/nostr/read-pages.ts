@@ -3,6 +3,8 @@ import type { QueryResult } from './relay-pool.ts';
 export type RelayPage = QueryResult & {
   /** Some of its events stood on no page before. */
   readonly hasNew: boolean;
+  /** How many came, also of those that failed their check. */
+  readonly count: number;
   /** Up to which second the next page goes. */
   readonly next: number;
 };
@@ -39,10 +41,10 @@ export async function* readPages({
     const events = answer.events.toSorted((a, b) => b.created_at - a.created_at);
     const before = seen.size;
     for (const { id } of events) seen.add(id);
-    const hasNew = seen.size > before;
-    const oldest = events.at(-1)?.created_at ?? end;
+    const { count, oldest } = answer.sent ?? { count: events.length, oldest: events.at(-1)?.created_at ?? end };
+    const hasNew = seen.size > before || oldest < end;
     // more events of one second than fit on a page would bar the way
     end = oldest < end || (hasNew && repeatsSeconds) ? oldest : end - 1;
-    yield { events, complete: answer.complete, hasNew, next: end };
+    yield { events, complete: answer.complete, hasNew, count, next: end };
   }
 }

@@ -2,12 +2,12 @@ import { randomBytes, toHex } from '../crypto/bytes.ts';
 import { createListeners } from '../flow/listeners.ts';
 import type { PublishEvidence } from './delivery-evidence.ts';
 import type { Filter, NostrEvent } from './event.ts';
-import { boundedEventVerifier } from './event-verifier.ts';
+import { boundedEventVerifier, type EventCheck } from './event-verifier.ts';
 import type { GuardedNeeds } from './guarded-publication.ts';
-import { askOnce, type OneTimeNeeds } from './one-time-request.ts';
+import { askOnce, type OneTimeNeeds, type OneTimeOptions, type Sent } from './one-time-request.ts';
 import { barWithdrawn, checkWaits, createLinks, type PoolLinkNeeds, type PoolLinks } from './pool-links.ts';
 import { PoolPublisher, type Published } from './pool-publisher.ts';
-import { PoolSubscription } from './pool-subscription.ts';
+import { type OnLine, PoolSubscription } from './pool-subscription.ts';
 import { RelayBackoff } from './relay-backoff.ts';
 import { type RelayHealth, relayHealth } from './relay-health.ts';
 import { type RelayAuthenticationEntry, type RelayIdentities, readIdentities } from './relay-identities.ts';
@@ -24,6 +24,8 @@ export type RelayPoolNeeds = Omit<PoolLinkNeeds, 'wanted' | 'onChange'> & {
   readonly probeQuietMs?: number;
   /** How soon this pool's questions are asked after a pause, as things stand now. */
   urgency?(): Urgency;
+  /** Which events count, where their signatures alone don't say it. Pools may share one. */
+  readonly verify?: EventCheck;
   /** Whether the relay is a box of the person's own circle, now. */
   isCircle?(url: string): boolean;
 };
@@ -38,6 +40,8 @@ export type QueryResult = {
   readonly events: readonly NostrEvent[];
   /** Whether the relay sent everything that it holds, in time. */
   readonly complete: boolean;
+  /** Given when some of what came failed the check. */
+  readonly sent?: Sent;
 };
 
 const PROBE_QUIET_MS = 30_000;
@@ -64,11 +68,11 @@ export class RelayPool implements Transport {
 
   /** Addresses, or entries that say what each relay is for. Throws what is wrong with the list. */
   constructor(relays: readonly unknown[], needs: RelayPoolNeeds) {
-    const { clock, backoff = new RelayBackoff(clock), authentication = [], checksAhead } = needs;
+    const { clock, backoff = new RelayBackoff(clock), authentication = [], checksAhead, verify } = needs;
     this.#needs = { ...needs, backoff };
     this.#oneTime = {
       clock,
-      verify: boundedEventVerifier(undefined, checksAhead?.check),
+      verify: verify ?? boundedEventVerifier(undefined, checksAhead?.check),
       checksAhead,
       inSlices: createSlices(clock),
     };
@@ -162,6 +166,7 @@ export class RelayPool implements Transport {
     filters: readonly Filter[],
     timeoutMs = QUERY_MS,
     mostEvents?: number,
+    { isPatient, signal }: Pick<OneTimeOptions, 'isPatient' | 'signal'> = {},
   ): Promise<QueryResult> {
     if (mostEvents !== undefined && !(Number.isSafeInteger(mostEvents) && mostEvents >= 1)) {
       throw new Error('invalid query event limit');
@@ -175,10 +180,10 @@ export class RelayPool implements Transport {
     const until = this.#needs.clock.steadyMs() + timeoutMs;
     const client = link.client ?? (await link.reach(until).catch(() => null));
     if (!client) return nothing;
-    const left = until - this.#needs.clock.steadyMs();
-    const turns = link.backoff.turnsAt(key);
-    const { events, end } = await askOnce(client, filters, left, this.#oneTime, { mostEvents, turns });
-    return { events, complete: end === 'complete' };
+    const left = isPatient ? timeoutMs : until - this.#needs.clock.steadyMs();
+    const options = { mostEvents, turns: link.backoff.turnsAt(key), isPatient, signal };
+    const { events, end, sent } = await askOnce(client, filters, left, this.#oneTime, options);
+    return { events, complete: end === 'complete', ...(sent && { sent }) };
   }
 
   subscribe(
@@ -186,6 +191,7 @@ export class RelayPool implements Transport {
     onEvent: (event: NostrEvent, source: string, isStored: boolean) => void,
     onStoredEnd?: OnStoredEnd,
     urgency?: Urgency,
+    onLine?: OnLine,
   ): () => void {
     this.#mustBeOpen();
     const subscription = new PoolSubscription({
@@ -193,6 +199,7 @@ export class RelayPool implements Transport {
       filters,
       onEvent,
       onStoredEnd,
+      onLine,
       urgency: () => urgency ?? this.#needs.urgency?.() ?? 'room',
       random: this.#needs.random,
       hasIdentity: (url) => !!this.#identities.get(url),

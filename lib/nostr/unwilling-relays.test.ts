@@ -125,12 +125,13 @@ test('a relay is asked once for what it holds', async () => {
     else await clock.pass(8_000);
     return answer;
   };
-  expect(await ask(undefined, 'EOSE')).toEqual({ events, complete: true });
-  expect(await ask(4, 'EOSE')).toEqual({ events, complete: true });
-  expect(await ask(3, 'EOSE')).toEqual({ events: events.slice(0, 3), complete: false });
-  expect(await ask(undefined)).toEqual({ events, complete: false });
+  const sent = { count: 9, oldest: events[0]?.created_at };
+  expect(await ask(undefined, 'EOSE')).toEqual({ events, complete: true, sent });
+  expect(await ask(4, 'EOSE')).toEqual({ events, complete: true, sent });
+  expect(await ask(3, 'EOSE')).toMatchObject({ events: events.slice(0, 3), complete: false });
+  expect(await ask(undefined)).toEqual({ events, complete: false, sent });
   expect(latest().all('CLOSE')).toHaveLength(4);
-  expect(await ask(undefined, 'CLOSED', 'error: no')).toEqual({ events, complete: false });
+  expect(await ask(undefined, 'CLOSED', 'error: no')).toEqual({ events, complete: false, sent });
 });
 
 test('a relay that answers and hangs up is soon dialled by one pool alone, and seldom', async () => {

@@ -10,7 +10,7 @@ import type { SessionContext, SessionVoice } from './session-context.ts';
 
 /** The servers that devices offer to the room's calls. */
 export type CallDescriptors = {
-  offer(servers: Partial<Pick<CallDescriptor, 'forwarders' | 'iceServers'>>): Promise<void>;
+  offer(servers: Partial<Pick<CallDescriptor, 'forwarders' | 'iceServers' | 'wirrel'>>): Promise<void>;
   /** The newest offer of each device, the latest first. */
   all(): readonly CallDescriptor[];
   onChange(listener: () => void): () => void;
@@ -37,11 +37,11 @@ export function createCallDescriptors(
   const listeners = createListeners('room session');
 
   return {
-    async offer({ forwarders = [], iceServers = [] }) {
+    async offer({ forwarders = [], iceServers = [], wirrel }) {
       const credential = voice.credential();
       if (!credential) throw new Error('join the room before publishing its descriptor');
       if (!context.live()) throw admissionCancelled();
-      const own = { device, participant, credential, forwarders, iceServers, updatedAt: nowSeconds(clock) };
+      const own = { device, participant, credential, forwarders, iceServers, wirrel, updatedAt: nowSeconds(clock) };
       await voice.publish(sealCallDescriptor(own, { epoch: voice.epoch(), deviceSk, expiresAt: endsAt }));
     },
     all: () =>

@@ -1,8 +1,6 @@
-import { nowSeconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import { type EpochAskerOptions, requestRoomEpoch } from '../room/epochs/epoch-asker.ts';
-import { hostRoomEpoch } from '../room/epochs/epoch-host.ts';
 import type { EpochGrant } from '../room/epochs/epoch-request-wire.ts';
 import { requestFreshEpoch } from '../room/epochs/fresh-epoch.ts';
 import type { AskingDevice } from '../room/epochs/introduction.ts';
@@ -18,7 +16,7 @@ import type { SessionRoom } from './session-options.ts';
 export type EpochExchangeNeeds = {
   /** Not through the gate: a device asks before it may speak. */
   readonly transport: Transport;
-  readonly room: Pick<SessionRoom, 'authoritySk' | 'policy' | 'endsAt'>;
+  readonly room: Pick<SessionRoom, 'policy' | 'endsAt'>;
   readonly authority: string;
   /** The room's first key. */
   readonly roomKey: Uint8Array;
@@ -39,7 +37,7 @@ export type EpochExchange = {
   askForNewer(signal: AbortSignal, take: (grant: EpochGrant) => void): Promise<void>;
   /** From the authority alone, and no older than `expected`. */
   askFresh(signal: AbortSignal, expected: number): Promise<EpochGrant>;
-  /** Answers others, as far as a device that stands there can. */
+  /** Answers others as a member, as far as a device that stands there can. */
   serve(standing: EpochStanding): void;
   close(): void;
 };
@@ -60,11 +58,10 @@ export const NO_EXCHANGE: EpochExchange = {
 export function createEpochExchange(context: SessionContext, needs: EpochExchangeNeeds): EpochExchange {
   const { clock, random, roomId } = context;
   const { transport, authority, roomKey, directory } = needs;
-  const { authoritySk, policy, endsAt } = needs.room;
+  const { policy, endsAt } = needs.room;
   const { deviceSk, sealSks } = needs.device;
   const { state, ledger, membership, rivals } = needs.known;
   let memberHost: { close(): void } | null = null;
-  let authorityHost: { close(): void } | null = null;
   let standing: EpochStanding = 'unknown';
 
   const asker = (): EpochAskerOptions => ({
@@ -90,21 +87,6 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
     return (first && state.at(first - 1)[0]) || state.current;
   }
 
-  const door = {
-    transport,
-    clock,
-    random,
-    roomId,
-    roomKey,
-    policy,
-    expiresAt: endsAt,
-    closed: isClosed,
-    removed: () => membership.removed,
-    known: membership.isMember,
-    credentialFor: directory.credentialFor,
-    onUnknown: needs.onUnknownAsking,
-  };
-
   const membersAsker = () => ({
     ...asker(),
     current: lastSafe,
@@ -126,32 +108,27 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
       }),
     serve(next) {
       standing = next;
-      if (holdsKey()) {
-        memberHost ??= hostMemberEpochs({
-          ...door,
-          authority,
-          deviceSk,
-          current: () => (holdsKey() && state.current.epoch > 0 ? state.current : null),
-          secretAt: (epoch) => state.at(epoch)[0]?.secret,
-          rekeyAt: (epoch) => state.at(epoch)[0]?.rekey,
-        });
-      }
-      if (authoritySk && (next === 'current' || isClosed())) {
-        authorityHost ??= hostRoomEpoch({
-          ...door,
-          authoritySk,
-          current: () => state.current,
-          members: membership.members,
-          past: () => state.pastSecrets(nowSeconds(clock)),
-        });
-      } else {
-        authorityHost?.close();
-        authorityHost = null;
-      }
+      if (!holdsKey()) return;
+      memberHost ??= hostMemberEpochs({
+        transport,
+        clock,
+        random,
+        roomId,
+        roomKey,
+        policy,
+        expiresAt: endsAt,
+        closed: isClosed,
+        removed: () => membership.removed,
+        known: membership.isMember,
+        credentialFor: directory.credentialFor,
+        onUnknown: needs.onUnknownAsking,
+        authority,
+        deviceSk,
+        current: () => (holdsKey() && state.current.epoch > 0 ? state.current : null),
+        secretAt: (epoch) => state.at(epoch)[0]?.secret,
+        rekeyAt: (epoch) => state.at(epoch)[0]?.rekey,
+      });
     },
-    close() {
-      memberHost?.close();
-      authorityHost?.close();
-    },
+    close: () => memberHost?.close(),
   };
 }

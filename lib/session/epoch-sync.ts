@@ -52,8 +52,11 @@ export type EpochSync = {
   follow(grant?: EpochGrant): void;
   /** A rekey that this device has just made. */
   take(rekey: NostrEvent): void;
-  /** Looks whether relays kept a rekey from this device, or others have a key that it lacks. Meanwhile it goes on speaking. */
-  askAgain(): void;
+  /**
+   * Looks whether relays kept a rekey from this device, or others have a key that it lacks. Meanwhile it goes on speaking. Gives
+   * whether the relays have answered.
+   */
+  askAgain(): Promise<boolean>;
   close(): void;
 };
 
@@ -302,11 +305,12 @@ export function createEpochSync(
     listen: line.listen,
     follow: begin,
     take,
-    askAgain() {
-      if (standing === 'unknown' || standing === 'out') return;
-      void line.askAgain();
+    async askAgain() {
+      if (standing === 'unknown' || standing === 'out') return false;
+      const answer = line.askAgain();
       if (isInDoubt()) void catchUp();
       lookForNewer();
+      return answer;
     },
     close() {
       isFollowing = false;

@@ -85,6 +85,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
     const { clock } = world;
     const isSharedByTwo = seed % 2 === 1;
     const isForgetful = seed % 3 === 0;
+    const isInList = seed % 4 > 1;
     let isCalm = false;
     /** Relays may lose a change of key on its way to one device. */
     const mayLose = (event: NostrEvent) => isEphemeralKind(event.kind) || (isRekey(event) && !isCalm);
@@ -166,8 +167,10 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       await mallory.acts();
       if (dice < 0.4) {
         if (person.isHere) void succeeds(person.here().chat.send(`word ${step}`));
-      } else if (dice < 0.5) await person.goes();
-      else if (dice < 0.65) await person.comes();
+      } else if (dice < 0.5) {
+        await person.goes();
+        if (isInList && (person === keeper || (isSharedByTwo && person === second))) person.watches();
+      } else if (dice < 0.65) await person.comes();
       else if (dice < 0.75) person.line.cut();
       else if (dice < 0.85) person.line.mend();
       else if (dice < 0.93) rotate(keeper, second);

@@ -53,7 +53,7 @@ export { requestPersistentRoomAdmission } from '../room/invitations/group-admiss
 export { encodePersistentInvitation } from '../room/invitations/group-invitation.ts';
 export { createRoomInvitation } from '../room/invitations/invitation.ts';
 export { hostRoomInvitation } from '../room/invitations/invitation-host.ts';
-export { deriveInvitationId } from '../room/invitations/invitation-keys.ts';
+export { deriveInvitationId, deriveInvitationRequestKey } from '../room/invitations/invitation-keys.ts';
 export { decodeInvitationRequest } from '../room/invitations/join-request.ts';
 export { createLiveAdmissions } from '../room/invitations/live-admission.ts';
 export { readLiveDescriptor } from '../room/invitations/live-admission-wire.ts';

@@ -1,7 +1,20 @@
 import { vi } from 'vitest';
+import { bundleSubscriptions } from '../nostr/bundled-subscriptions.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { generateDeviceKeys, localIdentity } from '../room/credentials/local-identity.ts';
-import { openSession, type SessionChanges, type World } from './session-fixture.ts';
+import { createCredentialDirectory } from './credential-directory.ts';
+import { followRoom } from './follow-room.ts';
+import { ONLY_DESK } from './keeper/desk.ts';
+import { keepWatchedRoom } from './keeper/keep-watched-room.ts';
+import {
+  authority,
+  authoritySk,
+  openSession,
+  roomId,
+  type SessionChanges,
+  secret,
+  type World,
+} from './session-fixture.ts';
 import type { KeptEpoch, SessionPerson } from './session-options.ts';
 
 type Session = ReturnType<typeof openSession>;
@@ -17,6 +30,50 @@ export function createPerson(world: World, name: string, { room, device, person,
   let epoch: KeptEpoch | undefined;
   let resume: NostrEvent | undefined;
   let session: Session | null = null;
+  let endWatch: (() => void) | null = null;
+
+  /** As the list of rooms does it. */
+  function watch(): () => void {
+    const life = new AbortController();
+    const { clock, relay } = world;
+    const transport = bundleSubscriptions(device?.transport ?? relay.connect());
+    const own = { deviceSk, sealSks: () => sealKeys.toReversed(), credential: resume ?? null };
+    const context = { roomId, clock: device?.clock ?? clock, random: device?.random ?? (() => 0), signal: life.signal };
+    const directory = createCredentialDirectory(context.clock);
+    const known = { secret, authority, epoch, ...room };
+    const followed = followRoom(context, {
+      room: known,
+      participant: identity.pubkey,
+      device: own,
+      transport,
+      archive: device?.archive,
+      presence: { onChange() {}, directory },
+      on: { epoch: keep },
+      onMoved: () => keeper?.moved(),
+      onStanding: (standing) => keeper?.serve(standing),
+    });
+    const keeper = keepWatchedRoom(followed, {
+      ...context,
+      keeper: { authoritySk, desk: room?.desk ?? ONLY_DESK },
+      room: known,
+      device: own,
+      participant: identity.pubkey,
+      line: transport,
+      directory,
+    });
+    followed.openLogs({ transport }).open(undefined, { silent: true });
+    followed.listen();
+    followed.follow();
+    return () => {
+      life.abort();
+      keeper?.close();
+      followed.close();
+    };
+  }
+
+  function keep(kept: KeptEpoch): void {
+    epoch = kept;
+  }
 
   const here = (): Session => {
     if (!session) throw new Error(`${name} is not in the room`);
@@ -34,8 +91,18 @@ export function createPerson(world: World, name: string, { room, device, person,
       return session !== null;
     },
     here,
+    /** Only for a device that keeps the room: it is in the list there, and nobody has opened it. */
+    watches(): void {
+      if (!session) endWatch ??= watch();
+    },
+    looksAway(): void {
+      endWatch?.();
+      endWatch = null;
+    },
     async comes(): Promise<void> {
       if (session) return;
+      endWatch?.();
+      endWatch = null;
       session = openSession(world, name, {
         room: { epoch, ...room },
         device: { deviceSk, ...device },
@@ -51,9 +118,7 @@ export function createPerson(world: World, name: string, { room, device, person,
         } as Partial<SessionPerson>,
         on: {
           ...told,
-          epoch(kept) {
-            epoch = kept;
-          },
+          epoch: keep,
           ...on,
         },
       });

@@ -1,3 +1,4 @@
+import { deviceRelayKey } from '../call-relay-node/node-keys.ts';
 import { isRecord } from '../check.ts';
 import { every, nowSeconds } from '../flow/clock.ts';
 import { credentialExpiry } from '../room/credentials/device-credential.ts';
@@ -61,6 +62,7 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
     tracks: [],
     claims: new Map(),
   };
+  const wirrelKey = deviceRelayKey(deviceSk);
   let shared: Pick<RosterEntry, 'profile' | 'profileAt'> = {};
   let sharedAt = Number.NEGATIVE_INFINITY;
   let saidAt = Number.NEGATIVE_INFINITY;
@@ -75,6 +77,7 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
     sid,
     callProfile: 2,
     recordingProfile: 4,
+    wirrelKey,
     updatedAt: nowSeconds(clock),
     ...said,
   });

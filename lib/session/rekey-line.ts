@@ -24,8 +24,8 @@ export type RekeyLineNeeds = {
 export type RekeyLine = {
   /** Resolves when this device and the relays have shown what they keep, or take too long. Goes on listening. */
   listen(): Promise<void>;
-  /** For what relays lost on its way here. */
-  askAgain(): Promise<void>;
+  /** For what relays lost on its way here. Gives whether they have answered. */
+  askAgain(): Promise<boolean>;
   close(): void;
 };
 
@@ -35,6 +35,8 @@ const STORED_REKEYS_WAIT_MS = 1500;
 const MOST_STORED_REKEYS = 64;
 /** Clocks differ, and relays take their time. */
 const ASK_BACK_SECONDS = 600;
+/** No relay takes what is dated further ahead. Without an end, it would be a question about what comes as well. */
+const ASK_AHEAD_SECONDS = 24 * 60 * 60;
 
 export function createRekeyLine(
   { clock, roomId, signal }: Pick<SessionContext, 'clock' | 'roomId' | 'signal'>,
@@ -81,15 +83,17 @@ export function createRekeyLine(
       });
     },
     async askAgain() {
-      if (transport.connected === false) return;
+      if (transport.connected === false) return false;
       question.abort(); // one that nobody has answered yet
       question = new AbortController();
       const isOver = AbortSignal.any([signal, question.signal]);
       const since = Math.max(0, Math.min(answeredAt - ASK_BACK_SECONDS, nextDate()));
-      const { events } = await newestStored(transport, { ...filter, since }, isOver, 'keys');
-      if (isOver.aborted) return;
+      const until = nowSeconds(clock) + ASK_AHEAD_SECONDS;
+      const { events } = await newestStored(transport, { ...filter, since, until }, isOver, 'keys');
+      if (isOver.aborted) return false;
       answered();
       for (const event of events) onRekey(event);
+      return true;
     },
     close: () => stopListening(),
   };

@@ -129,7 +129,7 @@ test.each([false, true])(
   },
 );
 
-test.each(['stays', 'is opened again'])(
+test.each(['stays', 'is opened again', 'has the room in its list'])(
   'a removal that did not count is repeated by another device of the keeper, which %s',
   async (what) => {
     const { world, laptop, phone, bob, intruder, keys } = await changeAtOnce(true);
@@ -140,7 +140,8 @@ test.each(['stays', 'is opened again'])(
     await laptop.goes();
     if (what !== 'stays') await phone.goes();
     for (const { line } of [phone, bob]) line.deliver();
-    await phone.comes();
+    if (what === 'has the room in its list') phone.watches();
+    else await phone.comes();
     await world.clock.pass(5000);
     expect([phone.epoch, bob.epoch]).toEqual([2, 2]);
     for (const name of [intruder, nextName]) expect(await getsKey(world, name)).toBe(false);

@@ -3,12 +3,12 @@ import { every } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import { EpochRefusedError, EpochUnreachableError } from '../room/errors.ts';
-import { createAuthorityRekey, type RekeyOrder } from './authority-rekey.ts';
 import type { CredentialDirectory } from './credential-directory.ts';
 import { createEpochExchange, type EpochExchange, NO_EXCHANGE } from './epoch-exchange.ts';
 import type { FollowedRoom } from './follow-room.ts';
+import type { RekeyOrder } from './keeper/authority-rekey.ts';
+import { keepRoom } from './keeper/keep-room.ts';
 import { createNewerKeys, type NewerKeys } from './newer-keys.ts';
-import type { Participant } from './people-view.ts';
 import type { DeviceKeys } from './seal-secrets.ts';
 import type { SessionContext } from './session-context.ts';
 import type { SessionEvents, SessionRoom } from './session-options.ts';
@@ -25,7 +25,6 @@ export type RoomEpochsNeeds = {
   readonly archive: ArchivePort | undefined;
   /** Only asked for once the device has been let in. */
   credential(): NostrEvent;
-  here(): readonly Participant[];
   readonly onUnknownAsking: SessionEvents['unknownAsking'];
 };
 
@@ -47,7 +46,7 @@ const ASK_EVERY_MS = 60_000;
 export function createRoomEpochs(context: SessionContext, needs: RoomEpochsNeeds): RoomEpochs {
   const { clock } = context;
   const { room, participant, directory, transport, credential } = needs;
-  const { authority, authoritySk, endsAt, expectedEpoch = 0 } = room;
+  const { authority, authoritySk, expectedEpoch = 0 } = room;
   const { known, sync } = needs.followed;
   let stopAsking = () => {};
 
@@ -75,23 +74,29 @@ export function createRoomEpochs(context: SessionContext, needs: RoomEpochsNeeds
   });
   const keeper =
     authoritySk && sync
-      ? createAuthorityRekey(context, {
+      ? keepRoom(context, {
+          room,
           authoritySk,
-          endsAt,
-          keysByHand: room.keysByHand,
+          roomKey: needs.roomKey,
+          participant,
+          transport,
           known,
-          directory,
           sync,
+          devices: needs.followed.devices,
+          directory,
           credential,
-          here: needs.here,
-          publish: (event) => transport.publish(event),
+          desk: room.desk,
+          ask: (asking) => needs.onUnknownAsking?.(asking),
         })
       : null;
 
   return {
     ask: exchange.ask,
     lookForNewer: newer.look,
-    serve: exchange.serve,
+    serve(standing) {
+      exchange.serve(standing);
+      keeper?.serve(standing);
+    },
     async confirm() {
       if (!sync) throw new Error('fresh epoch admission needs a pinned authority');
       void sync.listen();

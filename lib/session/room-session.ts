@@ -16,22 +16,25 @@ import {
 } from '../room/errors.ts';
 import { sanitiseDisplayName } from '../room/names.ts';
 import { deriveRoom } from '../room/room-keys.ts';
+import type { RosterEntry } from '../room/wire/roster-entry.ts';
 import type { RosterProfile } from '../room/wire/roster-profile.ts';
 import { createAdmissionGate } from './admission-gate.ts';
-import type { RekeyOrder } from './authority-rekey.ts';
 import { type CallDescriptors, createCallDescriptors } from './call-descriptors.ts';
 import { type CallLink, createCallLink } from './call-link.ts';
 import { createCredentialDirectory } from './credential-directory.ts';
 import { createFixedPass, createRenewedPass, leftTheRoom } from './device-pass.ts';
 import type { EpochStanding } from './epoch-state.ts';
 import { followRoom } from './follow-room.ts';
+import type { RekeyOrder } from './keeper/authority-rekey.ts';
 import { createLiveRecordings, type LiveRecordings } from './live-recordings.ts';
 import { type LockWatch, watchLock } from './lock-news.ts';
 import type { Participant } from './people-view.ts';
 import { createRoomEpochs } from './room-epochs.ts';
 import { createRoomPeople } from './room-people.ts';
 import type { SessionContext, SessionVoice } from './session-context.ts';
-import type { RoomSessionOptions, SessionPerson } from './session-options.ts';
+import type { KnownNames, RoomSessionOptions, SessionPerson } from './session-options.ts';
+
+export type RelayDevice = Pick<RosterEntry, 'participant' | 'device' | 'agent' | 'wirrelKey'>;
 
 /** A room that this device is in, or is about to enter. */
 export interface RoomSession {
@@ -58,6 +61,8 @@ export interface RoomSession {
 
   /** This person first, then everybody who is here now. The same array until something changes. */
   participants(): readonly Participant[];
+  /** What this person calls them, who may have told the room no name. The same object until something changes. */
+  known(): KnownNames | null;
   /** Told when somebody comes or goes, or changes what the room sees of them. */
   onChange(listener: (participants: readonly Participant[]) => void): () => void;
   /** This person has let somebody in, so this device may hand them the room's newer keys. */
@@ -72,6 +77,8 @@ export interface RoomSession {
   readonly recordings: Omit<LiveRecordings, 'take'>;
   /** Servers for calls. */
   readonly descriptors: CallDescriptors;
+  /** The devices that are here, as call-relay nodes know them; this one first. */
+  relayDevices(): readonly RelayDevice[];
 
   /** Whether this device can move the room to a new key, and so remove people. */
   readonly keepsRoom: boolean;
@@ -174,7 +181,6 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     transport,
     archive: device.archive,
     credential: mustBeIn,
-    here: () => people.here(),
     onUnknownAsking: events.unknownAsking,
   });
   const voice: SessionVoice = {
@@ -328,6 +334,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
       people.update({ name: chosen });
     },
     participants: people.here,
+    known: () => person.known?.() ?? null,
     onChange: people.onChange,
     letIn: (person) => followed.known.membership.letIn(person.toLowerCase()),
     shareProfile(profile) {
@@ -338,6 +345,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     calls,
     recordings,
     descriptors,
+    relayDevices: () => [people.own(), ...people.others()],
     leave,
   };
 }

@@ -5,7 +5,9 @@ import type { Transport } from '../nostr/transport.ts';
 import type { RoomPolicy } from '../room/access/room-policy.ts';
 import type { AskingDevice } from '../room/epochs/introduction.ts';
 import type { PastEpoch } from '../room/epochs/past-epochs.ts';
+import type { RoomInvitation } from '../room/invitations/invitation.ts';
 import type { ReadStillImage } from '../room/wire/roster-profile.ts';
+import type { Desk } from './keeper/desk.ts';
 import type { EpochConflict } from './rekey-ledger.ts';
 
 export type RoomSessionOptions = {
@@ -34,6 +36,10 @@ export type KnownRoom = {
 export type SessionRoom = KnownRoom & {
   /** The secret half of `authority`, on the device that keeps the room: it moves the room on and answers who asks. */
   readonly authoritySk?: Uint8Array | undefined;
+  /** For such a device, where other windows may have the key as well. */
+  readonly desk?: Desk | undefined;
+  /** Whoever comes with it is let in by such a device. Without it, somebody else answers at the room's links. */
+  readonly invitation?: RoomInvitation | undefined;
   /** Not a word before the authority has confirmed that this device belongs here: `join` waits for it. */
   readonly requireFreshEpoch?: boolean | undefined;
   /** Nobody but the room's owner hands out its keys, and only by hand: this device neither asks for them nor gives them away. */
@@ -61,6 +67,16 @@ export type SessionPerson = (PersonHere | PersonElsewhere) & {
   readonly name?: string | undefined;
   /** Without it, nobody is blocked. */
   readonly blocked?: BlockList | undefined;
+  /** Gives the same object until somebody is called something else. */
+  readonly known?: (() => KnownNames) | undefined;
+};
+
+/** What this person calls others whom they know, in whatever room they are. */
+export type KnownNames = {
+  /** Null for strangers. */
+  nameOf(participant: string): string | null;
+  /** Whether this person knows somebody else whose name looks the same: `seen`, as `lookOf` gives it. */
+  isOfAnother(seen: string, participant: string): boolean;
 };
 
 /** From whom this person does not want to hear. They stay in the room, and nobody is told. */

@@ -9,6 +9,13 @@ export class DatabaseErasedError extends Error {
   }
 }
 
+export type DatabaseNews = {
+  /** Another window has an older version open and does not let go. What this gives is thrown, instead of waiting on. */
+  blocked?(): Error;
+  /** Another window has a newer version, or erased the database. */
+  closed?(): void;
+};
+
 /**
  * Gives the window's one connection, and opens another when it broke: on a full disk the engine closes it. Once somebody erased
  * the database it stays closed: nothing may be written into a browser that was told to forget.
@@ -17,6 +24,7 @@ export function databaseConnection<Schema extends DBSchema>(
   name: string,
   version: number,
   upgrade: NonNullable<OpenDBCallbacks<Schema>['upgrade']>,
+  news: DatabaseNews = {},
 ): () => Promise<IDBPDatabase<Schema>> {
   let opening: Promise<IDBPDatabase<Schema>> | null = null;
   let isErased = false;
@@ -24,18 +32,27 @@ export function databaseConnection<Schema extends DBSchema>(
     opening = null;
   };
 
-  async function open(): Promise<IDBPDatabase<Schema>> {
-    const database = await openDB<Schema>(name, version, {
-      upgrade,
-      blocking(_version, next) {
-        isErased = next === null;
-        reopenLater();
-        database.close();
-      },
-      terminated: reopenLater,
+  const open = () =>
+    new Promise<IDBPDatabase<Schema>>((resolve, reject) => {
+      let isGivenUp = false;
+      const opened = openDB<Schema>(name, version, {
+        upgrade,
+        blocked() {
+          if (!news.blocked) return;
+          isGivenUp = true;
+          reject(news.blocked());
+        },
+        blocking(_version, next, event) {
+          isErased = next === null;
+          reopenLater();
+          (event.target as IDBDatabase).close();
+          news.closed?.();
+        },
+        terminated: reopenLater,
+      });
+      // it opens in the end, when nobody waits for it any more
+      opened.then((database) => (isGivenUp ? database.close() : resolve(database)), reject);
     });
-    return database;
-  }
 
   return async () => {
     if (isErased) throw new DatabaseErasedError();

@@ -2,7 +2,7 @@ import { type DBSchema, openDB } from 'idb';
 import { randomBytes } from '../crypto/bytes.ts';
 
 /** The key under which this origin's records are sealed, as it is kept: only this browser profile can unwrap it. */
-type WrappedKey = {
+export type WrappedKey = {
   /** AES-GCM. The engine never gives its bytes to a script. */
   readonly deviceKey: CryptoKey;
   readonly nonce: Uint8Array<ArrayBuffer>;
@@ -37,7 +37,7 @@ export async function openStoreKey(hasSealedRecords: () => Promise<boolean>): Pr
   });
   try {
     const kept = await database.get('keys', NAME);
-    if (kept) return await unwrap(kept);
+    if (kept) return await unwrapKey(kept);
 
     const hasRecords = await hasSealedRecords();
     const made = await makeWrappedKey();
@@ -49,13 +49,13 @@ export async function openStoreKey(hasSealedRecords: () => Promise<boolean>): Pr
     if (!first && !lost) await turn.store.put(made, NAME);
     await turn.done;
     if (lost) throw new StoreKeyLostError();
-    return await unwrap(first ?? made);
+    return await unwrapKey(first ?? made);
   } finally {
     database.close();
   }
 }
 
-async function makeWrappedKey(): Promise<WrappedKey> {
+export async function makeWrappedKey(): Promise<WrappedKey> {
   const deviceKey = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt']);
   const nonce = randomBytes(NONCE_BYTES) as Uint8Array<ArrayBuffer>;
   const storeKey = randomBytes(KEY_BYTES) as Uint8Array<ArrayBuffer>;
@@ -64,5 +64,5 @@ async function makeWrappedKey(): Promise<WrappedKey> {
   return { deviceKey, nonce, wrapped };
 }
 
-const unwrap = async ({ deviceKey, nonce, wrapped }: WrappedKey) =>
+export const unwrapKey = async ({ deviceKey, nonce, wrapped }: WrappedKey) =>
   new Uint8Array(await crypto.subtle.decrypt({ name: 'AES-GCM', iv: nonce }, deviceKey, wrapped));

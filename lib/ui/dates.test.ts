@@ -4,7 +4,7 @@ import { dayLabel, formatDay, formatExactTime, formatFullTime, formatShortTime }
 process.env.TZ = 'Europe/Berlin';
 
 const at = (text: string) => new Date(text).getTime();
-const clock = (text: string) => new Date(text).toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' });
+const clock = (text: string) => new Date(text).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' });
 
 const DAYS = [
   ['2026-03-10T00:01', '2026-03-10T23:59', 'Today'],

@@ -25,7 +25,7 @@ let clockFormat: Intl.DateTimeFormat | null = null;
 
 /** The time of day, as people write it where the person lives. */
 export function formatClock(seconds: number): string {
-  clockFormat ??= new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' });
+  clockFormat ??= new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
   return clockFormat.format(seconds * 1000);
 }
 

@@ -2,8 +2,14 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { drawQrCanvas } from '../qr/draw-qr-canvas.ts';
 import { encodeQr } from '../qr/encode-qr.ts';
 
+type LinkCodeProps = {
+  readonly link: string;
+  /** Null where something else says what to do with it. */
+  readonly note?: string | null;
+};
+
 /** A link as a code to scan. It stands beside the link itself, which is all that is left where it is too long for a code. */
-export function LinkCode({ link }: { readonly link: string }) {
+export function LinkCode({ link, note = 'Scan this with your phone.' }: LinkCodeProps) {
   const code = useRef<HTMLCanvasElement>(null);
   const [hasFailed, setFailed] = useState(false);
   useLayoutEffect(() => {
@@ -19,7 +25,11 @@ export function LinkCode({ link }: { readonly link: string }) {
   return (
     <>
       <canvas class="link-code" ref={code} role="img" aria-label="The link as a code to scan" hidden={hasFailed} />
-      {hasFailed && <p class="hint">This link is too long for a code. Send the link itself.</p>}
+      {(hasFailed || note) && (
+        <p class="hint link-code-note">
+          {hasFailed ? 'This link is too long for a code. Send the link itself.' : note}
+        </p>
+      )}
     </>
   );
 }

@@ -8,6 +8,8 @@ export type MenuItem = {
   readonly label: string;
   /** A quiet line below it. */
   readonly detail?: string;
+  /** The key that does the same, as people write it: "⌘I" or "Ctrl+I". */
+  readonly shortcut?: string | undefined;
   readonly icon?: IconName;
   readonly id?: string;
   readonly danger?: boolean;
@@ -145,7 +147,7 @@ function Item(item: MenuItem) {
       {icon && <Icon name={icon} />}
       <span class="menuLabel" dir="auto">
         {label}
-        {detail && <span class="hint">{detail}</span>}
+        {detail && <span class="hint menuDetail">{detail}</span>}
       </span>
     </>
   );
@@ -157,7 +159,7 @@ function Item(item: MenuItem) {
       </MenuButton>
     );
   }
-  const { run, checked, toggle, disabled } = item;
+  const { run, checked, toggle, disabled, shortcut } = item;
   const role = toggle ? 'menuitemcheckbox' : 'menuitemradio';
   return (
     <button
@@ -165,7 +167,9 @@ function Item(item: MenuItem) {
       class={look}
       type="button"
       {...(checked === undefined ? { role: 'menuitem' } : { role, 'aria-checked': checked })}
+      {...(detail && { 'aria-label': label, 'aria-description': detail })}
       aria-disabled={disabled || undefined}
+      aria-keyshortcuts={shortcut?.replace('⌘', 'Meta+').replace('Ctrl', 'Control')}
       tabIndex={-1}
       onClick={({ currentTarget }) => {
         if (disabled) return;
@@ -174,6 +178,11 @@ function Item(item: MenuItem) {
       }}
     >
       {text}
+      {shortcut && (
+        <span class="hint" aria-hidden="true">
+          {shortcut}
+        </span>
+      )}
       {checked && <Icon name="check" />}
     </button>
   );

@@ -5,6 +5,7 @@ import { verifyDigest } from '../../lib/crypto/nostr-keys.ts';
 import { eventId, type NostrEvent, tagValue } from '../../lib/nostr/event.ts';
 import { parseJson } from '../../lib/parse-json.ts';
 import { hexEquals } from '../../lib/room/hex.ts';
+import { cleanText } from './clean-text.ts';
 import { readProof, verifyAuthEvent } from './login-proof.ts';
 import { isBunkerUri } from './remote/signer-links.ts';
 
@@ -104,10 +105,3 @@ function parseRecord(text: string) {
   const value = parseJson(text);
   return isRecord(value) ? value : null;
 }
-
-/** Control characters, zero-width ones and those that turn the direction of writing. */
-const INVISIBLE = /[\p{Cc}\u200b-\u200f\u2028-\u202e\u2066-\u2069]/gu;
-
-/** Text of somebody else, made fit to be shown. Empty when there is none. */
-export const cleanText = (value: unknown, most: number): string =>
-  typeof value === 'string' ? value.replace(INVISIBLE, '').trim().slice(0, most) : '';

@@ -6,13 +6,8 @@ import { AuthenticatingRelaySocket, type RelayIdentity } from '../../lib/nostr/a
 import { signEvent } from '../../lib/nostr/event.ts';
 import { type OpenSocket, RelayClient, type RelayFailure } from '../../lib/nostr/relay-client.ts';
 import { readEvidenceOf } from '../../lib/nostr/relay-texts.ts';
-import {
-  APPROVAL_SECONDS,
-  type ApprovalRequest,
-  cleanText,
-  type RelayApproval,
-  readApprovalAnswer,
-} from './approval-answer.ts';
+import { APPROVAL_SECONDS, type ApprovalRequest, type RelayApproval, readApprovalAnswer } from './approval-answer.ts';
+import { cleanText } from './clean-text.ts';
 
 export type ApprovalFailureCode =
   'denied' | 'expired' | 'timeout' | 'aborted' | 'relay-refused' | 'relay-closed' | 'relay-error';

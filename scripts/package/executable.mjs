@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { chmodSync, copyFileSync, cpSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { build } from 'vite';
+import { writeNodeManifest } from './node-program.mjs';
 import { fetchPackage, importPackage } from './tools.mjs';
 
 const FUSE = 'NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2';
@@ -57,6 +58,7 @@ export async function makePart({ root, work, about }) {
     cpSync(join(root, 'dist', name), join(inside, name), { recursive: true, filter });
   }
   writeFileSync(join(inside, 'package.json'), JSON.stringify(about));
+  writeNodeManifest(root, inside, about.version);
   const files = readdirSync(inside, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const names = files.map(({ parentPath, name }) => relative(inside, join(parentPath, name))).sort();
   const settings = {

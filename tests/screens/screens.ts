@@ -1,5 +1,6 @@
 import { getPublicKey } from 'nostr-tools/pure';
 import type { OperationOf } from '../../lib/chat/control-message.ts';
+import { atBoards } from '../../testing/boards-frame.ts';
 import { addBrowserExtension } from '../../testing/browser-extension.ts';
 import { startOtherMessenger } from '../../testing/other-messenger.ts';
 import { startPerson } from '../../testing/person.ts';
@@ -22,8 +23,7 @@ type Screen = readonly [name: string, steps: (people: People) => Promise<unknown
 
 const closes = ({ ada }: People) => ada.clicks('Close');
 
-/** Relays last: a sheet opens from there. */
-const SETTINGS = ['Account', 'Notifications', 'Messages', 'Display', 'Privacy', 'About', 'Calls', 'Relays'];
+const SETTINGS = ['Account', 'Notifications', 'Messages', 'Display', 'Privacy', 'About', 'Calls'];
 const CALL_SETTINGS = ['Relay server', 'Public call relays', 'Advanced'];
 
 async function showsSettings(ada: Ada, page: string): Promise<void> {
@@ -250,13 +250,7 @@ const SCREENS: readonly Screen[] = [
       await ada.clicks('What others can see');
     },
   ],
-  [
-    'relays',
-    async ({ ada }) => {
-      await showsSettings(ada, 'Relays');
-      await ada.clicks('Nostr relays');
-    },
-  ],
+  ['relays', ({ ada }) => showsSettings(ada, 'Nostr relays')],
   [
     'diagnostics',
     async (people) => {
@@ -458,6 +452,26 @@ const SCREENS: readonly Screen[] = [
       await showsSettings(ada, 'Signing in, personas, your name');
       for (const name of ['Nostr messages…', 'Load account messages']) await ada.clicks(name);
       await ada.sees('The relay query ended');
+    },
+  ],
+  [
+    'boards',
+    async (people) => {
+      await closes(people);
+      await people.ada.clicks('Boards');
+      await atBoards(people.ada).sees('Make a board');
+    },
+  ],
+  [
+    'board',
+    async ({ ada }) => {
+      const board = atBoards(ada);
+      await board.adds('Name of the new board', 'Summer party');
+      await board.sees('To do');
+      for (const title of ['Find the lanterns', 'Ask whether the hall is free on Saturday, and who has the key']) {
+        await board.adds('Add a card', title);
+      }
+      await board.sees('who has the key');
     },
   ],
 ];

@@ -95,7 +95,7 @@ test('a window that the page writes has a bridge, and counts as somebody else', 
     rules: {
       call: (_channel, _args, from) => void senders.push(from),
       shows: (url) => new URL(url).pathname === '/j/',
-      child: (url) => (url.endsWith('#refused') ? null : { title: 'Own', frame: true, onTop: false, taskbar: true }),
+      child: (url) => (url.endsWith('#refused') ? null : { title: 'Own', frame: true }),
       opened: (url, window) => void opened.push([url, window]),
       outside: (url) => void outside.push(url),
     },

@@ -28,11 +28,14 @@ export interface AccountContext {
   onChange(listener: () => void): () => void;
 
   /**
-   * `ask` says what the person must do first, such as "Leave the room", or null. It stands in sentences before
+   * `ask` says what the person must do first, such as "Save your recording", or null. It stands in sentences before
    * "before signing out.".
    */
   beforeEnd(ask: () => string | null): () => void;
   firstToDo(): string | null;
+  /** `ask` tells whether somebody is in a room that another account would end. */
+  whileInRoom(ask: () => boolean): () => void;
+  readonly isInRoom: boolean;
 
   /** Runs one sign-in or sign-out at a time. Gives undefined at once while another is under way. */
   exclusively<T>(work: () => Promise<T>): Promise<T | undefined>;
@@ -49,6 +52,7 @@ export interface AccountContext {
 export function createAccountContext(memory: AccountMemory): AccountContext {
   const listeners = createListeners('account');
   const questions = new Set<() => string | null>();
+  const stays = new Set<() => boolean>();
   let current: Account | null = null;
   let named = memory.read();
   let generation = 0;
@@ -102,6 +106,13 @@ export function createAccountContext(memory: AccountMemory): AccountContext {
         if (answer) return answer;
       }
       return null;
+    },
+    whileInRoom(ask) {
+      stays.add(ask);
+      return () => void stays.delete(ask);
+    },
+    get isInRoom() {
+      return [...stays].some((ask) => ask());
     },
     async exclusively(work) {
       if (busy) return undefined;

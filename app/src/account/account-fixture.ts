@@ -8,6 +8,7 @@ import { APART } from '../../../obrin-login/src/login-fixture.ts';
 import type { LoginDialog } from '../../../obrin-login/src/login-types.ts';
 import { createDeviceStore } from '../records/stores.ts';
 import { createAccountContext } from './account-context.ts';
+import { outsideRooms } from './open-rooms.ts';
 import { createOwnRecords } from './own-records.ts';
 import type { PageLogin } from './page-login.ts';
 import { createPersonas, type PersonaNeeds } from './personas.ts';
@@ -49,6 +50,30 @@ export function startAccount<C extends Clock>(
   const memory = createAccountMemory(createDeviceStore(device), tab);
   const account = createAccountContext(memory);
   const said: string[] = [];
+  /** What the person was asked, and what they answer. */
+  const asked: string[] = [];
+  let agrees = true;
+  const dialogs = {
+    async confirmAction({ title }: { title: string }) {
+      asked.push(title);
+      return agrees;
+    },
+  };
+  /** What became of the room in which they are. */
+  const happened: string[] = [];
+  let isIn = false;
+  const rooms = {
+    get areOpen() {
+      return isIn;
+    },
+    isOnCall: false,
+    async leave() {
+      if (isIn) happened.push('closed');
+      isIn = false;
+      return () => void happened.push('opened again');
+    },
+  };
+  account.whileInRoom(() => isIn);
   const say = ({ text }: { text: string }) => void said.push(text);
   const records = createOwnRecords(device, account);
   const saved = createSignerPersonas(personaRecordStore(lock), APART.origin);
@@ -58,7 +83,7 @@ export function startAccount<C extends Clock>(
     (dialog: LoginDialog): PageLogin =>
     (storage, check) =>
       login({ ...APART, appName: 'Quendle', storage, check, clock, host, dialog });
-  const needs = { account, storage: device, records, personas: saved, leaveRoom: async () => {}, say };
+  const needs = { account, storage: device, records, personas: saved, rooms, dialogs, say };
   const personasBy = (dialog: LoginDialog) =>
     createPersonas({ ...needs, login: by(dialog), restore, origin: APART.origin });
   const window = Object.assign(new EventTarget(), {
@@ -72,10 +97,20 @@ export function startAccount<C extends Clock>(
     tab,
     host,
     said,
+    asked,
+    happened,
+    enterRoom({ isOnCall = false } = {}) {
+      isIn = true;
+      rooms.isOnCall = isOnCall;
+    },
+    leaveRoom: rooms.leave,
+    answer(yes: boolean) {
+      agrees = yes;
+    },
     records,
     saved,
     window,
-    signIn: (dialog: LoginDialog) => createSignIn({ ...needs, login: by(dialog) })(),
+    signIn: (dialog: LoginDialog) => outsideRooms(needs, createSignIn({ ...needs, login: by(dialog) })),
     signOut: createSignOut(needs),
     remove: createRemovePersona({
       account,
@@ -83,7 +118,7 @@ export function startAccount<C extends Clock>(
       records,
       saved,
       largeRecords: createLargeRecordStore(),
-      dialogs: { confirmAction: async () => true },
+      dialogs,
     }),
     add: (dialog: LoginDialog, label = '') => personasBy(dialog).add(label),
     switchTo: (pubkey: string) => personasBy(pasted('')).switchTo(pubkey, new AbortController().signal),

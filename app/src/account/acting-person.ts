@@ -11,6 +11,7 @@ import { type ExtensionHost, hasNip07 } from '../../../obrin-login/src/nip07-sig
 import { OtherKeyError } from '../../../obrin-login/src/other-key-error.ts';
 import { sealedLoginStorage } from '../../../obrin-login/src/sealed-values.ts';
 import type { PeoplePictures } from '../pictures/people-pictures.ts';
+import { loadSavedRoom } from '../records/saved-room.ts';
 import { createDeviceStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
 import { type Account, type AccountContext, createAccountContext } from './account-context.ts';
@@ -18,6 +19,7 @@ import { type AccountActions, type AccountModel, drawAccount } from './account-v
 import { createForgetBrowser } from './forget-browser.ts';
 import { guestName, saveGuestName } from './guest-name.ts';
 import type { AccountNetwork } from './network/account-network.ts';
+import { type OpenRooms, outsideRooms } from './open-rooms.ts';
 import { createOwnRecords, type OwnRecords, PERSONAS_IN_USE } from './own-records.ts';
 import { createPageLogin } from './page-login.ts';
 import type { Person } from './person.ts';
@@ -36,7 +38,7 @@ import { createSignOut } from './sign-out.ts';
 import type { SignerApproval } from './signer-approval.ts';
 import { createSignerPersonas, personaRecordStore } from './signer-personas.ts';
 import { createSignerReturn } from './signer-return.ts';
-import { hasPairingRunOut, hasPass } from './who-goes-in.ts';
+import { hasPairingRunOut, hasPass, wasGuest } from './who-goes-in.ts';
 
 export type ActingPersonNeeds = RelayNeeds & {
   /** Shared by all windows of the program. */
@@ -53,8 +55,7 @@ export type ActingPersonNeeds = RelayNeeds & {
   readonly menu: HTMLElement;
   /** The room at whose door the person stands. */
   roomAtDoor(): string | null;
-  /** Takes the room that the person is in off the screen, and resolves when it has closed. */
-  leaveRoom(): Promise<void>;
+  readonly rooms: OpenRooms;
   /** What grows with use, by account. */
   readonly largeRecords: Pick<LargeRecordStore, 'forgetAccount'>;
   readonly approval: SignerApproval;
@@ -80,7 +81,9 @@ export interface ActingPerson {
   /** Their public profile, for a room in which they are under this key. Null where they go by a name alone. */
   profileFor(participant: string): Promise<RosterProfile | null>;
   /** Rooms get this one from now on. Throws the sentence to show when they have not signed it. */
-  keepProfile(participant: string, record: unknown): void;
+  keepProfile(participant: string, event: unknown): void;
+  /** What their rooms see beside their name. */
+  readonly photo: Pick<AccountProfile, 'choosePhoto' | 'hasChosenPhoto'>;
   /** What they can do about who they are. */
   readonly actions: AccountActions;
   /** Those who are kept here and do not act now. */
@@ -99,7 +102,7 @@ const OTHER_KEY = 'Your signer speaks for another account now. Sign in again to 
 const UNAVAILABLE = 'Saved signer connections are unavailable. Open Personas to retry.';
 
 export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
-  const { clock, window, menu, network, publicRelay, roomAtDoor, leaveRoom, showStatus: say } = needs;
+  const { clock, window, menu, network, publicRelay, roomAtDoor, rooms, dialogs, showStatus: say } = needs;
   const { origin } = window.location;
   const relays: RelayNeeds = { openSocket: needs.openSocket, clock, random: needs.random };
   const store = createDeviceStore(needs.storage);
@@ -117,7 +120,8 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     storage,
     login,
     restore,
-    leaveRoom,
+    rooms,
+    dialogs,
     origin,
     say,
     personas: saved,
@@ -129,8 +133,8 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     bringBack: personas.bringBack,
     onFailure: (error) => say({ kind: 'problem', text: error instanceof OtherKeyError ? OTHER_KEY : UNAVAILABLE }),
   });
-  const signInAnew = createSignIn({ account, storage, login, say });
-  const signOut = createSignOut({ account, storage, records, personas: saved, leaveRoom, say });
+  const signInAnew = createSignIn({ account, storage, rooms, login, say });
+  const signOut = createSignOut({ account, storage, records, personas: saved, rooms, dialogs, say });
   const removePersona = createRemovePersona({ ...needs, account, memory, records, saved });
   const forgetBrowser = createForgetBrowser({ ...needs, account, store, login: storage });
   const switchPersona = () => openPersonas(window.document, { account, records, saved, personas, roomAtDoor });
@@ -138,7 +142,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
   async function signIn(): Promise<Account | null> {
     needs.approval.allow();
     if (signerReturn.isAwaited && (await isBackInTime())) return account.current;
-    return records.arePersonal ? personas.add('') : signInAnew();
+    return outsideRooms({ account, rooms, dialogs }, () => (records.arePersonal ? personas.add('') : signInAnew()));
   }
 
   /** A signer on another device may only have been asleep. */
@@ -192,6 +196,8 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
           signedIn: account.current !== null,
           remembered: remembered !== null,
           hasPass: remembered !== null && roomId !== null && hasPass(own, roomId, remembered.pubkey, clock),
+          wasGuest: remembered !== null && roomId !== null && wasGuest(own, roomId, remembered.pubkey),
+          hasLeft: roomId !== null && loadSavedRoom(own, roomId)?.left === true,
           pairingRanOut: roomId !== null && hasPairingRunOut({ store: own, clock }, roomId),
           extension: hasNip07(window),
           name: name(),
@@ -265,7 +271,8 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     forgetBrowser: orSayWhyNot(forgetBrowser),
     profileFor: async (participant) =>
       participant === account.remembered?.pubkey ? profile.forRoom(participant) : null,
-    keepProfile: (participant, record) => profile.keep(participant, record),
+    keepProfile: (participant, event) => profile.keep(participant, event),
+    photo: profile,
     onChange: changed.add,
   };
 }

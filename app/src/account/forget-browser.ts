@@ -7,6 +7,7 @@ import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
 import { logout } from '../../../obrin-login/src/logout.ts';
 import type { DeviceStore } from '../records/stores.ts';
 import type { AccountContext } from './account-context.ts';
+import type { OpenRooms } from './open-rooms.ts';
 
 export type ForgetBrowserNeeds = {
   readonly account: AccountContext;
@@ -15,8 +16,7 @@ export type ForgetBrowserNeeds = {
   readonly clock: Clock;
   readonly window: Window;
   readonly dialogs: Pick<DialogQueue, 'confirmAction'>;
-  /** Takes the room that the person is in off the screen, and resolves when it has closed. */
-  leaveRoom(): Promise<void>;
+  readonly rooms: OpenRooms;
 };
 
 const QUESTION = {
@@ -33,6 +33,7 @@ It does not remove anything from relays or from other people’s devices. Signed
   danger: true,
 };
 
+const ON_CALL = 'Leave the call before forgetting this browser.';
 const BUSY = 'Somebody is being signed in or out. Try again when that is done.';
 const OTHER_WINDOW = 'Another window of Quendle does not close. Close it, then try again. Nothing has been removed.';
 
@@ -44,7 +45,7 @@ const LOOK_MS = 100;
  * under a key that is gone. Here the other windows make way, and the person's signer hears of it.
  */
 export function createForgetBrowser(needs: ForgetBrowserNeeds): () => Promise<void> {
-  const { account, store, login, clock, window, dialogs, leaveRoom } = needs;
+  const { account, store, login, clock, window, dialogs, rooms } = needs;
 
   /** Other windows of the program begin anew when they see the mark, and wait for its end. */
   async function areOthersGone(): Promise<boolean> {
@@ -57,6 +58,7 @@ export function createForgetBrowser(needs: ForgetBrowserNeeds): () => Promise<vo
   }
 
   async function forget(): Promise<void> {
+    if (rooms.isOnCall) throw new Error(ON_CALL);
     if (!(await dialogs.confirmAction(QUESTION))) return;
     await beginForgetting(clock, () => store.set(FORGETTING, IS_FORGETTING));
     if (!(await areOthersGone())) {
@@ -64,7 +66,7 @@ export function createForgetBrowser(needs: ForgetBrowserNeeds): () => Promise<vo
       throw new Error(OTHER_WINDOW);
     }
     try {
-      await leaveRoom();
+      await rooms.leave();
       if (account.current) await logout(account.current, login, account.current.pubkey);
     } catch (error) {
       // it would go with the next start in any case

@@ -1,5 +1,6 @@
 import { SIGNER_APP } from '../../../lib/config/endpoints.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
+import { problemText } from '../../../obrin-login/src/dialog/problem-text.ts';
 import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
 import type { LoginMethod, SignerSession } from '../../../obrin-login/src/login-types.ts';
 import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
@@ -28,10 +29,9 @@ const METHODS: readonly LoginMethod[] = ['nip07', 'remote-obrin', 'local-obrin',
 /** Its code loads with the first question: most starts have none. */
 export function createPageLogin({ window, relayUrls, approval, openSocket, clock, random }: PageLoginNeeds): PageLogin {
   return async (storage, check) => {
-    const [{ login }, { loginDialog }, { problemText }] = await Promise.all([
+    const [{ login }, { loginDialog }] = await Promise.all([
       import('../../../obrin-login/src/login.ts'),
       import('../../../obrin-login/src/dialog/login-dialog.tsx'),
-      import('../../../obrin-login/src/dialog/problem-text.ts'),
     ]);
     const { origin, pathname } = window.location;
     return login({

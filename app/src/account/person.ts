@@ -35,6 +35,10 @@ export type PersonAtDoor = {
   readonly hasPass: boolean;
   /** Their other device had added this one to the room, and that holds no more. */
   readonly pairingRanOut: boolean;
+  /** They were in the room by name alone, and have signed in since. */
+  readonly wasGuest: boolean;
+  /** They had had enough of the room. */
+  readonly hasLeft: boolean;
   /** The browser has a signer that could sign in. */
   readonly extension: boolean;
   readonly name: string | null;

@@ -56,6 +56,7 @@ function personasIn(sheet: Sheet, { account, records, saved, personas, roomAtDoo
   const switchTo = (persona: PersonaRow) =>
     void change(persona, async () => {
       const switched = await personas.switchTo(persona.pubkey, sheet.signal);
+      if (switched === 'stays') return null;
       if (switched || !sheet.current()) return switched;
       throw new Error(`Could not reconnect ${persona.label}. Open your signer or add this persona again.`);
     });

@@ -239,3 +239,19 @@ test('a signer that fails to come leaves whoever is here in place', async () => 
   expect(page.account.current?.pubkey).toBe(BEN);
   expect(await page.saved.connection(ANN)).not.toBeNull();
 });
+
+test('nobody is taken off a call by another persona unasked', async () => {
+  const page = start(undefined, { nostr: annsExtension });
+  await page.add(byExtension);
+  page.host.nostr = bensExtension;
+  await page.add(byExtension);
+  page.host.nostr = annsExtension;
+  page.enterRoom({ isOnCall: true });
+  page.answer(false);
+  expect(await page.switchTo(ANN)).toBe('stays');
+  expect([page.account.current?.pubkey, page.happened]).toEqual([BEN, []]);
+  page.answer(true);
+  expect(await page.switchTo(ANN)).toMatchObject({ pubkey: ANN });
+  expect(page.happened).toEqual(['closed']);
+  expect(page.asked).toEqual(['Leave the call and switch personas?', 'Leave the call and switch personas?']);
+});

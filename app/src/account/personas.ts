@@ -1,10 +1,13 @@
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import type { Question } from '../../../lib/ui/action-dialog.tsx';
+import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import { type LoginStorage, OBRIN_LOGIN_KEYS } from '../../../obrin-login/src/login-storage.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
 import { OtherKeyError } from '../../../obrin-login/src/other-key-error.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { Account, AccountContext } from './account-context.ts';
 import { guestName } from './guest-name.ts';
+import type { OpenRooms } from './open-rooms.ts';
 import type { OwnRecords } from './own-records.ts';
 import type { PageLogin } from './page-login.ts';
 import {
@@ -26,11 +29,17 @@ export type PersonaNeeds = {
   readonly login: PageLogin;
   /** Signs in again by what the storage holds of this account. */
   restore(storage: LoginStorage, whose: string | null): Promise<SignerSession | null>;
-  /** Takes the room that the person is in off the screen, and resolves when it has closed. */
-  leaveRoom(): Promise<void>;
+  readonly rooms: OpenRooms;
+  readonly dialogs: Pick<DialogQueue, 'confirmAction'>;
   /** Of the page. */
   readonly origin: string;
   readonly say: (status: Status) => void;
+};
+
+const LEAVE_CALL: Question = {
+  title: 'Leave the call and switch personas?',
+  message: 'Switching ends this call and turns off your microphone and camera.',
+  confirmLabel: 'Leave and switch',
 };
 
 const NOT_KEPT: Status = {
@@ -50,8 +59,11 @@ type ConnectedPersona = {
 export interface Personas {
   /** Asks for a new sign-in and goes on as that account. Null when the person gave up. */
   add(label: string): Promise<Account | null>;
-  /** Goes on as one of the kept accounts. Null when its signer does not answer, or nobody waits for it any more. */
-  switchTo(pubkey: string, signal: AbortSignal): Promise<Account | null>;
+  /**
+   * Goes on as one of the kept accounts. Null when its signer does not answer, or nobody waits for it any more; 'stays' for
+   * whoever would rather go on with their call.
+   */
+  switchTo(pubkey: string, signal: AbortSignal): Promise<Account | 'stays' | null>;
   /**
    * Connects the signer of whoever acts here. Null when it does not answer, or nobody is to be signed in; fails when asking
    * again is of no use.
@@ -60,7 +72,7 @@ export interface Personas {
 }
 
 export function createPersonas(needs: PersonaNeeds): Personas {
-  const { account, personas, records, storage, origin } = needs;
+  const { account, personas, records, storage, rooms, origin } = needs;
 
   async function signInAnew(label: string): Promise<ConnectedPersona | null> {
     // so that a cancelled or failed sign-in leaves the one before as it is
@@ -90,22 +102,43 @@ export function createPersonas(needs: PersonaNeeds): Personas {
     });
   }
 
-  const switchBy = async (connect: () => Promise<ConnectedPersona | null>): Promise<Account | null> => {
+  const switchBy = async (connect: () => Promise<ConnectedPersona | null>): Promise<Account | 'stays' | null> => {
     const switched = await account.exclusively(async () => {
       const next = await connect();
       if (!next) return null;
-      await closingOnFailure(next.session, () => goOnAs(next));
-      return account.current;
+      return closingOnFailure(next.session, async () => {
+        if (await mayGoOnAs(next.session)) {
+          await goOnAs(next);
+          return account.current;
+        }
+        await next.session.signer.close();
+        return 'stays';
+      });
     });
     return switched ?? null;
   };
 
-  async function goOnAs({ session, connection, saved }: ConnectedPersona): Promise<void> {
-    const before = account.current;
-    const stays = records.arePersonal && account.remembered?.pubkey === session.pubkey;
-    if (!stays) await needs.leaveRoom();
+  const isSamePersona = ({ pubkey }: SignerSession) => records.arePersonal && account.remembered?.pubkey === pubkey;
+
+  /** Closes the rooms in which the person is somebody else. False when they would rather go on with their call. */
+  async function mayGoOnAs(session: SignerSession): Promise<boolean> {
+    checkFree();
+    if (isSamePersona(session) && !account.isInRoom) return true;
+    if (rooms.isOnCall && !(await needs.dialogs.confirmAction(LEAVE_CALL))) return false;
+    await rooms.leave();
+    // what was being recorded there is kept only now
+    checkFree();
+    return true;
+  }
+
+  function checkFree(): void {
     const first = account.firstToDo();
     if (first) throw new Error(`${first} before switching personas.`);
+  }
+
+  async function goOnAs({ session, connection, saved }: ConnectedPersona): Promise<void> {
+    const before = account.current;
+    const stays = isSamePersona(session);
 
     const previous = records.arePersonal ? null : await connectionBefore();
     await account.replace(null);
@@ -166,12 +199,15 @@ export function createPersonas(needs: PersonaNeeds): Personas {
     const selected = saved?.find(({ pubkey }) => pubkey === active);
     await account.exclusively(async () => {
       // the person may have signed in by hand, or gone into a room
-      if (selected && !account.remembered && !account.hasSignedOut && !account.firstToDo()) account.recall(selected);
+      if (selected && !account.remembered && !account.hasSignedOut && !account.isInRoom) account.recall(selected);
     });
   }
 
   return {
-    add: (label) => switchBy(() => signInAnew(label)),
+    async add(label) {
+      const added = await switchBy(() => signInAnew(label));
+      return added === 'stays' ? null : added;
+    },
     switchTo: (pubkey, signal) => switchBy(() => unlessAborted(reconnect(pubkey).catch(nobodyForOtherKey), signal)),
     async bringBack() {
       if (account.hasSignedOut) return null;

@@ -116,32 +116,59 @@ test('nobody is taken out of a room in which they are somebody else: the signer 
   await signIn(byExtension);
 
   const page = start(device, host);
-  let room: string | null = 'Leave the room';
-  page.account.beforeEnd(() => room);
+  page.enterRoom();
   await page.bringBack().first;
   await page.clock.pass(5000);
   expect(page.account.current).toBeNull();
-  room = null;
+  await page.leaveRoom();
   await page.clock.pass(10_000);
   await expect.poll(() => page.account.current?.pubkey).toBe(PUBKEY_1);
 });
 
 test('nothing changes while something must be done first, and one question is asked at a time', async () => {
   const page = start();
-  let room: string | null = 'Leave the room';
-  page.account.beforeEnd(() => room);
-  await expect(page.signIn(pasted(NSEC_1))).rejects.toThrow('Leave the room before changing your Nostr account.');
-  await expect(page.signOut()).rejects.toThrow('Leave the room before signing out.');
+  let recording: string | null = 'Save your recording';
+  page.account.beforeEnd(() => recording);
+  page.enterRoom();
+  await expect(page.signIn(pasted(NSEC_1))).rejects.toThrow('Save your recording before changing your Nostr account.');
+  await expect(page.signOut()).rejects.toThrow('Save your recording before signing out.');
+  expect([page.asked, page.happened]).toEqual([[], []]);
 
-  room = null;
+  await page.leaveRoom();
+  recording = null;
   const signer = createLocalSignerFromNsec(SECRET_1);
   const close = vi.spyOn(signer, 'close');
   const opensRoom: LoginDialog = async (ways) => {
     expect(await page.signIn(pasted(NSEC_1))).toBeNull();
-    room = 'Leave the room';
+    recording = 'Save your recording';
     return { ...(await ways.withPastedKey(NSEC_1, '')), signer };
   };
-  await expect(page.signIn(opensRoom)).rejects.toThrow('Leave the room');
+  await expect(page.signIn(opensRoom)).rejects.toThrow('Save your recording');
   expect(close).toHaveBeenCalled();
   expect([page.account.current, page.account.busy]).toEqual([null, false]);
+});
+
+test('whoever signs in or out in a room is asked whether it may close, and comes back, also when they gave up', async () => {
+  const page = start();
+  const closes = ['closed', 'opened again'];
+  page.enterRoom();
+  page.answer(false);
+  expect(await page.signIn(pasted(NSEC_1))).toBeNull();
+  expect(page.happened).toEqual([]);
+  page.answer(true);
+  expect(await page.signIn(async () => null)).toBeNull();
+  expect(page.happened).toEqual(closes);
+  page.enterRoom();
+  expect((await page.signIn(pasted(NSEC_1)))?.pubkey).toBe(PUBKEY_1);
+  expect(page.happened).toEqual([...closes, ...closes]);
+
+  page.enterRoom();
+  page.answer(false);
+  await page.signOut();
+  expect(page.account.current?.pubkey).toBe(PUBKEY_1);
+  page.answer(true);
+  await page.signOut();
+  expect([page.account.current, page.happened.length]).toEqual([null, 5]);
+  const [toSignIn, toSignOut] = ['Close the room and sign in?', 'Close the room and sign out?'];
+  expect(page.asked).toEqual([toSignIn, toSignIn, toSignIn, toSignOut, toSignOut]);
 });

@@ -2,6 +2,7 @@ import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { Account, AccountContext } from './account-context.ts';
+import type { OpenRooms } from './open-rooms.ts';
 import type { PageLogin } from './page-login.ts';
 import { shortNpub } from './short-npub.ts';
 
@@ -10,6 +11,7 @@ export type SignInNeeds = {
   /** Keeps the sign-in for the next start. */
   readonly storage: LoginStorage;
   readonly login: PageLogin;
+  readonly rooms: Pick<OpenRooms, 'leave'>;
   readonly say: (status: Status) => void;
 };
 
@@ -22,7 +24,7 @@ const CANNOT_SIGN =
  * Gives the new account, or null when the person gave up or another sign-in is still open. Fails when something must be
  * done first.
  */
-export function createSignIn({ account, storage, login, say }: SignInNeeds) {
+export function createSignIn({ account, storage, login, rooms, say }: SignInNeeds) {
   const checkFree = () => {
     const first = account.firstToDo();
     if (first) throw new Error(`${first} before changing your Nostr account.`);
@@ -34,14 +36,16 @@ export function createSignIn({ account, storage, login, say }: SignInNeeds) {
       const before = account.remembered;
       const session = await login(storage, (session) => {
         checkCanSign(session);
-        // A link from outside may have opened a room meanwhile.
         checkFree();
       });
       if (!session) return null;
+      // a link from outside may have opened one meanwhile
+      const comeBack = account.isInRoom ? await rooms.leave() : null;
       const signerBefore = account.current?.signer;
       await account.replace(session);
       await signerBefore?.close();
       say(greeting(session.pubkey, before?.pubkey));
+      comeBack?.();
       return account.current;
     });
     return signedIn ?? null;

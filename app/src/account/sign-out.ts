@@ -4,6 +4,7 @@ import { clearClientKey } from '../../../obrin-login/src/stored-session.ts';
 import { forgetOwnCredentials } from '../records/device-records.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { AccountContext } from './account-context.ts';
+import { type ClosingNeeds, mayClose, type OpenRooms } from './open-rooms.ts';
 import type { OwnRecords } from './own-records.ts';
 import type { SignerPersonas } from './signer-personas.ts';
 
@@ -12,11 +13,12 @@ export type SignOutNeeds = {
   readonly storage: LoginStorage;
   readonly records: OwnRecords;
   readonly personas: SignerPersonas;
-  /** Takes the room that the person is in off the screen, and resolves when it has closed. */
-  leaveRoom(): Promise<void>;
+  readonly rooms: OpenRooms;
+  readonly dialogs: ClosingNeeds['dialogs'];
   readonly say: (status: Status) => void;
 };
 
+const STAYS = 'What was said there stays on this device.';
 const SIGNED_OUT = 'Signed out. This forgets this browser’s connection to your signer.';
 const PERSONA_SIGNED_OUT = `${SIGNED_OUT} Your rooms come back when you sign in again.`;
 const CONNECTION_STAYS: Status = {
@@ -25,19 +27,28 @@ const CONNECTION_STAYS: Status = {
 };
 
 /** The rooms stay, with their keys and unsent messages: the person finds them again when they sign in. */
-export function createSignOut({ account, storage, records, personas, leaveRoom, say }: SignOutNeeds) {
+export function createSignOut({ account, storage, records, personas, rooms, dialogs, say }: SignOutNeeds) {
+  function checkFree(): void {
+    const first = account.firstToDo();
+    if (first) throw new Error(`${first} before signing out.`);
+  }
+
   return async (): Promise<void> => {
     await account.exclusively(async () => {
-      const first = account.firstToDo();
-      if (first) throw new Error(`${first} before signing out.`);
-
+      checkFree();
       const { current, remembered } = account;
       if (!remembered) return;
+      if (rooms.areOpen && !(await mayClose({ rooms, dialogs }, 'sign out', STAYS))) return;
+      if (rooms.isOnCall) {
+        await rooms.leave();
+        // what was being recorded there is kept only now
+        checkFree();
+      }
       const isPersona = records.arePersonal;
       // Without these, nobody at this device gets into the rooms as this person. Like the sign-out itself they are gone before
       // anything is waited for: the program may end at any moment.
       forgetOwnCredentials(records.current());
-      await Promise.all([account.signOut(), leaveRoom()]);
+      await Promise.all([account.signOut(), rooms.leave()]);
       const forgotten = !isPersona || (await forgetPersona(remembered.pubkey));
       await logout(current, storage, remembered.pubkey);
       await clearClientKey(storage);

@@ -38,6 +38,7 @@ export function createSignerReturn({ account, clock, window, ...needs }: SignerR
   /** The person was in a room as somebody else. */
   let isPutOff = false;
 
+  const isHeld = () => account.isInRoom || account.firstToDo() !== null;
   const isAway = () => !account.current && !isOver && account.remembered !== null;
   /** An extension shows its questions, so it is asked once. */
   const isAwaited = () => isAway() && (account.remembered?.method === 'bunker' || isPutOff);
@@ -53,14 +54,14 @@ export function createSignerReturn({ account, clock, window, ...needs }: SignerR
   async function ask(): Promise<boolean> {
     stopWaiting();
     lastAt = clock.nowMs();
-    isPutOff = account.firstToDo() !== null;
+    isPutOff = isHeld();
     if (isPutOff) return false;
     const away = account.life;
     try {
       const session = await needs.bringBack();
       if (!session) return false;
       const adopted = await account.exclusively(async () => {
-        isPutOff = account.firstToDo() !== null;
+        isPutOff = isHeld();
         // The person was quicker, and signed in by hand.
         if (isPutOff || !away.current()) return false;
         await account.resume(session);

@@ -4,8 +4,9 @@ import type { EventSigner, NostrEvent } from '../../../lib/nostr/event.ts';
 import { credentialExpiry, verifyDeviceCredential } from '../../../lib/room/credentials/device-credential.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
 import { isPairedDevice, ownCredential, pairedCredential } from '../records/device-records.ts';
-import { keptParticipantKey, participantKey } from '../records/participant-key.ts';
+import { guestBefore, keptParticipantKey, participantKey } from '../records/participant-key.ts';
 import { unlessSealed } from '../records/records.ts';
+import { loadSavedRoom } from '../records/saved-room.ts';
 import type { PersonStore } from '../records/stores.ts';
 import type { AccountContext } from './account-context.ts';
 
@@ -89,6 +90,12 @@ function pairedPass({ store, clock }: Pick<IdentityNeeds, 'store' | 'clock'>, ro
 /** Whether the person's other device has to add this one to the room anew. A pass that cannot be opened is no such case. */
 export const hasPairingRunOut = (needs: Pick<IdentityNeeds, 'store' | 'clock'>, roomId: string): boolean =>
   unlessSealed(() => isPairedDevice(needs.store, roomId) && pairedPass(needs, roomId) === null, false);
+
+/** Whether they were in the room last by name alone, before they signed in. */
+export function wasGuest(store: PersonStore, roomId: string, pubkey: string): boolean {
+  const guest = guestBefore(store, roomId, pubkey);
+  return guest !== null && loadSavedRoom(store, roomId)?.joinedAs === guest;
+}
 
 /** Signs for somebody who is in the room on this device. Null when their key is on another one. */
 export function signerOf({ account, store }: IdentityNeeds, roomId: string, participant: string): EventSigner | null {

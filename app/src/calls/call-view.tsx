@@ -4,6 +4,7 @@ import { ChatDivider, type ChatDividerProps } from './area/chat-divider.tsx';
 import type { CallTile, SharedScreen } from './call-tiles.ts';
 import type { CameraEffects } from './camera/camera-effects.ts';
 import { HiddenNotice } from './devices/hidden-notice.tsx';
+import { ShareLine, type ShareLineProps } from './share/protected/share-line.tsx';
 import { SmallPictures } from './stage/small-pictures.tsx';
 import { Stage, type StageActions, type StageView } from './stage/stage-view.tsx';
 import { type ViewBar, type ViewBarActions, ViewChoice } from './stage/view-bar.tsx';
@@ -32,6 +33,8 @@ export type CallNotes = {
   readonly camera: CameraEffects;
   /** Why others see nothing of one's own shared screen. */
   readonly cover: string | null;
+  /** Null unless this person shares their screen, and can hide parts of it. */
+  readonly shareLine: Omit<ShareLineProps, 'cover'> | null;
   /** What one's own shared screen lacks. */
   readonly share: string | null;
   takeSound(): void;
@@ -76,6 +79,7 @@ const Notes = ({
   missing,
   camera,
   cover,
+  shareLine,
   share,
   elsewhere,
   soundIsHere,
@@ -102,7 +106,8 @@ const Notes = ({
       </p>
     )}
     <HiddenNotice camera={camera} />
-    {cover && (
+    {shareLine && <ShareLine cover={cover} {...shareLine} />}
+    {cover && !shareLine && (
       <p id="redactionNote" class="notice" role="status">
         {cover}
       </p>

@@ -14,6 +14,7 @@ import type { CallRules } from './call-rules.ts';
 import { CALL_ELSEWHERE, type CallAction, callAction } from './call-words.ts';
 import type { CallConnections } from './connections/call-connections.ts';
 import { hidesAddress } from './connections/hidden-address.ts';
+import type { RoomRelays } from './connections/room-relays.ts';
 import { createOwnDevices, type OwnDevices } from './devices/own-devices.ts';
 import { type JoinChoices, speaksOnJoin } from './join-choices.ts';
 import { ONLY_SPEAKERS } from './meeting/meeting-words.ts';
@@ -50,6 +51,8 @@ export type RoomCall = {
   readonly problem: string | null;
   /** Somebody who cannot be reached directly may be reached nevertheless. */
   readonly hasRelay: boolean;
+  /** How this device is connected with the others. */
+  readonly connections: Pick<CallConnections, 'connectionTo' | 'hidesAddress'> | null;
   leave(): void;
   toggleMic(): void;
   toggleCamera(): void;
@@ -90,7 +93,7 @@ const loadCalls = () =>
 export function createRoomCall(
   room: OpenRoom,
   windowCall: WindowCall,
-  publicRelays: WindowPublicRelays,
+  { publicRelays, roomRelays }: { readonly publicRelays: WindowPublicRelays; readonly roomRelays: RoomRelays },
   choices: JoinChoices | null,
   { meeting, notices }: CallRules,
 ): RoomCall {
@@ -225,6 +228,7 @@ export function createRoomCall(
           clock,
           random,
           publicRelays,
+          roomRelays,
           load: network.fetch,
           hidesAddress: choices?.relayOnly || hidesAddress(store),
           link: access?.iceUrls ?? [],
@@ -299,6 +303,9 @@ export function createRoomCall(
     },
     get hasRelay() {
       return joined?.connections.hasRelay ?? false;
+    },
+    get connections() {
+      return joined?.connections ?? null;
     },
     leave,
     toggleMic: () => joined?.devices.toggle('mic'),

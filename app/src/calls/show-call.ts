@@ -5,7 +5,7 @@ import { fitCall, windowSize } from './area/call-fit.ts';
 import { type ChatBeside, leavesChat, openChatBeside } from './area/chat-beside.ts';
 import { createFullScreen } from './area/full-screen.ts';
 import { CallBarSettler, callBarMode } from './call-bar-mode.ts';
-import type { CallPeople } from './call-people.ts';
+import type { CallPeople, PeoplePhotos } from './call-people.ts';
 import type { SharedScreen } from './call-tiles.ts';
 import { drawCall, drawViewChoice } from './call-view.tsx';
 import { elsewhereText, NO_RELAY_HERE } from './call-words.ts';
@@ -37,13 +37,16 @@ export type ShowCallNeeds = {
   readonly composer: { focus(): void };
   readonly meeting: RoomMeeting;
   readonly recording: CallRecording;
+  readonly photos: PeoplePhotos;
+  /** Null where nobody else may come in. */
+  invite(): (() => void) | null;
 };
 
 /** Shows the call that this device is on, while its room is on screen. */
 export function showCall(
   room: OpenRoom,
   call: RoomCall,
-  { pane, views, people, marks, composer, meeting, recording }: ShowCallNeeds,
+  { pane, views, people, marks, composer, meeting, recording, photos, invite }: ShowCallNeeds,
 ): void {
   const { session, page } = room;
   const { clock, store, window } = page;
@@ -82,6 +85,11 @@ export function showCall(
     async function showEffects(): Promise<void> {
       const { openEffects } = await import('./devices/effects-panel.tsx');
       if (call.media) openEffects(document, shown, { ...call.media, clock });
+    }
+
+    async function showConnections(): Promise<void> {
+      const { openCallDetails } = await import('./connections/details/details-sheet.tsx');
+      openCallDetails(room, call, photos);
     }
 
     const sayProblem = (error: unknown) => room.say({ kind: 'problem', text: messageOf(error) });
@@ -140,6 +148,9 @@ export function showCall(
             share: () => shareItems({ call, marks, failed: sayProblem }),
             recording: { isOn: recording.running !== null, toggle: recording.toggle },
             openMeeting: meeting.host && (() => openMeetingPanel(room, meeting)),
+            invite: invite(),
+            showConnections: () => void showConnections(),
+            hidesAddress: call.connections?.hidesAddress === true,
           },
           toggleMic: call.toggleMic,
           toggleCamera: call.toggleCamera,
@@ -157,6 +168,10 @@ export function showCall(
           soundIsHere: !own.elsewhere.sound,
           problem: call.problem,
           cover: call.protection?.tools?.note ?? null,
+          shareLine:
+            call.share.isOn && call.protection?.hasBoxes
+              ? { items: shareItems({ call, marks, failed: sayProblem }), stop: call.share.stop }
+              : null,
           missing: !call.hasRelay && tiles.some(({ isUnreached }) => isUnreached) ? NO_RELAY_HERE : null,
           takeSound: call.takeSound,
           resumeSound: media.sound.isBlocked ? media.sound.resume : null,

@@ -50,7 +50,7 @@ export function createConversationScreen(needs: ConversationScreenNeeds): Conver
     },
     show(open, shown, destructsAt) {
       const { conversation, delivery, submit, files, draftStore, say } = open;
-      const { log: chat, me, key, closedNote = null } = conversation;
+      const { log: chat, me, guest, key, closedNote = null } = conversation;
       const actions = closedNote === null ? open.actions : null;
       shownKey = key;
       shown.onClose(() => {
@@ -71,6 +71,7 @@ export function createConversationScreen(needs: ConversationScreenNeeds): Conver
       shown.onClose(picker.close);
       const searched = {
         participant: me,
+        guest,
         chat,
         labels: () => labelsIn(conversation),
         jumpTo: log.jumpTo,

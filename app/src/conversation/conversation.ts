@@ -4,9 +4,11 @@ import type { Life } from '../../../lib/flow/life.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
 import { everybodyIn } from '../../../lib/session/people-view.ts';
+import type { RoomSession } from '../../../lib/session/room-session.ts';
 import type { PoolView } from '../relays/pool-view.ts';
 import type { CalledAgent } from './delivery/receipt-hints.ts';
 import { labelsInRoom, type PersonLabel } from './log/person-label.ts';
+import { isOneself } from './oneself.ts';
 
 /**
  * Where people write to each other: a room's own chat, a channel beside it, a private chat, the talk beside a board. Whoever
@@ -22,8 +24,12 @@ export type Conversation = {
   readonly log: ConversationLog;
   /** As whom the person is in it. */
   readonly me: string;
+  /** As whom they wrote in it by name alone, before they signed in. */
+  readonly guest?: string | null;
   /** Everybody who is there now. The same array until something changes. */
   people(): readonly PersonThere[];
+  /** What the person calls others whom they know. The same object until something changes. */
+  readonly known?: RoomSession['known'] | undefined;
   /** What they look like. The same object until it changes. */
   photoOf(participant: string): StillImage | null;
   /** Somebody came or went, or has another name or photo. */
@@ -46,14 +52,21 @@ export type Conversation = {
 export type PersonThere = NamedMember & CalledAgent;
 
 /** Whom a message can call: those who are there, and those who wrote and are away. */
-export function othersIn({ me, people, log }: Pick<Conversation, 'me' | 'people' | 'log'>): readonly NamedMember[] {
+export function othersIn(conversation: Pick<Conversation, 'me' | 'guest' | 'people' | 'log'>): readonly NamedMember[] {
+  const { me: participant, guest, people, log } = conversation;
   const there = people();
   const agents = new Set(there.flatMap(({ participant, agent }) => (agent ? [participant] : [])));
   return everybodyIn(there, log.messages())
-    .filter(({ participant }) => participant !== me)
+    .filter((person) => !isOneself({ participant, guest }, person.participant))
     .map((person) => ({ ...person, agent: agents.has(person.participant) }));
 }
 
 /** How its people are called now. */
-export const labelsIn = ({ people, log }: Pick<Conversation, 'people' | 'log'>): PersonLabel =>
-  labelsInRoom({ participants: people, chat: log });
+export const labelsIn = ({
+  me,
+  guest,
+  people,
+  log,
+  known,
+}: Pick<Conversation, 'me' | 'guest' | 'people' | 'log' | 'known'>): PersonLabel =>
+  labelsInRoom({ participants: people, chat: log, reader: { participant: me, guest }, known });

@@ -31,6 +31,19 @@ test('what others said after the read mark is unread, and of programs only what 
   expect(unread(messages, [])).toEqual(['after']);
 });
 
+test('of what somebody said as a guest nothing is unread, and an agent’s answer to that is for them', () => {
+  const guest = 'd'.repeat(64);
+  const list = createUnreadList({ participant: me, guest, name: 'Ann' }, undefined);
+  const reply = { messageId: 'own', participant: guest };
+  const messages = [
+    say('own', T + 1, { participant: guest }),
+    say('answer', T + 2, { participant: agent, reply }),
+    say('notes', T + 3, { participant: agent }),
+  ];
+  const found = list(messages, here, { readAt: T, readIds: [] });
+  expect(found.map(({ entry, isForReader }) => [entry.original.id, isForReader()])).toEqual([['answer', true]]);
+});
+
 test('a correction of what was read makes nothing unread', () => {
   const correction = say('correction', T + 5, { replaces: 'read long ago' });
   expect(unread([correction], ['seen'])).toEqual([]);

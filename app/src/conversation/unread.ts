@@ -9,9 +9,9 @@ import { mentionsMe, type NamedMember } from '../../../lib/chat/mentions.ts';
 import type { ChatMessage } from '../../../lib/chat/message.ts';
 import { isPrivateChat, type RoomPolicy } from '../../../lib/room/access/room-policy.ts';
 import { isNamed, type ReadUpTo, unreadLate, unreadSince } from '../records/late-messages.ts';
+import { isOneself, keysOf, type Oneself } from './oneself.ts';
 
-export type Reader = {
-  readonly participant: string;
+export type Reader = Oneself & {
   /** By which others may call them. */
   readonly name: string | null;
 };
@@ -29,7 +29,8 @@ export function createUnreadList(reader: Reader, policy: RoomPolicy | undefined,
   return (messages: readonly ChatMessage[], here: readonly NamedMember[], read: ReadUpTo) => {
     const attentionTo = judge(here, read);
     const isForReader = ({ original, shown }: ConversationEntry) =>
-      original.reply?.participant === reader.participant || mentionsMe(shown, reader.participant, [...here, reader]);
+      isOneself(reader, original.reply?.participant) ||
+      keysOf(reader).some((key) => mentionsMe(shown, key, [...here, reader]));
     return entriesSince(messages, unreadSince(read)).flatMap((entry): readonly UnreadMessage[] => {
       const by = attentionTo(entry);
       return by ? [{ entry, by, isForReader: () => isForReader(entry) }] : [];
@@ -56,8 +57,15 @@ function createJudge(reader: Reader, policy: RoomPolicy | undefined, minutes: bo
   const direct = isPrivateChat(policy, reader.participant);
   return (here: readonly NamedMember[], read: ReadUpTo) => {
     const members = [...here, reader];
-    return (entry: ConversationEntry): Attention | null =>
-      isUnread(entry, read) ? attentionKind(entry.original, reader.participant, members, { direct, minutes }) : null;
+    return (entry: ConversationEntry): Attention | null => {
+      const { original } = entry;
+      if (!isUnread(entry, read) || isOneself(reader, original.participant)) return null;
+      for (const key of keysOf(reader)) {
+        const kind = attentionKind(original, key, members, { direct, minutes });
+        if (kind) return kind;
+      }
+      return null;
+    };
   };
 }
 

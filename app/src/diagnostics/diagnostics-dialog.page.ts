@@ -20,13 +20,17 @@ test('what failed stands on top with what to do, and the rest can be checked', a
       playSound: async () => {},
       devices: { getUserMedia: () => refused, enumerateDevices: async () => [] },
       openSettings,
+      checkCalls: async () => checkResult('device', 'ok', 'CALL_RELAY_READY', 'Works', ''),
       actions: { SIGNER_UNAVAILABLE: { label: 'Reconnect account', run: reconnect } },
     },
     null,
   );
   const finding = () => document.querySelector('#finding')?.textContent;
   const rows = () => Array.from(document.querySelectorAll('.checks .row-title'), (row) => row.textContent);
-  expect([finding(), rows()]).toEqual([SIGNER_UNAVAILABLE.happened, ['Relays', 'Microphone', 'Camera', 'Sound']]);
+  expect([finding(), rows()]).toEqual([
+    SIGNER_UNAVAILABLE.happened,
+    ['Relays', 'Microphone', 'Camera', 'Sound', 'Relay for calls'],
+  ]);
   await page.getByRole('button', { name: 'Reconnect account' }).click();
   expect(reconnect).toHaveBeenCalledOnce();
 

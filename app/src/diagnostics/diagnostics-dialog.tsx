@@ -12,6 +12,8 @@ export type DiagnosticsNeeds = Omit<DeviceCheckNeeds, 'signal'> & {
   readonly document: Document;
   /** As things stand now. */
   known(): readonly KnownCheck[];
+  /** Sends something over the relay that calls use. */
+  checkCalls(signal: AbortSignal): Promise<CheckResult>;
   /** What the person can do about a finding right here, by its code. */
   readonly actions: Readonly<Record<string, Action | undefined>>;
   /** Where access to a device is given, if this program can open that. */
@@ -20,10 +22,19 @@ export type DiagnosticsNeeds = Omit<DeviceCheckNeeds, 'signal'> & {
 
 type Action = { readonly label: string; run(): void };
 
-const DEVICES: readonly { readonly kind: DeviceKind; readonly icon: IconName; readonly title: string }[] = [
-  { kind: 'microphone', icon: 'mic', title: 'Microphone' },
-  { kind: 'camera', icon: 'video', title: 'Camera' },
-  { kind: 'sound', icon: 'sound', title: 'Sound' },
+type Tried = DeviceKind | 'calls';
+
+/** What is checked only when the person wants it. */
+const TRIALS: readonly {
+  readonly kind: Tried;
+  readonly icon: IconName;
+  readonly title: string;
+  readonly name: string;
+}[] = [
+  { kind: 'microphone', icon: 'mic', title: 'Microphone', name: 'Check the microphone' },
+  { kind: 'camera', icon: 'video', title: 'Camera', name: 'Check the camera' },
+  { kind: 'sound', icon: 'sound', title: 'Sound', name: 'Check the sound' },
+  { kind: 'calls', icon: 'phone', title: 'Relay for calls', name: 'Check the relay for calls' },
 ];
 
 const LOOK_MS = 1000;
@@ -39,17 +50,17 @@ export function openDiagnostics(needs: DiagnosticsNeeds, finding: CheckResult | 
 
 function diagnosticsIn(sheet: Sheet, needs: DiagnosticsNeeds, cameFor: CheckResult | null) {
   const { signal, redraw } = sheet;
-  const tried = new Map<DeviceKind, CheckResult | 'running'>();
+  const tried = new Map<Tried, CheckResult | 'running'>();
   let first = cameFor;
   let settings: Action | undefined;
 
-  async function check(kind: DeviceKind): Promise<void> {
+  async function check(kind: Tried): Promise<void> {
     tried.set(kind, 'running');
     redraw();
-    const result = await checkDevice(kind, { ...needs, signal });
+    const result = await (kind === 'calls' ? needs.checkCalls(signal) : checkDevice(kind, { ...needs, signal }));
     tried.set(kind, result);
     const { openSettings } = needs;
-    const isRefused = result.code === MEDIA_PERMISSION_BLOCKED;
+    const isRefused = kind !== 'calls' && result.code === MEDIA_PERMISSION_BLOCKED;
     settings = isRefused && openSettings ? { label: 'Open device settings', run: () => openSettings(kind) } : undefined;
     if (result.outcome === 'problem') first = result;
     else if (first?.stage === 'device') first = null;
@@ -86,7 +97,7 @@ function diagnosticsIn(sheet: Sheet, needs: DiagnosticsNeeds, cameFor: CheckResu
               <Outcome {...result} />
             </li>
           ))}
-          {DEVICES.map(({ kind, icon, title }) => {
+          {TRIALS.map(({ kind, icon, title, name }) => {
             const result = tried.get(kind);
             const isRunning = result === 'running';
             return (
@@ -98,7 +109,7 @@ function diagnosticsIn(sheet: Sheet, needs: DiagnosticsNeeds, cameFor: CheckResu
                   <button
                     class="link-button row-end"
                     type="button"
-                    aria-label={`Check the ${kind}`}
+                    aria-label={name}
                     aria-disabled={isRunning}
                     onClick={() => isRunning || void check(kind)}
                   >

@@ -19,6 +19,7 @@ import { createOwnServer } from './received/own-server.ts';
 import { createReceivedFile } from './received/received-file.ts';
 import { createReceivedFiles, type ReceiveFile } from './received/received-files.ts';
 import { saveFile } from './received/save-file.ts';
+import { decodePicture } from './received/shown-picture.ts';
 import { dropRetiredChoice } from './storage-plan.ts';
 import { roomFilesLine } from './where-files-go.ts';
 
@@ -28,6 +29,8 @@ export type RoomFiles = {
   readonly waiting: WaitingFiles;
   /** Where they go, in a sentence; null where that is no question. */
   whereTheyGo(): string | null;
+  /** The room says something else of that. */
+  onChange(listener: () => void): () => void;
   /** Those that go with a message which is being written. */
   attach(draft: AttachNeeds['draft']): AttachFlow;
   /** Those that came. */
@@ -64,7 +67,9 @@ export function createPageFiles(
   });
   const receivedFiles = {
     fetch,
+    clock,
     viewer: desktop ? createDesktopViewer(desktop) : createFrameViewer(document, viewerPage),
+    decodePicture: (file: Blob) => decodePicture(document, file),
     save: (file: Blob, name: string) => saveFile(document, file, name),
     ownServer: createOwnServer({ store, defaultServer, clock, account, fetch }),
   };
@@ -90,6 +95,7 @@ export function createPageFiles(
     return {
       waiting,
       whereTheyGo: () => roomFilesLine(destination(storage)),
+      onChange: (listener) => storage?.onChange(listener) ?? (() => {}),
       attach: (draft) => attach(room, { storage, holds, waiting }, draft),
       receive: received.receive,
     };

@@ -7,6 +7,7 @@ import { createRoomFlow } from '../joining/create/create-room.ts';
 import type { Page } from '../open/page.ts';
 import type { PageInbox } from '../people/inbox/connect-inbox.ts';
 import type { KnownPeople } from '../people/known-people.ts';
+import { NO_TITLE } from '../people/pane/host.ts';
 import { createSealing } from '../people/write/seal-message.ts';
 import { createKeptMap } from '../records/kept-map.ts';
 import { listRoomRecords } from '../records/saved-room.ts';
@@ -71,7 +72,7 @@ export function connectPrivateChats(
           policy: privateChatPolicy(me, peer),
           relays: conversationRelays({ theirs, mine, fallback: defaults() }),
         };
-        const name = known.nameOf(peer) ?? called ?? 'Private chat';
+        const name = known.nameOf(peer) ?? called ?? NO_TITLE;
         const { access, link } = await createRoom({ name, asks: false, lifetime: null, chat }, person.signal);
         return { roomId: access.roomId, link };
       },

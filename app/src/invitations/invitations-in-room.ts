@@ -1,8 +1,6 @@
 import { type ChatInvite, type ChatMessage, messageKey, refOf } from '../../../lib/chat/message.ts';
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
-import { MAX_DISPLAY_NAME_LENGTH } from '../../../lib/room/names.ts';
-import { shortNpub } from '../account/short-npub.ts';
-import { labelsInRoom } from '../conversation/log/person-label.ts';
+import { asTitle, labelsInRoom } from '../conversation/log/person-label.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import { roomTitle } from '../records/saved-rooms.ts';
@@ -23,10 +21,6 @@ export type InvitationsInRoomNeeds = Pick<RoomConversations, 'note'> & {
 const MOST_FROM_ONE = 8;
 /** Rooms in the list that only others have put there. People may invite under as many names as they like. */
 const MOST_INVITED = 32;
-
-/** A name in the list is cut where it is too long, and would lose the key beside it. */
-const inList = (label: string, sender: string): string =>
-  [...label].length <= MAX_DISPLAY_NAME_LENGTH ? label : shortNpub(sender);
 
 /** Takes the private chats and rooms to which others in the room invite this person there. */
 export function takeInvitationsInRoom(room: OpenRoom, { chats, list, note, isContact }: InvitationsInRoomNeeds): void {
@@ -54,7 +48,7 @@ export function takeInvitationsInRoom(room: OpenRoom, { chats, list, note, isCon
       return;
     }
     const called = labelsInRoom(session)(sender, name);
-    const listed = isChat ? { name: inList(called, sender), startsAt: sentAt } : {};
+    const listed = isChat ? { name: asTitle(called, sender), startsAt: sentAt } : {};
     list.add({ roomId: invite.room, link, openedAt: sentAt, ...listed });
     const what = isChat ? 'started a private conversation with you' : `invited you to ${roomTitle({ name: title })}`;
     note(`${called} ${what}. It is in your rooms.`, sentAt);

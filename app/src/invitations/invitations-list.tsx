@@ -5,6 +5,7 @@ import { MenuButton } from '../../../lib/ui/menu.tsx';
 import { PersonAvatar } from '../account/profile/person-avatar.tsx';
 import { shortNpub } from '../account/short-npub.ts';
 import type { PersonPicture } from '../pictures/people-pictures.ts';
+import { NOT_CONFIRMED } from './tell-of-invitation.ts';
 
 /** Name and picture only of somebody whom this person knows. */
 export type ShownInvitation = {
@@ -23,12 +24,17 @@ export type InvitationActions = {
   declineAndBlock(invitation: ShownInvitation): Promise<void>;
 };
 
-type ListProps = { readonly invitations: readonly ShownInvitation[]; readonly actions: InvitationActions };
+type ListProps = {
+  readonly invitations: readonly ShownInvitation[];
+  readonly actions: InvitationActions;
+  /** Tries the person's own once more, when some have reached nobody. */
+  readonly retry: (() => void) | null;
+};
 
-/** What others would like this person to open. */
-export function ChatInvitationsList({ invitations, actions }: ListProps) {
+/** What others would like this person to open, and whether the person's own invitations are on their way. */
+export function ChatInvitationsList({ invitations, actions, retry }: ListProps) {
   const [note, say] = useState('');
-  if (invitations.length === 0 && !note) return null;
+  if (invitations.length === 0 && !note && !retry) return null;
   return (
     <section id="chatInvitations" class="invitations" aria-labelledby="invitationsTitle">
       <h3 id="invitationsTitle" class="list-heading">
@@ -39,6 +45,14 @@ export function ChatInvitationsList({ invitations, actions }: ListProps) {
           <Invitation key={invitation.roomId} invitation={invitation} actions={actions} say={say} />
         ))}
       </ul>
+      {retry && (
+        <p class="hint" role="status">
+          {NOT_CONFIRMED}{' '}
+          <button class="link-button" type="button" onClick={retry}>
+            Retry
+          </button>
+        </p>
+      )}
       {note && (
         <p class="error" role="alert">
           {note}

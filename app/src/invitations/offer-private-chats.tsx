@@ -4,7 +4,7 @@ import type { SignedInPerson } from '../account/while-signed-in.ts';
 import type { JoinChoices } from '../calls/join-choices.ts';
 import type { WaysIn } from '../joining/ways-in.ts';
 import type { Page } from '../open/page.ts';
-import type { ChosenPerson, PeopleOffers } from '../people/pane/host.ts';
+import { type ChosenPerson, NO_TITLE, type PeopleOffers } from '../people/pane/host.ts';
 import type { PersonPicture } from '../pictures/people-pictures.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import { rememberRoom } from '../records/saved-rooms.ts';
@@ -110,8 +110,9 @@ export function offerPrivateChats(person: SignedInPerson, page: Page, needs: Cha
       const people = chats.people();
       return new Map(
         people.map(([pubkey, chat]) => {
-          const title = loadSavedRoom(records, chat.roomId)?.name ?? 'Private chat';
-          return [pubkey, { title, open: () => show(chat, title) }];
+          const { name: called = null, chatLabel } = loadSavedRoom(records, chat.roomId) ?? {};
+          const title = chatLabel ?? called ?? NO_TITLE;
+          return [pubkey, { title, called, open: () => show(chat, title) }];
         }),
       );
     },
@@ -156,8 +157,9 @@ export function offerPrivateChats(person: SignedInPerson, page: Page, needs: Cha
     invitations: () => (
       <ChatInvitationsList
         invitations={shown()}
+        retry={chats.isLate ? chats.wake : null}
         actions={{
-          accept: async ({ sender, name }) => void (await open({ pubkey: sender, name: name ?? 'Private chat' })),
+          accept: async ({ sender, name }) => void (await open({ pubkey: sender, name: name ?? NO_TITLE })),
           decline: ({ roomId }) => chats.decline(roomId),
           async declineAndBlock({ roomId, sender }) {
             await chats.decline(roomId);

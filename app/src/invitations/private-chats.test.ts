@@ -149,9 +149,16 @@ test('an invitation arrives whoever else cannot be reached, and leads to one roo
   relays.areGone = true;
   const room = await ann.open(BEN);
   await clock.pass(1000);
-  expect([ann.chats.isSending, ann.chats.with(BEN)?.roomId]).toEqual([true, room]);
+  expect([ann.chats.isLate, ann.chats.sentTo(room)?.state, ann.chats.with(BEN)?.roomId]).toEqual([
+    false,
+    'sending',
+    room,
+  ]);
+  await clock.pass(10_000);
+  expect([ann.chats.isLate, ann.chats.sentTo(room)?.state]).toEqual([true, 'late']);
   relays.areGone = false;
   await clock.pass(60_000);
+  expect(ann.chats.sentTo(room)?.state).toBe('sent');
   await ben.look();
   expect(ben.chats.invitations.map(({ sender, roomId }) => [sender, roomId])).toEqual([[ANN, room]]);
   expect(await ben.open(ANN)).toBe(room);

@@ -9,7 +9,7 @@ import type { KeptMap } from '../records/kept-map.ts';
 import type { SavedRoom } from '../records/saved-room.ts';
 import { type ChatBeginnerNeeds, createChatBeginner, type RoomsForTwo } from './begin-chat.ts';
 import { type ChatInvitation, parseInvitationRumor } from './chat-invitation.ts';
-import { type ChatRecord, newChatRecord } from './chat-record.ts';
+import { type ChatRecord, invitationIn, newChatRecord } from './chat-record.ts';
 import { createChatFinder, type FoundChat, type PrivateChat } from './find-chats.ts';
 import { createKeptChats } from './kept-chats.ts';
 import { createInvitationSender, type InvitationSenderNeeds } from './send-invitations.ts';
@@ -24,8 +24,10 @@ export interface PrivateChats {
   knows(roomId: string): boolean;
   /** What others have sent, and the person has not answered. Those of strangers come last. */
   readonly invitations: readonly Pick<ChatInvitation, 'roomId' | 'sender' | 'sentAt'>[];
-  /** Some of their own have not reached any relay. */
-  readonly isSending: boolean;
+  /** Some of their own have reached no relay for a while. */
+  readonly isLate: boolean;
+  /** What became of the person's own invitation to this chat, while the other one has not been there. */
+  sentTo(roomId: string): SentInvitation | null;
   /**
    * Gives the chat that there is, or makes one and invites the other. It is called like them: `name` counts where this person knows no
    * better. Rejects with the sentence to show.
@@ -40,6 +42,8 @@ export interface PrivateChats {
   wake(): void;
   onChange(listener: () => void): () => void;
 }
+
+export type SentInvitation = { readonly state: 'sending' | 'late' | 'sent' } & Pick<ChatInvitation, 'sentAt'>;
 
 export type PrivateChatsNeeds = {
   readonly account: string;
@@ -73,7 +77,14 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
   const opened = Promise.all([records.opened, ready]).then(() => {});
   const kept = createKeptChats({ account, records, isKnown, savedRooms: rooms.saved });
   const findChats = createChatFinder({ account, clock, kept, isForgotten: rooms.isForgotten });
-  const sender = createInvitationSender(life, { account, clock, kept, isBlocked, publish });
+  const sender = createInvitationSender(life, {
+    account,
+    clock,
+    kept,
+    isBlocked,
+    publish,
+    onLate: changes.tell,
+  });
   const beginner = createChatBeginner(life, { account, clock, kept, rooms, isBlocked, seal });
   let isStarting = false;
 
@@ -124,8 +135,16 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
         .map(([peer, { roomId, sentAt }]) => ({ sender: peer, roomId, sentAt }))
         .sort((a, b) => Number(isKnown(b.sender)) - Number(isKnown(a.sender)) || b.sentAt - a.sentAt);
     },
-    get isSending() {
-      return sender.isSending;
+    get isLate() {
+      return sender.late.size > 0;
+    },
+    sentTo(roomId) {
+      const record = kept.all.get(roomId);
+      if (!record || record.isBegun) return null;
+      const { sender: inviter, recipient, sentAt } = invitationIn(record, account);
+      if (inviter !== account || record.usedAt.has(recipient)) return null;
+      if (!record.unsent.theirs) return { state: 'sent', sentAt };
+      return { state: sender.late.has(roomId) ? 'late' : 'sending', sentAt };
     },
     async start(peer, name) {
       if (isStarting) throw new Error(STARTING);

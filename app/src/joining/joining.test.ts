@@ -31,18 +31,18 @@ const request = (kind: number = KINDS.INVITATION_REQUEST) =>
 
 test('one request leaves, as often as it takes and only while the person asks', async () => {
   const { relay, transport } = guardedRelay();
-  const phases: string[] = [];
+  const steps: string[] = [];
   let isAsking = true;
   const road = admissionRequestTransport(transport, {
     current: () => isAsking,
-    phase: (next) => void phases.push(next),
+    show: (next) => void steps.push(next),
   });
   const own = request();
   relay.fails = true;
   await expect(road.publish(own)).rejects.toThrow('no relay reached');
   relay.fails = false;
   await road.publish(own);
-  expect(phases).toEqual(['sending', 'reconnecting', 'waiting']);
+  expect(steps).toEqual(['sending', 'reconnecting', 'waiting']);
   await expect(road.publish(request())).rejects.toThrow('Another admission request is already active.');
   await expect(road.publish(request(KINDS.CHAT))).rejects.toThrow('no longer available');
   isAsking = false;

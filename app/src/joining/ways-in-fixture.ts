@@ -1,6 +1,7 @@
 import { createLife } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { createSecondHand } from '../../../lib/flow/second-hand.ts';
+import { ONLY_DESK } from '../../../lib/session/keeper/desk.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import type { FakeClock } from '../../../testing/fake-clock.ts';
@@ -66,6 +67,7 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
     destructs: createListeners<[roomId: string, wasOpen: boolean]>(),
     dialogs: { confirmInRoom: async () => true },
     lock: (_name: string, work: () => Promise<unknown>) => work(),
+    keeperDesk: () => ONLY_DESK,
     showStatus: ({ text }: { readonly text: string }) => void said.push(text),
   };
   const person = {

@@ -1,3 +1,4 @@
+import { NEW_ROOM_STUN_RECORD, readStunOverride } from '../../../lib/calls/ice/stun-list.ts';
 import type { Person } from '../account/person.ts';
 import { goesInAs, wayBackIn } from '../account/who-goes-in.ts';
 import type { Page } from '../open/page.ts';
@@ -5,7 +6,7 @@ import type { RoomAccess, RoomContext } from '../open/room-context.ts';
 import type { RoomBlocks } from '../people/blocks.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { listRoomRecords, roomStores } from '../records/saved-room.ts';
-import { roomTitle } from '../records/saved-rooms.ts';
+import { readLink, roomTitle } from '../records/saved-rooms.ts';
 import { createRoomEnded } from '../room/endings/room-ended.ts';
 import { createAskOwner } from './asking/ask-owner.ts';
 import type { AskToJoin } from './asking/ask-to-join.ts';
@@ -56,6 +57,7 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin, b
     ...identity,
     archives,
     blocked,
+    desk: (roomId) => page.keeperDesk(roomId, true),
     signerRestored: person.signerRestored,
     ownName: person.name,
     openPool(room) {
@@ -83,6 +85,7 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin, b
   const loadLink = createLoadLink({
     ...asking,
     askToJoin,
+    participant,
     known,
     ended,
     lookup: createLookupRelays(relays, defaultRelays),
@@ -109,10 +112,11 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin, b
   endReplacedRooms({ stage, showStatus, store, window: page.window, signal: person.signal });
   // their signer may have been away
   person.onClose(person.account.onChange(() => stage.shown && void comeBack(stage.shown)));
-  const createRoom = createRoomFlow({ store, clock, relays, base: linkBase });
+  const stunServers = () => readStunOverride(page.store, NEW_ROOM_STUN_RECORD);
+  const createRoom = createRoomFlow({ store, clock, relays, base: linkBase, stunServers });
 
   return {
-    open: (link, title = roomTitle({}), isWanted = false) => void open(link, title, isWanted),
+    open: (link, title = roomTitle(readLink(link) ?? {}), isWanted = false) => void open(link, title, isWanted),
     openSaved(roomId) {
       const room = listed().find((each) => each.roomId === roomId);
       if (room) void open(room.link, roomTitle(room));

@@ -6,7 +6,7 @@ export type NoticeSetting = 'notify' | 'showText' | 'sound';
 type Row = { readonly name: string; readonly otherwise: boolean; readonly earlier?: string };
 
 const ROWS: Readonly<Record<NoticeSetting, Row>> = {
-  notify: { name: 'quendle.notifications.enabled', otherwise: false },
+  notify: { name: 'quendle.notifications.enabled', otherwise: true },
   showText: { name: 'quendle.notifications.showText', otherwise: false },
   sound: { name: 'quendle.zen-bell', otherwise: true, earlier: 'quendle.desktop-bell' },
 };

@@ -6,7 +6,7 @@ import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { ANN, MAX, said } from '../conversation/log/log-fixture.ts';
 import { deviceInMemory, personInMemory } from '../records/records-fixture.ts';
 import { createDeliver } from './deliver.ts';
-import { type NoticeSetting, switchNoticeSetting } from './notice-settings.ts';
+import { isNoticeSettingOn, type NoticeSetting, switchNoticeSetting } from './notice-settings.ts';
 import { createNotices } from './notices.ts';
 import { setNotificationScope } from './notification-levels.ts';
 import { createPersonNotifications } from './room-notifications.ts';
@@ -15,7 +15,7 @@ const CHOIR = 'c'.repeat(64);
 const CHAT = `quendle:${CHOIR}:Chat`;
 const KNOCK = `quendle:${CHOIR}:knock`;
 
-/** Max has switched notices on, and looks elsewhere. */
+/** Max looks elsewhere. */
 function sitDown(clock = createFakeClock(), records = personInMemory()) {
   const settings = deviceInMemory();
   const life = createLife();
@@ -33,11 +33,11 @@ function sitDown(clock = createFakeClock(), records = personInMemory()) {
     person,
     settings,
     deliver: createDeliver({ desktop, store: settings, chime, isOnCall: () => room.isOnCall }),
+    isOn: () => isNoticeSettingOn(settings, 'notify'),
     isReading: () => room.isRead,
     isAttended: () => room.isAttended,
   });
   const choose = (setting: NoticeSetting, isOn = true) => switchNoticeSetting(settings, setting, isOn);
-  choose('notify');
   return {
     clock,
     settings,

@@ -44,6 +44,8 @@ export type NoticesNeeds = {
   readonly person: Pick<Life, 'onClose'> & { readonly pubkey: string | null; readonly records: PersonStore };
   readonly settings: DeviceStore;
   readonly deliver: Deliver;
+  /** Whether this device notifies at all. */
+  isOn(): boolean;
   /** Whether the person sees what comes into the conversation now, and so reads it. */
   isReading(roomId: string, channel?: string): boolean;
   /** Whether the window is in front, and somebody sits there. */
@@ -58,14 +60,13 @@ const JUST_SAID_SECONDS = 10;
 const READ_ELSEWHERE_MS = 5000;
 
 export function createNotices(needs: NoticesNeeds): Notices {
-  const { clock, person, settings, deliver, isReading, isAttended } = needs;
+  const { clock, person, settings, deliver, isOn, isReading, isAttended } = needs;
   const oldUntil = nowSeconds(clock) - OLD_NEWS_SECONDS;
   const heard = new Set(toldMessages(person.records).keys());
   /** The tags of notices that are on the screen. */
   const told = new Set<string>();
   const sources = new Map<object | undefined, readonly RoomNews[]>();
   let now: ReadonlyMap<string, RoomNews> = new Map();
-  const isOn = () => isNoticeSettingOn(settings, 'notify');
   const inRoom = (roomId: string) => [person.records, person.pubkey, roomId, nowSeconds(clock)] as const;
 
   function hear(room: RoomNews): void {

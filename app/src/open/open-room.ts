@@ -1,4 +1,5 @@
 import type { Person } from '../account/person.ts';
+import { guestBefore } from '../records/participant-key.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { Page } from './page.ts';
 import type { JoinedRoom, RoomContext } from './room-context.ts';
@@ -8,6 +9,8 @@ export type OpenRoom = RoomContext &
   JoinedRoom & {
     readonly person: Person;
     readonly page: Page;
+    /** As whom the person was there by name alone, before they signed in. On this device that is themselves. */
+    readonly guest: string | null;
     /** Tells the person how it stands, while they look at the room. A problem waits until they do. */
     say(status: Status): void;
   };
@@ -28,5 +31,7 @@ export function openRoom(room: RoomContext, joined: JoinedRoom, person: Person, 
     if (isShown) page.showStatus(status);
     else if (room.current() && status.kind === 'problem') unsaid = status;
   };
-  return Object.assign(room, joined, { person, page, say });
+  const { roomId, participant } = joined.session;
+  const guest = guestBefore(person.records, roomId, participant);
+  return Object.assign(room, joined, { person, page, guest, say });
 }

@@ -2,6 +2,7 @@ import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Listeners } from '../../../lib/flow/listeners.ts';
 import type { Lock, LockIfFree } from '../../../lib/flow/lock.ts';
 import type { SecondHand } from '../../../lib/flow/second-hand.ts';
+import type { Desk } from '../../../lib/session/keeper/desk.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { LargeRecordStore } from '../../../lib/storage/large-records.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
@@ -29,6 +30,8 @@ export type Page = {
   /** Held by one window of the program at a time. */
   readonly lock: Lock;
   readonly lockIfFree: LockIfFree;
+  /** Where one window of several answers for a room that the person keeps. `isOpen`: it is open in this one. */
+  keeperDesk(roomId: string, isOpen: boolean): Desk;
   /** What may be reached. */
   readonly network: AccountNetwork;
   readonly relays: RelayConnections;

@@ -6,9 +6,11 @@ import type { RoomPolicy } from '../../../lib/room/access/room-policy.ts';
 import type { AskingDevice } from '../../../lib/room/epochs/introduction.ts';
 import type { DelegatedAdmission } from '../../../lib/room/invitations/grant.ts';
 import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
+import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
 import type { RoomSession } from '../../../lib/session/room-session.ts';
 import type { OwnerApproval } from '../records/approved-rooms.ts';
 import type { PoolView } from '../relays/pool-view.ts';
+import type { JoinRequest } from './join-request.ts';
 
 /** What this device knows of a room before it is in: from its link, or from having made it. */
 export type RoomAccess = {
@@ -42,7 +44,11 @@ export type JoinedRoom = { readonly session: RoomSession; readonly transport: Po
 
 /** Where the person stands with the room; the main pane shows one screen for each. */
 export type RoomPhase =
-  | { readonly at: 'opening' }
+  | {
+      readonly at: 'opening';
+      /** The person's other device asks whether to add the one that shows these. */
+      readonly pairingDigits?: string;
+    }
   /** The person chooses how to go in. */
   | { readonly at: 'door'; readonly problem: string | null }
   /** The same for somebody who was there before: meanwhile they read what this device has kept. */
@@ -51,17 +57,32 @@ export type RoomPhase =
       readonly note: string;
       readonly chat: ConversationLog;
       readonly participant: string;
+      /** As whom they were there before they signed in. */
+      readonly guest?: string | null;
       /** How they come back in: by themselves, or let in by somebody. Null when this link leads there no more. */
       readonly goOn: 'atDoor' | 'asking' | null;
     }
-  | { readonly at: 'joining'; readonly note: string }
+  /** Somebody has to let them in. */
+  | { readonly at: 'asking'; readonly request: JoinRequest }
+  | {
+      readonly at: 'joining';
+      readonly note: string;
+      /** The person has to approve something in their signer. This ends the wait. */
+      readonly stopSigner?: () => void;
+    }
   | { readonly at: 'joined' }
   /** It has ended. What was said there can still be read. */
-  | { readonly at: 'over'; readonly note: string; readonly chat: ConversationLog; readonly participant: string }
+  | {
+      readonly at: 'over';
+      readonly note: string;
+      readonly chat: ConversationLog;
+      readonly participant: string;
+      readonly guest?: string | null;
+    }
   /** The link could not be opened. `isFinal`: nor will it be, however often the person tries. */
   | { readonly at: 'failed'; readonly problem: string; readonly isFinal: boolean };
 
-export type RoomChange = 'phase' | 'title' | 'link';
+export type RoomChange = 'phase' | 'title' | 'logo' | 'link';
 
 /** The link by which others come into a room, and what this device may do with it. */
 export type LinkRights = Pick<RoomAccess, 'invitation' | 'inviterSk' | 'delegate' | 'isLinkOver'>;
@@ -81,12 +102,15 @@ export interface RoomContext extends Life {
   readonly joined: JoinedRoom | null;
   readonly phase: RoomPhase;
   readonly title: string;
+  /** Null for none, and until its people are heard. */
+  readonly logo: StillImage | null;
 
   load(access: RoomAccess): void;
   /** The keys of the link before are wiped. */
   changeLink(link: string, rights: LinkRights): void;
   /** The room's people have given it another name than its link. */
   rename(name: string): void;
+  changeLogo(logo: StillImage | null): void;
   enter(joined: JoinedRoom): void;
   show(phase: RoomPhase): void;
   on(change: RoomChange, listener: () => void): () => void;
@@ -96,10 +120,16 @@ export interface RoomContext extends Life {
 
 export function createRoomContext(openedWith: string, title: string): RoomContext {
   const life = createLife();
-  const changes = { phase: createListeners(), title: createListeners(), link: createListeners() };
+  const changes = {
+    phase: createListeners(),
+    title: createListeners(),
+    logo: createListeners(),
+    link: createListeners(),
+  };
   let link = openedWith;
   let access: RoomAccess | null = null;
   let name: string | null = null;
+  let logo: StillImage | null = null;
   let joined: JoinedRoom | null = null;
   let phase: RoomPhase = { at: 'opening' };
 
@@ -134,6 +164,9 @@ export function createRoomContext(openedWith: string, title: string): RoomContex
     get title() {
       return name ?? access?.name ?? title;
     },
+    get logo() {
+      return logo;
+    },
     load(next) {
       access = next;
       tell('title');
@@ -149,6 +182,11 @@ export function createRoomContext(openedWith: string, title: string): RoomContex
       if (next === room.title) return;
       name = next;
       tell('title');
+    },
+    changeLogo(next) {
+      if (next?.sha256 === logo?.sha256) return;
+      logo = next;
+      tell('logo');
     },
     enter(next) {
       joined = next;

@@ -1,3 +1,5 @@
+import { menuKey } from '../../../lib/menu-commands.ts';
+import { isPrivateChat } from '../../../lib/room/access/room-policy.ts';
 import { NEEDS_NOSTR } from '../account/network/account-network.ts';
 import type { Person } from '../account/person.ts';
 import { hidesAddress } from '../calls/connections/hidden-address.ts';
@@ -16,6 +18,7 @@ import { openRoom } from '../open/open-room.ts';
 import type { RoomContext } from '../open/room-context.ts';
 import { createCardLinks } from '../people/cards/card-links.ts';
 import type { KnownPeople } from '../people/known-people.ts';
+import { PRIVATE_CHAT } from '../room/bar/who-line.ts';
 import { drawNewMenu } from '../shell/new-menu.tsx';
 import { setUpUpdateNotice } from '../shell/update-notice.tsx';
 import { createPage, type PageNeeds } from './create-page.ts';
@@ -49,7 +52,7 @@ export function createChatPage(needs: ChatPageNeeds) {
   const page = part('connections and archive', () => createPage(needs, isVerifiedBox));
   const { stage, network, clock, window, linkBase, dialogs, showStatus } = page;
   let commands: RoomCommands | null = null;
-  const invite = () => commands?.invite();
+  const invite = () => commands?.invite?.();
   const joinRule = () => {
     const access = stage.shown?.access;
     if (access?.policy?.members) return null;
@@ -58,7 +61,14 @@ export function createChatPage(needs: ChatPageNeeds) {
   const parts = pageParts(page, needs, {
     invite,
     joinRule,
+    readers: () => {
+      const { shown } = stage;
+      const me = shown?.joined?.session.participant ?? '';
+      if (!shown || !isPrivateChat(shown.access?.policy, me)) return null;
+      return `Only you and ${shown.title === PRIVATE_CHAT ? 'the other person' : shown.title} can read this.`;
+    },
     shareRelays: () => commands?.shareRelays ?? null,
+    openRoom: ({ link, title }) => here.ways.open(link, title),
     keepInvitation: async (rumor) => (await here.chats?.keep(rumor)) ?? 'later',
   });
   const { people, composer, showDestination } = parts;
@@ -94,6 +104,7 @@ export function createChatPage(needs: ChatPageNeeds) {
       switchPersona: () => people.actions.switchPersona(),
       retry: (room) => here.ways.retry(room),
       stop: () => stage.show(null),
+      goBack: ({ link, title }) => here.ways.open(link, title),
       hidesAddress: () => hidesAddress(page.store),
       async join(room, { name, byNameAlone, call }) {
         callChoices.set(room, call);
@@ -108,6 +119,7 @@ export function createChatPage(needs: ChatPageNeeds) {
       messageBox: byId('chatForm'),
       note: byId('roomOver'),
       clock,
+      known: parts.known.inRooms.known,
       leave: () => stage.show(null),
       retry: (room) => void here.ways.retry(room),
     }),
@@ -202,7 +214,7 @@ export function createChatPage(needs: ChatPageNeeds) {
 
   byId('newRoom').addEventListener('click', newRoom);
   byId('homeOpenLink').addEventListener('click', openLink);
-  drawNewMenu(byId('newMenuPlace'), { newRoom, openLink });
+  drawNewMenu(byId('newMenuPlace'), { newRoom, openLink, key: menuKey('new-room', desktop) });
 
   // so that the others do not think for a minute that this person is still there
   window.addEventListener('pagehide', ({ persisted }) => persisted || stage.endAll());

@@ -16,7 +16,7 @@ const ROOMS: { readonly [Phase in RoomPhase['at']]?: CheckResult } = {
 
 /** Joins the checks to what the page knows. Gives what opens them, on what was just said to have failed if anything was. */
 export function connectDiagnostics(
-  { window, stage, relays }: Page,
+  { window, stage, relays, store, clock, network }: Page,
   people: Pick<ActingPerson, 'shown' | 'actions'>,
   chime: Chime,
 ): (finding?: CheckResult) => void {
@@ -47,6 +47,10 @@ export function connectDiagnostics(
         document: window.document,
         devices: window.navigator.mediaDevices,
         playSound: () => chime.play(true),
+        async checkCalls(signal) {
+          const { checkCallRelay } = await import('../calls/connections/check-relay.ts');
+          return checkCallRelay({ store, clock, load: network.fetch }, signal);
+        },
         permissionHelp: PERMISSION_HELP,
         openSettings: desktop && ((kind) => void desktop.openDeviceSettings(kind)),
         known: () => [...account(), ...relayChecks(), ...room()],

@@ -10,7 +10,7 @@ export function connectNetwork({ network, stage, window, showStatus }: Page): ()
   network.listen(() => {
     const { atDoor } = stage;
     // their connections have ended with the permission
-    if (stage.closeWhile(['opening', 'joining', 'joined'])) {
+    if (stage.closeWhile(['opening', 'asking', 'joining', 'joined'])) {
       showStatus({ kind: 'problem', text: roomClosed(network) });
     } else if (network.nostr && atDoor?.phase.at === 'door') {
       // what kept the person out may be gone

@@ -18,6 +18,7 @@ export function connectSettings(
     | 'chime'
     | 'diagnose'
     | 'publicRelays'
+    | 'hostedRelay'
     | 'showDestination'
     | 'openRelays'
   > & { readonly people: ActingPerson },

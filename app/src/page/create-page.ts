@@ -3,6 +3,7 @@ import type { Clock } from '../../../lib/flow/clock.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { createSecondHand } from '../../../lib/flow/second-hand.ts';
 import { checksOnThreads } from '../../../lib/nostr/checks-ahead.ts';
+import { createDesk } from '../../../lib/session/keeper/desk.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
 import { createDialogQueue } from '../../../lib/ui/dialog-queue.ts';
@@ -97,6 +98,7 @@ export function createPage(needs: PageNeeds, isVerifiedBox: (url: string) => boo
     dialogs: createDialogQueue(document),
     destructs: createListeners('self-destruct'),
     lock: (name, work) => window.navigator.locks.request(name, work) as ReturnType<typeof work>,
+    keeperDesk: (roomId, isOpen) => createDesk(window.navigator.locks, roomId, isOpen),
     lockIfFree: (name, work) =>
       window.navigator.locks.request(name, { ifAvailable: true }, (lock) => lock && work()) as ReturnType<typeof work>,
   };

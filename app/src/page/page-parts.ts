@@ -3,8 +3,9 @@ import { type ActingPerson, createActingPerson } from '../account/acting-person.
 import { createAccountProfile } from '../account/profile/account-profile.ts';
 import { createLookupSettings, type LookupSettings } from '../account/profile/profile-settings.ts';
 import { createSignerApproval } from '../account/signer-approval.ts';
+import { windowNodeRequests } from '../call-relay-node/window-requests.ts';
 import { windowPublicRelays } from '../calls/public-relays/window-public-relays.ts';
-import { createWindowCall } from '../calls/window-call.ts';
+import { createWindowCall, type WindowCall } from '../calls/window-call.ts';
 import { createChatArtPicker } from '../chat-art/chat-art-picker.ts';
 import { createComposer } from '../conversation/composer/composer.ts';
 import { createConversationScreen } from '../conversation/conversation-screen.ts';
@@ -15,6 +16,7 @@ import { createChime } from '../notifications/chime.ts';
 import { createDeliver } from '../notifications/deliver.ts';
 import { isNoticeSettingOn } from '../notifications/notice-settings.ts';
 import type { Page } from '../open/page.ts';
+import type { RoomContext } from '../open/room-context.ts';
 import { connectInbox } from '../people/inbox/connect-inbox.ts';
 import type { PeopleInboxNeeds } from '../people/inbox/people-inbox.ts';
 import { followKnownPeople } from '../people/known-people.ts';
@@ -28,6 +30,7 @@ import { laterPage } from '../settings/later-page.tsx';
 import type { ShowSettingsPage } from '../settings/settings-pane.tsx';
 import { createDestinations } from '../shell/destinations.tsx';
 import { connectDiagnostics } from './connect-diagnostics.ts';
+import { connectHostedRelay } from './connect-hosted-relay.ts';
 import { connectPeople } from './connect-people.ts';
 import { connectRelaySettings } from './connect-relay-settings.ts';
 import { connectSettings } from './connect-settings.ts';
@@ -38,18 +41,22 @@ import { part } from './start-problem.ts';
 export type PageParts = ReturnType<typeof pageParts>;
 
 /** What the window asks of the room on screen, and of whoever acts here. */
-type HereNeeds = Pick<LogNeeds, 'invite' | 'joinRule'> &
-  Pick<PeopleInboxNeeds, 'keepInvitation'> & { shareRelays(): RoomFacts['shareRelays'] };
+type HereNeeds = Pick<LogNeeds, 'invite' | 'joinRule' | 'readers'> &
+  Pick<PeopleInboxNeeds, 'keepInvitation'> & {
+    shareRelays(): RoomFacts['shareRelays'];
+    openRoom(room: Pick<RoomContext, 'link' | 'title'>): void;
+  };
 
 /** Everything that the window has once, whoever acts in it. A new subject adds a line. */
-export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvitation, ...room }: HereNeeds) {
+export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvitation, openRoom, ...room }: HereNeeds) {
   const { window, clock, store, network } = page;
   const chime = createChime({ clock, createContext: () => new AudioContext() });
   const windowCall = createWindowCall(window.quendleDesktop);
   const deliver = createDeliver({ desktop: window.quendleDesktop, store, chime, isOnCall: () => windowCall.isOn });
-  const isHeard = () => isNoticeSettingOn(store, 'notify');
-  window.addEventListener('pointerdown', () => isHeard() && chime.unlock(), { once: true });
-  const { showDestination, setUnread } = createDestinations(byId('shell'), byId('railPlaces'));
+  // a browser would have to ask for leave, and nobody has pressed anything
+  const mayNotify = () => window.quendleDesktop !== undefined && isNoticeSettingOn(store, 'notify');
+  window.addEventListener('pointerdown', () => mayNotify() && chime.unlock(), { once: true });
+  const { showDestination, setUnread, setRelay } = createDestinations(byId('shell'), byId('railPlaces'));
   const lookups = createLookupSettings(store);
   const showSettingsPage: ShowSettingsPage = (id) => showPage(id);
   const pictures = createPeoplePictures({
@@ -63,12 +70,20 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
   void window.caches.delete('quendle-people-pictures-v1').catch(() => {});
   network.listen(() => network.nostr || pictures.clear());
   lookups.listen(() => lookups.profiles || pictures.clear());
-  const people = part('account', () => accountParts(page, needs, { lookups, pictures }, showSettingsPage));
+  const people = part('account', () =>
+    accountParts(page, needs, { lookups, pictures, windowCall, openRoom }, showSettingsPage),
+  );
   const diagnose = connectDiagnostics(page, people, chime);
   const publicRelays = windowPublicRelays(page);
+  const hostedRelay = connectHostedRelay(page, people.account);
+  hostedRelay?.onChange(() => setRelay(hostedRelay.isOn ? () => void showSettingsPage('callRelay') : null));
   const offers = createPeopleOffers();
   const known = part('known people', () => followKnownPeople(page, people, lookups, offers));
   const inbox = part('private messages', () => connectInbox(page, people, known, keepInvitation));
+  inbox.onChange(() => {
+    const written = inbox.current?.threads.filter(({ sent }) => sent > 0).map(({ peer }) => peer);
+    known.writesTo(new Set(written));
+  });
   const { openInboxRelays, showPerson } = connectPeople(page, {
     people,
     lookups,
@@ -102,6 +117,7 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
       chime,
       diagnose,
       publicRelays,
+      hostedRelay,
       showDestination,
       openRelays: () => openRelays('default'),
     }),
@@ -143,7 +159,10 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
     conversation,
     files,
     windowCall,
+    mayNotify,
     publicRelays,
+    hostedRelay,
+    askNode: windowNodeRequests(page),
   };
 }
 
@@ -157,11 +176,17 @@ function donorRing({ clock, network, relays }: Page): PictureRing {
   });
 }
 
+type AccountPartsNeeds = Pick<HereNeeds, 'openRoom'> & {
+  readonly lookups: LookupSettings;
+  readonly pictures: PeoplePictures;
+  readonly windowCall: Pick<WindowCall, 'isOn'>;
+};
+
 /** Who acts here, and what they can say about their connections. */
 function accountParts(
   page: Page,
   { tab }: PageNeeds,
-  { lookups, pictures }: { readonly lookups: LookupSettings; readonly pictures: PeoplePictures },
+  { lookups, pictures, windowCall, openRoom }: AccountPartsNeeds,
   showSettingsPage: ShowSettingsPage,
 ): ActingPerson {
   const { window, clock, stage, network, relays, profileRelays, dialogs } = page;
@@ -172,9 +197,20 @@ function accountParts(
     menu,
     pictures,
     roomAtDoor: () => stage.atDoor?.access?.roomId ?? null,
-    async leaveRoom() {
-      stage.closeWhile(['joining', 'joined']);
-      await stage.settled();
+    rooms: {
+      get areOpen() {
+        return stage.docked !== null || Boolean(stage.shown?.joined);
+      },
+      get isOnCall() {
+        return windowCall.isOn;
+      },
+      async leave() {
+        const { shown, docked } = stage;
+        const last = shown ?? docked;
+        stage.closeWhile(['joining', 'joined']);
+        await stage.settled();
+        return () => void (last && !stage.shown && openRoom(last));
+      },
     },
     ownRelays: () => relays.configuration('default'),
     publicRelay: page.defaultRelays[0],

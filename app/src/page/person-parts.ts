@@ -2,6 +2,7 @@ import { nowSeconds } from '../../../lib/flow/clock.ts';
 import type { Person } from '../account/person.ts';
 import { whileSignedIn } from '../account/while-signed-in.ts';
 import { whoAsks } from '../account/who-goes-in.ts';
+import { connectBoards } from '../boards/frame/connect-boards.tsx';
 import { createKeptRecording, type KeptRecording } from '../calls/recording/kept-recording.ts';
 import { createIncomingCalls, type IncomingCalls } from '../calls/ring/incoming-calls.ts';
 import { isReadingLatest } from '../conversation/log/read-marks.ts';
@@ -12,7 +13,6 @@ import { type InShownRoom, offerPrivateChats } from '../invitations/offer-privat
 import type { PrivateChats } from '../invitations/private-chats.ts';
 import { createAskToJoin } from '../joining/asking/ask-to-join.ts';
 import { createWaysIn, type WaysIn } from '../joining/ways-in.ts';
-import { isNoticeSettingOn } from '../notifications/notice-settings.ts';
 import { createNotices, type Notices, type RoomNews } from '../notifications/notices.ts';
 import { shouldNotify } from '../notifications/notification-levels.ts';
 import { createPersonNotifications, type PersonNotifications } from '../notifications/room-notifications.ts';
@@ -69,8 +69,8 @@ export function personParts(
   person.onClose(() => holds.keepThoseOf(() => false));
   const fetch: typeof window.fetch = (...request) => page.window.fetch(...request);
   person.onClose(keepDeletingFiles({ store: person.records, lock: page.lock, clock, fetch }));
+  connectBoards(person, { place: byId('boards'), clock, network: page.network });
   const askToJoin = createAskToJoin({
-    document: page.window.document,
     clock,
     name: person.name,
     rename: person.rename,
@@ -87,6 +87,7 @@ export function personParts(
     person,
     deliver,
     settings: page.store,
+    isOn: parts.mayNotify,
     isReading: (roomId, channel) =>
       conversation.shown === conversationKey(roomId, channel ?? MAIN_CONVERSATION) &&
       isReadingLatest(viewport, attendance),
@@ -98,8 +99,7 @@ export function personParts(
     deliver,
     windowCall: parts.windowCall,
     sound: parts.ringSound,
-    isHeard: (roomId) =>
-      isNoticeSettingOn(page.store, 'notify') && shouldNotify(person.records, person.pubkey, roomId, nowSeconds(clock)),
+    isHeard: (roomId) => parts.mayNotify() && shouldNotify(person.records, person.pubkey, roomId, nowSeconds(clock)),
     onHeard: notifications.onChange,
     lockIfFree: page.lockIfFree,
     channel: new BroadcastChannel('quendle.ring'),
@@ -154,7 +154,7 @@ export function personParts(
       showChats,
       inShownRoom,
       looksOf(pubkey) {
-        const address = known.isContact(pubkey) && known.current?.profiles.of(pubkey)?.picture;
+        const address = known.pictureOf(pubkey);
         return { name: known.nameOf(pubkey), picture: address ? pictures.at(address) : null };
       },
       block: async (pubkey) => known.current?.blocks.block(pubkey),

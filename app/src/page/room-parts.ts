@@ -1,5 +1,7 @@
 import { createRef } from 'preact';
-import type { RoomMenuState } from '../../../lib/menu-commands.ts';
+import { leaveLabel, menuKey, type RoomMenuState } from '../../../lib/menu-commands.ts';
+import { isPrivateChat } from '../../../lib/room/access/room-policy.ts';
+import { followRoomRelay } from '../call-relay-node/room-relay.ts';
 import { showCallLines } from '../calls/call-lines.tsx';
 import { followCallRules } from '../calls/call-rules.ts';
 import { CALL_BUTTONS } from '../calls/call-words.ts';
@@ -13,6 +15,7 @@ import { takeInvitationsInRoom } from '../invitations/invitations-in-room.ts';
 import { mayInviteToRoom, openInviteToRoom } from '../invitations/invite-to-room.tsx';
 import { privateMessages } from '../invitations/message-privately.ts';
 import { noteChatUse } from '../invitations/note-chat-use.ts';
+import { tellOfInvitation } from '../invitations/tell-of-invitation.ts';
 import { tellOfPass } from '../joining/enter/tell-of-pass.ts';
 import { openInviteDialog } from '../joining/invite/invite-dialog.tsx';
 import { answerGuests } from '../joining/letting-in/answer-guests.ts';
@@ -22,12 +25,13 @@ import { hearLinkEnd } from '../joining/link/hear-link-end.ts';
 import { keepChoice } from '../joining/link/keep-choice.ts';
 import { keepLinkWorking } from '../joining/link/keep-link-working.ts';
 import { createLinkChanges } from '../joining/link/link-changes.ts';
-import { linksToEnd } from '../joining/link/link-rights.ts';
+import { keysToEndRoom } from '../joining/link/link-rights.ts';
 import type { RoomNotifications } from '../notifications/room-notifications.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import { roomBar } from '../room/bar/room-bar.tsx';
+import { showCheckCards } from '../room/checks/check-cards.tsx';
 import { followKeyChecks, type KeyChecks } from '../room/checks/key-checks.ts';
 import { showQuestions } from '../room/control/agent-questions-view.tsx';
 import { followRoomControl } from '../room/control/room-control.ts';
@@ -59,9 +63,13 @@ export type RoomCommands = {
   inviteToRoom(participant: string, name: string): void;
   readonly callLabel: RoomMenuState['call'];
   search(): void;
-  invite(): void;
+  /** Null in rooms for listed people alone. */
+  readonly invite: (() => void) | null;
   details(): void;
+  /** Leads to those that people here offer. Null where nobody does. */
+  readonly addAgent: (() => void) | null;
   leaveRoom(): void;
+  readonly leaveLabel: RoomMenuState['leaveLabel'];
   readonly notifications: RoomNotifications;
   /** Null for whoever does not keep the room. */
   readonly shareRelays: RoomFacts['shareRelays'];
@@ -96,8 +104,9 @@ export function furnish(
   if (ending?.destruct) showRoomFuse(room, byId('roomLines'), ending);
   // before the conversation comes on screen: in a room that is new here, the account may know what was read
   const appearance = list.entered(room);
-  const photos = createRoomPhotos(room.session, here.photos);
+  const photos = createRoomPhotos(room.session, here.photos, known.onNames);
   shareOwnProfile(room, people);
+  const isForListed = access?.policy?.members !== undefined;
   const links = createLinkChanges(room);
   const renewLink = keepLinkWorking(room, links.retired);
   hearLinkEnd(room, links.retired);
@@ -119,7 +128,10 @@ export function furnish(
   });
   showConversationTabs(room, byId('conversations'), conversations);
   const approved = createApprovedRooms({ store: records, clock, lock });
-  if (here.chats) noteChatUse(room, here.chats);
+  if (here.chats) {
+    noteChatUse(room, here.chats);
+    tellOfInvitation(room, here.chats, conversations.note);
+  }
   followLink(room);
   reseedRoomArchive(room);
   answerGuests(room, {
@@ -133,9 +145,12 @@ export function furnish(
   const silence = () => stopOwnMedia(call);
   const { note } = conversations;
   const { meeting, notices, ...rules } = followCallRules(room, { sayToRoom: control.sayToRoom, note, silence });
-  const call = createRoomCall(room, parts.windowCall, parts.publicRelays, callChoices, { meeting, notices });
+  const roomRelays = followRoomRelay(room, { hosted: parts.hostedRelay, ask: parts.askNode });
+  const { publicRelays } = parts;
+  const call = createRoomCall(room, parts.windowCall, { publicRelays, roomRelays }, callChoices, { meeting, notices });
   const recording = createCallRecording(room, { call, meeting, notices, kept: here.recording });
   const checks = followKeyChecks(room, known);
+  showCheckCards(room, byId('checkRequests'), checks);
   const chats = person.pubkey === session.participant ? here.chats : null;
   takeInvitationsInRoom(room, { chats, list, note, isContact: known.isContact });
   const messagePrivately = privateMessages(room, {
@@ -149,9 +164,14 @@ export function furnish(
   const inviteToRoom = (writer: Writer) =>
     mayInviteToRoom(room, writer.participant) ? () => openInviteToRoom(room, inviting, writer) : null;
   const cardOf = (participant: string) => known.current?.cards.find(participant) ?? null;
+  const addressOf = (participant: string) => known.current?.profiles.of(participant)?.nip05 ?? null;
   const { volumesFor } = call;
   const showPerson = (person: Writer) =>
-    openParticipantCard(room, { photos, volumesFor, checks, cardOf, messagePrivately, inviteToRoom }, person);
+    openParticipantCard(
+      room,
+      { photos, volumesFor, checks, cardOf, addressOf, messagePrivately, inviteToRoom },
+      person,
+    );
   const callViews = createRef<HTMLDivElement>();
   openCallScreen(room, call, {
     pane: byId('callPane'),
@@ -164,6 +184,7 @@ export function furnish(
     meeting,
     notices,
     recording,
+    invite: () => (room.access?.policy?.members ? null : () => openInviteDialog(room, links)),
   });
   showCallLines(room, {
     element: byId('callLines'),
@@ -178,19 +199,20 @@ export function furnish(
   showQuestions(room, byId('approvals'), questions, control);
   showRing(room, call, { element: byId('callNotice'), photos, incoming: here.incoming });
 
-  const endRoom = createEndRoom(room, () => linksToEnd(room));
+  const endRoom = createEndRoom(room, () => keysToEndRoom(room));
   const tidyUp = () => list.tidyUp(session.roomId, endRoom?.endNow);
   const leave = () => void leaveRoom(room, { leave: list.leave, tidyUp });
   const details = createRoomDetails(room, {
     leave,
     replaceKey: here.ways.replaceKey,
     openAccount: () => void parts.showSettingsPage('account'),
-    invite,
+    invite: isForListed ? null : invite,
     files,
     photos,
     checks,
     showPerson,
     shareProfile: () => void openShareProfile(room, people),
+    people,
     ending: endRoom,
     appearance,
     call,
@@ -200,6 +222,7 @@ export function furnish(
     notifications,
     asks: () => room.access !== null && letsInByHand(records, room.access),
     keep: () => keepChoice(room),
+    shareRelay: roomRelays.shareChoice,
   });
   const commands = {
     notifications: notifications.in(session.roomId),
@@ -212,9 +235,13 @@ export function furnish(
       return CALL_BUTTONS[call.action].text;
     },
     search: parts.search.open,
-    invite: () => openInviteDialog(room, links),
+    invite: isForListed ? null : () => openInviteDialog(room, links),
     details: () => details(),
+    get addAgent() {
+      return conversations.hasAgents ? () => details('agents') : null;
+    },
     leaveRoom: leave,
+    leaveLabel: leaveLabel(isPrivateChat(access?.policy, session.participant)),
     pin: () => list.pin(room.session.roomId),
     get isPinned() {
       return list.isPinned(room.session.roomId);
@@ -225,6 +252,7 @@ export function furnish(
     shown.onClose(call.onChange(() => offer(commands)));
     shown.onClose(notifications.onChange(() => offer(commands)));
     shown.onClose(list.onPinned(() => offer(commands)));
+    shown.onClose(conversations.onChange(() => offer(commands)));
     shown.onClose(() => offer(null));
   });
   roomBar(room, byId('roomBar'), {
@@ -233,12 +261,12 @@ export function furnish(
     leave: () => stage.show(null),
     inRoom: {
       ...commands,
+      keyOf: (command) => menuKey(command, page.window.quendleDesktop),
       call,
       callViews,
-      invite: room.access?.policy?.members ? null : commands.invite,
       isPinned: () => commands.isPinned,
       endRoom: endRoom && (() => void endRoom.endRoom(() => {})),
-      addAgent: () => (conversations.hasAgents ? () => details('agents') : null),
+      addAgent: () => commands.addAgent,
     },
   });
   endWithPerson(room);
@@ -252,7 +280,7 @@ function endWithPerson(room: OpenRoom): void {
   const leave = () => void page.stage.close(room);
   // whoever is in a room as the remembered person may sign in as that person again
   const mayChange = () => !account.current && participant === account.remembered?.pubkey;
-  room.onClose(account.beforeEnd(() => (mayChange() ? null : 'Leave the room')));
+  room.onClose(account.whileInRoom(() => !mayChange()));
   room.onClose(account.onChange(() => account.current && account.current.pubkey !== participant && leave()));
   person.signal.addEventListener('abort', leave, { signal: room.signal });
 }

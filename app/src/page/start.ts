@@ -82,6 +82,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
     commands.set('settings', () => page.showDestination('settings'));
     commands.set('show-chats', () => page.showDestination('chats'));
     commands.set('show-people', () => page.showDestination('people'));
+    commands.set('show-boards', () => page.showDestination('boards'));
     commands.set('find', page.find);
     commands.set('search', () => {
       if (!room) return;
@@ -89,7 +90,8 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
       page.showDestination('chats');
       room.search();
     });
-    commands.set('invite', () => room?.invite());
+    commands.set('invite', () => room?.invite?.());
+    commands.set('agent', () => room?.addAgent?.());
     commands.set('room-info', () => room?.details());
     commands.set('leave', () => room?.leaveRoom());
     for (const level of NOTIFY_MODES) commands.set(`notify-${level}`, () => room?.notifications.choose(level));
@@ -105,8 +107,9 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
     const ofRoom = () => ({
       room: room !== null,
       search: room !== null,
-      invite: room !== null,
-      ...(room && { call: room.callLabel }),
+      invite: Boolean(room?.invite),
+      agent: Boolean(room?.addAgent),
+      ...(room && { call: room.callLabel, leaveLabel: room.leaveLabel }),
       ...(room && { notify: room.notifications.level, muted: room.notifications.mute !== null }),
       pinned: room?.isPinned === true,
       people: hasAccount,

@@ -1,6 +1,6 @@
 import { isHexKey, isRecord, isWholeNumber } from '../../../lib/check.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
-import type { BlockList } from '../../../lib/session/session-options.ts';
+import type { BlockList, SessionPerson } from '../../../lib/session/session-options.ts';
 import type { KeptMap } from '../records/kept-map.ts';
 
 /** Whom an account does not want to hear from on this device. Nobody is told. */
@@ -18,8 +18,8 @@ export interface BlockedPeople {
 export type Block = { readonly blockedAt: number };
 export type BlockedPerson = Block & { readonly pubkey: string };
 
-/** For rooms, which wait until it is known who is blocked. */
-export type RoomBlocks = BlockList & { readonly opened: Promise<void> };
+/** For rooms, which wait until it is known who is blocked. They call the others as the person knows them. */
+export type RoomBlocks = BlockList & Pick<SessionPerson, 'known'> & { readonly opened: Promise<void> };
 
 const MOST = 2000;
 

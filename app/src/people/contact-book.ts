@@ -23,6 +23,8 @@ export type ContactBox = Pick<CardBox, 'p' | 'claim' | 'card'> & {
   readonly cardExpiresAt: number;
 };
 
+type NewerNodeCard = Pick<ContactBox, 'card' | 'highestSerial' | 'cardExpiresAt'>;
+
 export type CardStored =
   | { readonly ok: true; readonly pubkey: string; readonly contact: Contact; readonly isReplaced: boolean }
   /** `step` and `reason` say what was wrong with it, `words` what people read. */
@@ -34,6 +36,8 @@ export interface ContactBook {
   readonly list: readonly (Contact & { readonly pubkey: string })[];
   /** Takes a card, or a link that ends with one. */
   storeContactCard(text: string): Promise<CardStored>;
+  /** One of their machines has told a newer card of its own: no older one counts any more. */
+  noteNodeCard(pubkey: string, box: string, newer: NewerNodeCard): Promise<void>;
   forget(pubkey: string): Promise<void>;
   onChange(listener: () => void): () => void;
 }
@@ -87,6 +91,12 @@ export function createContactBook(kept: KeptMap<Contact>, clock: Clock): Contact
         return refuse(2, 'storage', NOT_SAVED);
       }
       return { ok: true, pubkey, contact, isReplaced: known !== undefined };
+    },
+    async noteNodeCard(pubkey, p, { card, highestSerial, cardExpiresAt }) {
+      const contact = kept.all.get(pubkey);
+      if (!contact?.boxes.some((box) => box.p === p && box.highestSerial < highestSerial)) return;
+      const boxes = contact.boxes.map((box) => (box.p === p ? { ...box, card, highestSerial, cardExpiresAt } : box));
+      await kept.set(pubkey, { ...contact, boxes });
     },
     forget: (pubkey) => kept.set(pubkey, null),
     onChange: kept.onChange,

@@ -2,7 +2,7 @@ import { lookOf } from '../../../lib/room/name-look.ts';
 import type { Tier } from '../signer-contacts/projection.ts';
 import type { InboxThread } from './inbox/threads.ts';
 import type { AccountPeople, KnownPeople } from './known-people.ts';
-import type { ChatWithPerson } from './pane/host.ts';
+import { type ChatWithPerson, NO_TITLE } from './pane/host.ts';
 
 /** Somebody in People, with all that is known of them. */
 export type PeopleEntry = {
@@ -68,9 +68,6 @@ const NOTES: Readonly<Partial<Record<AccountPeople['signerContacts']['view']['st
   revoked: 'Your Obrin contact grant was withdrawn.',
   unavailable: 'Your contacts need attention. Choose Add a contact, then Link Obrin contacts.',
 };
-
-/** The title of a private chat that tells nothing of who is there. */
-const NO_TITLE = 'Private chat';
 
 /** Everybody whom the account knows, and who has written to it. Each of them once. */
 export function peopleDirectory(needs: DirectoryNeeds): PeopleDirectory {

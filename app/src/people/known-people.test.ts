@@ -72,13 +72,15 @@ test('contacts that cannot be read keep everybody away from the person, and nobo
 test('only people whom somebody knows can be called, or invited to a room', async () => {
   const { known, offers, rules } = openWindow();
   await known.inRooms.opened;
-  expect(rules.whyCannotMessage(BEN)).toContain('Only your contacts');
-  expect(rules.inviteOptions(BEN, false)).toMatchObject({
-    privateChat: { existing: false, enabled: false, reason: expect.stringContaining('Pair your Quendle node') },
-    room: { enabled: false, reason: expect.stringContaining('can be invited to a room') },
+  const reason = 'Exchange contact cards first.';
+  expect([rules.whyCannotMessage(BEN), rules.needsCard(BEN)]).toEqual([reason, true]);
+  expect(rules.inviteOptions(BEN, false)).toEqual({
+    privateChat: { existing: false, enabled: false, reason },
+    room: { enabled: false, reason },
   });
   offers.add({ onClose() {} }, { privateChats: () => new Map([[BEN, { title: 'Ben', open() {} }]]) });
   expect([known.isContact(BEN), rules.whyCannotMessage(BEN)]).toEqual([true, null]);
   await known.current?.blocks.block(BEN);
   expect(rules.inviteOptions(BEN, true).privateChat).toMatchObject({ existing: false, enabled: false });
+  expect(rules.needsCard(BEN)).toBe(false);
 });

@@ -1,6 +1,7 @@
 import { pause } from '../../../lib/flow/clock.ts';
 import { createLife, type Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
+import type { KnownNames } from '../../../lib/session/session-options.ts';
 import type { ActingPerson } from '../account/acting-person.ts';
 import type { LookupSettings } from '../account/profile/profile-settings.ts';
 import type { Page } from '../open/page.ts';
@@ -12,6 +13,7 @@ import { type BoxChecker, createBoxChecker, readBoxCheck } from './boxes/checker
 import { type ContactBook, createContactBook, readContact } from './contact-book.ts';
 import { createFollowList, type FollowList } from './follow-list.ts';
 import { inboxSigner } from './inbox/inbox-signer.ts';
+import { readKnownNames } from './known-names.ts';
 import type { PeopleOffers } from './pane/host.ts';
 import { openPeopleProfiles, type PeopleProfiles } from './people-profiles.ts';
 import { createVerifiedPeople, readVerified, type VerifiedPeople } from './verified.ts';
@@ -46,6 +48,10 @@ export interface KnownPeople {
   isBlocked(pubkey: string): boolean;
   /** As this person knows somebody. Null for strangers, who could call themselves anything. */
   nameOf(pubkey: string): string | null;
+  /** Where their picture lies that they show in public. Null for strangers as well. */
+  pictureOf(pubkey: string): string | null;
+  /** To whom the person writes: those are no strangers. Told by whoever keeps their messages. */
+  writesTo(pubkeys: ReadonlySet<string>): void;
   /**
    * The same for rooms, where others say who comes in. Only those are blocked there of whom it is known: a damaged record must not
    * empty every room.
@@ -53,9 +59,14 @@ export interface KnownPeople {
   readonly inRooms: RoomBlocks;
   /** Told when somebody else is known or blocked, and when another account acts here. */
   onChange(listener: () => void): () => void;
+  /** Told when somebody may be called otherwise. */
+  onNames(listener: () => void): () => void;
   /** Told when somebody says something else of themselves. */
   onProfile(listener: () => void): () => void;
 }
+
+/** Nobody acts here who could know anybody. */
+const NOBODY: KnownNames = { nameOf: () => null, isOfAnother: () => false };
 
 /** A disk that hangs keeps nobody out of their rooms. */
 const LONGEST_WAIT_MS = 5_000;
@@ -72,6 +83,21 @@ export function followKnownPeople(
   const profilesChanged = createListeners('profiles of known people');
   const blocksChanged = createListeners('blocked people');
   let here: Here | null = null;
+  let written: ReadonlySet<string> = new Set();
+  let names: KnownNames | null = null;
+  const namesChanged = createListeners('names of known people');
+  const forgetNames = () => {
+    names = null;
+    namesChanged.tell();
+  };
+  changed.add(forgetNames);
+  profilesChanged.add(forgetNames);
+
+  function knownNames(): KnownNames {
+    if (!here) return NOBODY;
+    names ??= readKnownNames({ people: here.people, chats: offers.chats, written });
+    return names;
+  }
 
   function open(pubkey: string): Here {
     const life = createLife();
@@ -98,6 +124,7 @@ export function followKnownPeople(
     if (pubkey === (here?.people.account ?? null)) return;
     void here?.life.close();
     here = pubkey === null ? null : open(pubkey);
+    written = new Set();
     blocksChanged.tell();
     changed.tell();
   }
@@ -127,13 +154,19 @@ export function followKnownPeople(
       if (!here?.isOpen || pubkey === here.people.account) return false;
       return isBlockedForSure(pubkey) || here.people.signerContacts.view.status === 'unavailable';
     },
-    nameOf(pubkey) {
-      if (!here || !isContact(pubkey)) return null;
-      const { signerContacts, cards, profiles } = here.people;
-      const given = signerContacts.find(pubkey)?.name ?? cards.find(pubkey)?.name;
-      return given ?? profiles.of(pubkey)?.name ?? null;
+    nameOf: (pubkey) => knownNames().nameOf(pubkey),
+    pictureOf(pubkey) {
+      if (!here || !(isContact(pubkey) || written.has(pubkey))) return null;
+      const { profiles } = here.people;
+      return (profiles.of(pubkey) ?? profiles.kept(pubkey))?.picture ?? null;
+    },
+    writesTo(pubkeys) {
+      if (pubkeys.size === written.size && [...pubkeys].every((each) => written.has(each))) return;
+      written = pubkeys;
+      profilesChanged.tell();
     },
     inRooms: {
+      known: knownNames,
       has: isBlockedForSure,
       onChange: blocksChanged.add,
       get opened() {
@@ -141,6 +174,7 @@ export function followKnownPeople(
       },
     },
     onChange: changed.add,
+    onNames: namesChanged.add,
     onProfile: profilesChanged.add,
   };
 }
@@ -159,11 +193,13 @@ function openAccountPeople(
 ): AccountPeople {
   const { clock, lock, network, relays, largeRecords, profileRelays } = page;
 
-  function keptMap<Value>(kind: string, read: Reader<Value>): KeptMap<Value> {
+  function channelFor(kind: string): BroadcastChannel {
     const channel = new BroadcastChannel(`quendle.${kind}.${pubkey}`);
     life.onClose(() => channel.close());
-    return createKeptMap({ records: largeRecords.of(pubkey, kind), read, channel });
+    return channel;
   }
+  const keptMap = <Value>(kind: string, read: Reader<Value>): KeptMap<Value> =>
+    createKeptMap({ records: largeRecords.of(pubkey, kind), read, channel: channelFor(kind) });
   const [blocks, verified, cards] = [
     keptMap('blocks', readBlock),
     keptMap('verified', readVerified),
@@ -184,6 +220,7 @@ function openAccountPeople(
     clock,
     lock,
     records: largeRecords.of(pubkey, 'signer-contacts'),
+    channel: channelFor('signer-contacts'),
     async decrypt(author, payload) {
       const { current } = account;
       const openSocket = (url: string) => new WebSocket(url);

@@ -1,8 +1,9 @@
 import type { Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
+import { verifyEventUncached } from '../../../lib/nostr/event-verifier.ts';
 import { createAddressCheck } from '../account/profile/nip05-check.ts';
-import type { Profile } from '../account/profile/profile.ts';
+import { type Profile, readProfile } from '../account/profile/profile.ts';
 import { ProfileLookups } from '../account/profile/profile-lookups.ts';
 import type { LookupSettings } from '../account/profile/profile-settings.ts';
 import type { Page } from '../open/page.ts';
@@ -12,6 +13,8 @@ import { createProfileCache } from './profile-cache.ts';
 export interface PeopleProfiles {
   /** Null also while lookups are off. */
   of(pubkey: string): Profile | null;
+  /** What relays said of them on an earlier day. Nobody is asked. */
+  kept(pubkey: string): Profile | null;
   /** Asks relays, which learn of it: never for strangers, nor for the people of a room. */
   want(pubkeys: readonly string[]): void;
   /** One that was found by a search. */
@@ -27,6 +30,7 @@ export function openPeopleProfiles(
 ): PeopleProfiles {
   const changes = createListeners('profiles of people');
   const cache = createProfileCache(largeRecords.of(account, 'profiles'), clock);
+  const readEvents = new WeakMap<NostrEvent, Profile | null>();
   const lookups = new ProfileLookups({
     clock,
     cache,
@@ -45,13 +49,25 @@ export function openPeopleProfiles(
     changes.tell();
   }
 
+  function kept(pubkey: string): Profile | null {
+    const event = settings.profiles && network.nostr ? cache.read([pubkey])[0]?.event : undefined;
+    if (!event) return null;
+    const known = readEvents.get(event);
+    if (known !== undefined) return known;
+    const profile = (verifyEventUncached(event) && readProfile(event)?.profile) || null;
+    readEvents.set(event, profile);
+    return profile;
+  }
+
   applySettings();
+  void cache.opened.then(() => life.current() && changes.tell());
   life.onClose(() => lookups.close());
   life.onClose(settings.listen(applySettings));
   life.onClose(network.listen(applySettings));
   window.addEventListener('online', () => lookups.askAgain(), { signal: life.signal });
   return {
     of: (pubkey) => lookups.get(pubkey),
+    kept,
     want: (pubkeys) => void cache.opened.then(() => lookups.want(pubkeys)),
     remember: (event) => lookups.remember(event),
     onChange: changes.add,

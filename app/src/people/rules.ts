@@ -18,6 +18,8 @@ export type MessagingNeeds = {
 export interface MessagingRules {
   /** The sentence to show, or null when they may. */
   whyCannotMessage(pubkey: string): string | null;
+  /** Whether they may once one of the two has the other's contact card. */
+  needsCard(pubkey: string): boolean;
   /** `hasChat`: the two have a private chat, or one has invited the other. */
   inviteOptions(pubkey: string, hasChat: boolean): InviteOptions;
 }
@@ -26,12 +28,11 @@ export const SIGNED_OUT = 'Sign in with Nostr to message people.';
 const CANNOT_SEAL = 'Your signer cannot encrypt, so it cannot start a private chat.';
 const BLOCKED_HERE = 'Blocked on this device. Settings › Privacy lists who you have blocked.';
 const BLOCKED_IN_SIGNER = 'You have blocked this person in Obrin.';
-const NO_CONTACT = 'Only your contacts and the people you follow can be messaged from here.';
+const NETWORK_OFF = 'Nostr networking is off. Switch it on in Settings first.';
+const EXCHANGE_CARDS = 'Exchange contact cards first.';
 
 const INVITE_SIGNED_OUT = 'Sign in with Nostr to invite people.';
 const CANNOT_INVITE = 'Your signer can’t encrypt, so it can’t start a private chat.';
-const PAIR_NODE = 'Pair your Quendle node in Settings › Calls to invite someone you don’t follow.';
-const NO_CONTACT_FOR_ROOM = 'Only your contacts and the people you follow can be invited to a room.';
 
 export const canSeal = ({ signer }: Account): boolean =>
   signer.capabilities.canSignEvents && signer.capabilities.hasNip44;
@@ -40,17 +41,21 @@ export function createMessagingRules({ account, network, known }: MessagingNeeds
   const isSignedIn = () => account.remembered !== null;
   // one that is away may be back by then
   const signerCannot = () => account.current !== null && !canSeal(account.current);
-  const mayMessage = (pubkey: string) =>
-    network.nostr && pubkey !== account.remembered?.pubkey && known.isContact(pubkey);
+  /** Of people whom nothing else keeps apart. */
+  const whyNotYet = (pubkey: string) =>
+    !network.nostr ? NETWORK_OFF : known.isContact(pubkey) ? null : EXCHANGE_CARDS;
+
+  function whyCannotMessage(pubkey: string): string | null {
+    if (!isSignedIn()) return SIGNED_OUT;
+    if (signerCannot()) return CANNOT_SEAL;
+    if (known.current?.blocks.has(pubkey)) return BLOCKED_HERE;
+    if (known.isBlocked(pubkey)) return BLOCKED_IN_SIGNER;
+    return whyNotYet(pubkey);
+  }
 
   return {
-    whyCannotMessage(pubkey) {
-      if (!isSignedIn()) return SIGNED_OUT;
-      if (signerCannot()) return CANNOT_SEAL;
-      if (known.current?.blocks.has(pubkey)) return BLOCKED_HERE;
-      if (known.isBlocked(pubkey)) return BLOCKED_IN_SIGNER;
-      return mayMessage(pubkey) ? null : NO_CONTACT;
-    },
+    whyCannotMessage,
+    needsCard: (pubkey) => whyCannotMessage(pubkey) === EXCHANGE_CARDS,
     inviteOptions(pubkey, hasChat) {
       const isBlocked = known.isBlocked(pubkey);
       const reason = !isSignedIn()
@@ -60,14 +65,9 @@ export function createMessagingRules({ account, network, known }: MessagingNeeds
           : isBlocked
             ? BLOCKED_HERE
             : null;
-      const option = (otherwise: string): InviteOption => {
-        const enabled = reason === null && (hasChat || mayMessage(pubkey));
-        return { enabled, reason: enabled ? null : (reason ?? otherwise) };
-      };
-      return {
-        privateChat: { existing: reason === null && hasChat, ...option(PAIR_NODE) },
-        room: option(NO_CONTACT_FOR_ROOM),
-      };
+      const obstacle = reason ?? (hasChat ? null : whyNotYet(pubkey));
+      const option: InviteOption = { enabled: obstacle === null, reason: obstacle };
+      return { privateChat: { existing: reason === null && hasChat, ...option }, room: option };
     },
   };
 }

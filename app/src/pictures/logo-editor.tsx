@@ -9,7 +9,7 @@ import { type Crop, drawCrop, encodeCrop, MIDDLE } from './crop.ts';
 import { openImage } from './open-image.ts';
 
 export type LogoEditorOptions = {
-  /** A room’s logo is for everybody in it, and a photo of somebody for this device alone. */
+  /** A room’s logo is for everybody in it, a photo of somebody for this device alone, and one’s own photo for one’s rooms. */
   readonly kind: keyof typeof WORDS;
   /** Of the room or the person. */
   readonly name: string;
@@ -44,6 +44,15 @@ const WORDS = {
     remove: 'Remove photo',
     failed: 'The photo could not be saved. Try again.',
   },
+  ownPhoto: {
+    title: 'Photo',
+    note: 'This device keeps the crop for rooms you join with this account.',
+    ready: 'Adjust the crop, then share it with everyone in this room.',
+    save: 'Share photo',
+    saving: 'Sharing photo…',
+    remove: 'Remove photo',
+    failed: 'The photo could not be shared. Try again.',
+  },
 } as const;
 
 const SLIDERS = [
@@ -66,6 +75,7 @@ type EditorProps = LogoEditorOptions & { readonly sheet: Sheet };
 
 function LogoEditor({ sheet, kind, name, image, save }: EditorProps) {
   const words = WORDS[kind];
+  const thing = words.title.toLowerCase();
   const canvas = useRef<HTMLCanvasElement>(null);
   /** The picture that was chosen last: an earlier one may take longer to open. */
   const latest = useRef<Blob | null>(null);
@@ -103,7 +113,7 @@ function LogoEditor({ sheet, kind, name, image, save }: EditorProps) {
 
   async function encode(picture: ImageBitmap): Promise<StillImage> {
     const image = await encodeCrop(sheet.dialog.ownerDocument, picture, crop);
-    if (!image) throw new Error(`This crop could not fit the ${kind} limit. Choose a simpler image.`);
+    if (!image) throw new Error(`This crop could not fit the ${thing} limit. Choose a simpler image.`);
     return image;
   }
 
@@ -129,7 +139,7 @@ function LogoEditor({ sheet, kind, name, image, save }: EditorProps) {
             class="danger"
             type="button"
             disabled={isBusy || !image}
-            onClick={() => finish(`Removing ${kind}…`, async () => null)}
+            onClick={() => finish(`Removing ${thing}…`, async () => null)}
           >
             {words.remove}
           </button>

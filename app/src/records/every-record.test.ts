@@ -36,6 +36,7 @@ import { pinnedRooms, pinRoom } from '../rooms/list/pins.ts';
 import { BookmarkStore } from '../rooms/of-account/bookmark-store.ts';
 import { createDeletionMaterials } from '../tidy-up/deletion-material.ts';
 import { gatherMaterial } from '../tidy-up/gather-material.ts';
+import { chooseRelayShare, keepRelayAccess, trustRelayOf } from './call-relay-records.ts';
 import { keepLastChannel, markChannelRead } from './channel-reads.ts';
 import { keepOwnCredential, keepPairedCredential, roomDeviceKey } from './device-records.ts';
 import { writeRoomEpochRecord } from './epoch-records.ts';
@@ -93,6 +94,10 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   markChannelRead(store, roomId, 'design', { readAt: NOW, readIds: ['m1'] });
   keepLastChannel(store, roomId, 'design');
   pinRoom(store, roomId, true);
+  chooseRelayShare(store, person, roomId, true);
+  trustRelayOf(store, person, person);
+  const relay = { v: 1, endpoint: 'https://node.example', token: 't'.repeat(43), expiresAt: NOW + 600 } as const;
+  keepRelayAccess(store, person, roomId, relay);
   beginForgetting(store, roomId);
   markRoomJoined(store, roomId, NOW, person);
   keepAdmission(store, invitation, { roomSecret: secret }, NOW);

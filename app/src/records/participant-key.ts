@@ -22,10 +22,26 @@ export function participantKey(store: PersonStore, roomId: string | null, now: n
   return made;
 }
 
+/** Working one out takes long, and every room of the list asks. `KEY` is never replaced. */
+const visitors = new WeakMap<PersonStore, string>();
+
 /** As whom a person goes in by name alone. Null before the first time, and when the key cannot be opened. */
 export function keptVisitor(store: PersonStore): string | null {
-  const key = unlessSealed(() => keptParticipantKey(store, null), null);
-  return key && publicKeyOf(key);
+  const known = visitors.get(store);
+  if (known) return known;
+  const key = unlessSealed(() => readRecord(store, KEY, readKey), null);
+  if (key) visitors.set(store, publicKeyOf(key));
+  return visitors.get(store) ?? null;
+}
+
+/**
+ * As whom this device went into the room by name alone, where the person is there as somebody else now. To others those are two
+ * people, on this device they are one.
+ */
+export function guestBefore(store: PersonStore, roomId: string, participant: string): string | null {
+  const inRoom = unlessSealed(() => readRecord(store, IN_ROOM + roomId, readKey), null);
+  const guest = inRoom ? publicKeyOf(inRoom) : keptVisitor(store);
+  return guest === participant ? null : guest;
 }
 
 /** Whoever was in the room with the key of `from` stays the same person there with the records of `to`. */

@@ -177,7 +177,10 @@ export function forgetSavedRoom(store: PersonStore, roomId: string): void {
   forgetRoomRecords(store, roomId);
 }
 
-export const roomTitle = ({ name }: { readonly name?: string | null | undefined }): string => name ?? 'Untitled room';
+type Titled = { readonly name?: string | null | undefined; readonly chatLabel?: string | undefined };
+
+/** A private chat may have a name of the person's own. */
+export const roomTitle = ({ name, chatLabel }: Titled): string => chatLabel ?? name ?? 'Untitled room';
 
 function dropAdmissionOf(store: PersonStore, link: string): void {
   const invitation = invitationOf(link);

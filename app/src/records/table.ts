@@ -55,6 +55,11 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     mayBeReplaced: true,
     why: 'the servers that tell calls where this device is',
   },
+  'quendle.new-room-stun.v1': {
+    of: 'device',
+    mayBeReplaced: true,
+    why: 'the same, for everybody in rooms that are started here',
+  },
   'quendle.hide-ip.v1': { of: 'device', why: 'whether others on a call learn where this device is' },
   'quendle.call.micOnJoin': { of: 'device', why: 'whether people are heard as soon as they join a call' },
   'quendle.call.voicePreset': { of: 'device', why: 'how the person sounds on calls' },
@@ -187,6 +192,17 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   'quendle.mute-until.v1.': { of: 'person', room: true, mayBeReplaced: true, why: 'how long a room is silent' },
   'quendle.told.v1': { of: 'person', mayBeReplaced: true, why: 'the messages of which they were told just now' },
   'quendle.pinned-rooms.v1': { of: 'person', mayBeReplaced: true, why: 'the rooms that stand above the others' },
+  'quendle.wirrel-rooms.v1': { of: 'person', mayBeReplaced: true, why: 'the call relays that members lend to rooms' },
+  'quendle.wirrel-share.v1': {
+    of: 'person',
+    mayBeReplaced: true,
+    why: 'the rooms of others to which this computer lends its call relay',
+  },
+  'quendle.wirrel-consent.v1': {
+    of: 'person',
+    mayBeReplaced: true,
+    why: 'whose call relays may learn where the person is',
+  },
   'quendle.forgotten-room.v1.': { of: 'person', why: 'a room of which not everything is removed yet' },
   'quendle.blob-deletes.v1': { of: 'person', mayGo: true, why: 'leave to delete files on servers that were away' },
   'quendle.deletion-material.v1.': {

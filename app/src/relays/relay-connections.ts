@@ -58,6 +58,8 @@ export class RelayConnections {
   readonly circle: CircleMarks;
   /** Which relays may know who the person is. */
   readonly grants: IdentityGrants;
+  /** What is known of relays that fail, or asked for a pause. One memory for all: they are spared by every pool. */
+  readonly backoff: RelayBackoff;
   readonly #needs: RelayConnectionsNeeds & RelayNeeds;
   readonly #sharedSockets: SocketMultiplexer;
   readonly #pools = new Map<string, SharedPool>();
@@ -67,9 +69,9 @@ export class RelayConnections {
   readonly probeAll: () => Promise<void>;
 
   constructor(store: DeviceStore, builtIn: readonly string[], needs: RelayConnectionsNeeds) {
-    // one memory for all: a relay that fails for one pool is spared by the others
     const onVerdict = doubtClock(needs.clock, (isWrong) => needs.clockDoubted?.(isWrong));
-    this.#needs = { backoff: new RelayBackoff(needs.clock), ...needs, onVerdict };
+    this.backoff = needs.backoff ?? new RelayBackoff(needs.clock);
+    this.#needs = { ...needs, backoff: this.backoff, onVerdict };
     this.choices = new RelayChoices(store, builtIn, (scope) => this.#applyChoices(scope));
     this.circle = new CircleMarks(store, (url) => needs.isVerifiedBox?.(url) === true);
     this.grants = new IdentityGrants({ choices: this.choices, onChange: (scope) => this.#applyGrants(scope) });

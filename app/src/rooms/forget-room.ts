@@ -1,6 +1,7 @@
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { RoomArchives } from '../archive/archive-streams.ts';
+import { forgetRoomRelay } from '../records/call-relay-records.ts';
 import { beginForgetting, endForgetting, unfinishedRooms } from '../records/forgotten-rooms.ts';
 import { loadSavedRoom, removeSavedRoom, roomHolders } from '../records/saved-room.ts';
 import { forgetSavedRoom } from '../records/saved-rooms.ts';
@@ -82,7 +83,8 @@ export function createRoomForgetting(needs: RoomForgettingNeeds): RoomForgetting
       relays.forgetRoom(roomId);
       await archives.forgetRoom(roomId);
     }
-    if (untaken([() => pinRoom(records, roomId, false)]).length === 0) endForgetting(records, roomId);
+    const lists = [() => pinRoom(records, roomId, false), () => forgetRoomRelay(records, roomId)];
+    if (untaken(lists).length === 0) endForgetting(records, roomId);
   }
 
   async function begin(roomId: string): Promise<void> {

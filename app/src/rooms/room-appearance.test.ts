@@ -6,7 +6,7 @@ import { roomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
 import { authoritySk, createWorld, openSession, roomId } from '../../../lib/session/session-fixture.ts';
 import type { OpenRoom } from '../open/open-room.ts';
-import { createRoomContext } from '../open/room-context.ts';
+import { createRoomContext, type RoomAccess } from '../open/room-context.ts';
 import { personInMemory } from '../records/records-fixture.ts';
 import { loadSavedRoom, writeSavedRoom } from '../records/saved-room.ts';
 import { followOpenRoomAppearance } from './room-appearance.ts';
@@ -63,4 +63,32 @@ test('a name that somebody gave who was removed falls, and the room is called as
   await ann.rekey({ removed: [mallory.participant] });
   await clock.pass(1000);
   expect(names()).toEqual(['Choir', 'Choir', 'Choir']);
+});
+
+test('what somebody calls a private chat is theirs alone, and the other one is its name until then', async () => {
+  const { clock, relay } = createWorld();
+  const [ann, ben] = [openSession({ clock, relay }, 'Ann'), openSession({ clock, relay }, 'Ben')];
+  for (const session of [ann, ben]) await session.join();
+  await clock.pass(5);
+  const policy = { tier: 'open', members: [ann.participant, ben.participant] };
+  const enter = (session: typeof ann) => {
+    const records = personInMemory();
+    writeSavedRoom(records, { roomId, link: 'link', name: 'Private chat', openedAt: 1, readAt: 0, readIds: [] });
+    const around = { session, person: { records }, page: { clock, random: () => 0 } };
+    const room = Object.assign(createRoomContext('link', 'Private chat'), around) as unknown as OpenRoom;
+    room.load({ roomId, policy, name: 'Private chat' } as unknown as RoomAccess);
+    return { room, records, appearance: followOpenRoomAppearance(room, () => {}) };
+  };
+
+  const [hers, his] = [enter(ann), enter(ben)];
+  expect([hers.room.title, his.room.title]).toEqual(['Ben', 'Ann']);
+  await hers.appearance.rename('the plumber');
+  // an older program tells everybody
+  await watchRoomName(ann, { clock, random: () => 0, onChange() {} }).rename('the plumber');
+  await clock.pass(5);
+  expect([hers.room.title, his.room.title]).toEqual(['the plumber', 'Ann']);
+  expect(loadSavedRoom(hers.records, roomId)).toMatchObject({ name: 'Ben', chatLabel: 'the plumber' });
+
+  await hers.appearance.rename('');
+  expect(hers.room.title).toBe('Ben');
 });

@@ -9,14 +9,15 @@ import { keepRoomLogo, keepRoomName, keptRoomLogo, keptRoomName } from '../recor
 import { loadSavedRoom, type SavedRoom } from '../records/saved-room.ts';
 import { roomTitle } from '../records/saved-rooms.ts';
 import type { PersonStore } from '../records/stores.ts';
+import { type ChatName, nameChat } from '../room/details/chat-name.ts';
 
 /** What the people of a room call it, and the picture that they gave it. */
 export interface RoomAppearance {
-  /** Null while only the link names it. */
+  /** Null while only the link names it, and in private chats. */
   readonly name: string | null;
   /** Null for none, undefined while this device does not know. */
   readonly logo: StillImage | null | undefined;
-  /** For everybody in the room. Throws the sentence to show. */
+  /** For everybody in the room; a private chat for this person alone. Throws the sentence to show. */
   rename(name: string): Promise<unknown>;
   /** For everybody in the room. Null takes the logo away. Rejects with the sentence to show. */
   replaceLogo(image: StillImage | null): Promise<unknown>;
@@ -29,6 +30,8 @@ export type AppearanceNeeds = {
   readonly clock: Clock;
   readonly random: () => number;
   readonly kept: KeptAppearance;
+  /** Each of the two calls it as they like. */
+  readonly isPrivateChat?: boolean;
   /** Not told of what is known already when `followAppearance` returns. */
   onChange(): void;
 };
@@ -45,51 +48,62 @@ export type KeptAppearance = {
 /** For a room that somebody is in, or that is only watched. */
 export function followAppearance(
   room: ChangingRoom,
-  { clock, random, kept, onChange }: AppearanceNeeds,
+  { clock, random, kept, isPrivateChat = false, onChange }: AppearanceNeeds,
 ): RoomAppearance {
   let isKnown = false;
   const options = { clock, random, onChange: () => isKnown && onChange() };
-  const name = watchRoomName(room, { ...options, kept: kept.name });
+  const name = isPrivateChat ? null : watchRoomName(room, { ...options, kept: kept.name });
   const logo = watchRoomLogo(room, { ...options, kept: kept.logo });
-  const keepName = whenNew(kept.name, name.current, kept.keepName);
+  const keepName = name && whenNew(kept.name, name.current, kept.keepName);
   const keepLogo = whenNew(kept.logo, logo.current, kept.keepLogo);
   isKnown = true;
   return {
     get name() {
-      return name.current()?.name ?? null;
+      return name?.current()?.name ?? null;
     },
     get logo() {
       return logo.current()?.image;
     },
     replaceLogo: logo.replace,
-    rename: name.rename,
+    async rename(next) {
+      await name?.rename(next);
+    },
     keep() {
-      keepName();
+      keepName?.();
       keepLogo();
     },
     close() {
-      name.close();
+      name?.close();
       logo.close();
     },
   };
 }
 
+/** Of a private chat, `chatName` is what the person calls it. */
+export type OpenRoomAppearance = RoomAppearance & { readonly chatName: ChatName | null };
+
 /** Also calls the room so on screen: its link keeps the name that it had when it was made. Ends with the room. */
-export function followOpenRoomAppearance(room: OpenRoom, onChange: () => void): RoomAppearance {
+export function followOpenRoomAppearance(room: OpenRoom, onChange: () => void): OpenRoomAppearance {
   const { session, person, page } = room;
   const { clock, random } = page;
   const kept = keptAppearance(person.records, session.roomId, (saved) => room.rename(roomTitle(saved)));
-  const appearance = followAppearance(session, { clock, random, kept, onChange: show });
+  const chatName = nameChat(room);
+  const isPrivateChat = chatName !== null;
+  const appearance = followAppearance(session, { clock, random, kept, isPrivateChat, onChange: show });
   room.onClose(appearance.close);
 
   function show(): void {
     appearance.keep();
     if (appearance.name !== null) room.rename(appearance.name);
+    room.changeLogo(appearance.logo ?? null);
     onChange();
   }
 
   show();
-  return appearance;
+  return Object.assign(appearance, {
+    chatName,
+    rename: chatName ? async (name: string) => chatName.choose(name) : appearance.rename,
+  });
 }
 
 /** `onNameless`: the name that was kept does not hold any more, and the saved room has that of its link again. */

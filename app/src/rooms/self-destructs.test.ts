@@ -82,11 +82,10 @@ test('with a silent relay nothing can be read here any more, and the rest is fin
   ben.hears(room);
   await clock.pass(10_000);
   expect([ben.has(room), ben.archive.size, ben.here().page.stage.shown]).toEqual([false, 0, null]);
-  expect(ben.here().said).toContain('This room self-destructed.');
   await clock.pass(HOUR);
   expect([isOn(world, said.id), ben.keepsMaterial(room)]).toEqual([[false, true], true]);
   const noted = () => recentSelfDestructs(ben.here().page.store, clock.nowMs() / 1000).length;
-  expect([noted(), showDestructEffect.mock.calls.length]).toEqual([1, 0]);
+  expect([noted(), showDestructEffect.mock.calls.length]).toEqual([1, 1]);
 
   await ben.off();
   await clock.pass(DAY);
@@ -113,10 +112,6 @@ test('of two windows one removes the room and says so, and the other only leaves
   for (const window of [one, other]) window.hears(room);
   await clock.pass(HOUR);
   expect(showDestructEffect).toHaveBeenCalledOnce();
-  const heard = [one, other].map(
-    (window) => window.here().said.filter((text) => text.includes('self-destructed')).length,
-  );
-  expect(heard.toSorted()).toEqual([0, 1]);
   for (const window of [one, other]) {
     expect([window.has(room), window.here().page.stage.shown?.link]).toEqual([false, undefined]);
     await window.off();

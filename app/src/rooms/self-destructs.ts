@@ -149,8 +149,10 @@ export function followSelfDestructs(
       if (at === 'gone' || at === 'unfinished') wereOpen.delete(roomId);
       // whoever is in another room by now has nothing to do with this one there
       if (stage.shown) return;
-      if (at === 'gone') showDestructEffect(window.document, clock);
-      else showStatus(DESTRUCT_STATUS[at]);
+      if (at === 'erased') {
+        showStatus({ kind: 'done', text: '', insteadOf: DESTRUCT_STATUS.erasing.text });
+        showDestructEffect(window.document, clock);
+      } else if (at !== 'gone') showStatus(DESTRUCT_STATUS[at]);
     },
     gaveUp(silent) {
       if (silent.length > 0) showStatus({ kind: 'problem', text: gaveUpText(silent) });

@@ -41,7 +41,7 @@ test('a room that is open closes when the date leaps ahead, and goes at once whe
   await clock.pass(49 * MINUTE);
   timeIsOver();
   await clock.pass(5 * SECOND);
-  expect([device.archive.size, said.at(-1)]).toEqual([0, DESTRUCT_STATUS.erased.text]);
+  expect([device.archive.size, said.at(-1)]).toEqual([0, '']);
   await device.off();
 });
 

@@ -4,7 +4,7 @@ import { SETTINGS_PAGES, type SettingsPageId, type SettingsPageProps } from './p
 import { SettingsRow } from './setting-rows.tsx';
 
 export function MainPage(props: SettingsPageProps) {
-  const { window, people, open } = props;
+  const { window, people, open, openRelays } = props;
   const { pubkey, name, picture } = people.shown();
 
   function rowOf(page: SettingsPageId) {
@@ -25,8 +25,17 @@ export function MainPage(props: SettingsPageProps) {
     return [{ group: row.group, view }];
   }
 
-  const rows = (Object.keys(SETTINGS_PAGES) as SettingsPageId[]).flatMap(rowOf);
-  return [...Map.groupBy(rows, ({ group }) => group)].map(([group, together]) => (
+  const relays = (
+    <SettingsRow
+      key="relays"
+      icon="relay"
+      title="Nostr relays"
+      line="The servers that carry your rooms"
+      onClick={openRelays}
+    />
+  );
+  const pages = (Object.keys(SETTINGS_PAGES) as SettingsPageId[]).flatMap(rowOf);
+  return [...Map.groupBy([...pages, { group: 3, view: relays }], ({ group }) => group)].map(([group, together]) => (
     <div key={group} class="rows">
       {together.map(({ view }) => view)}
     </div>

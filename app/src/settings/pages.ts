@@ -2,6 +2,7 @@ import type { IconName } from '../../../lib/ui/icon-drawings.ts';
 import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
 import type { ActingPerson } from '../account/acting-person.ts';
 import type { LookupSettings } from '../account/profile/profile-settings.ts';
+import type { HostedRelay } from '../call-relay-node/hosted/hosted-relay.ts';
 import type { WindowPublicRelays } from '../calls/public-relays/window-public-relays.ts';
 import type { Chime } from '../notifications/chime.ts';
 import type { Page } from '../open/page.ts';
@@ -35,11 +36,11 @@ export const SETTINGS_PAGES = pagesOf({
   display: { title: 'Display', row: { group: 2, icon: 'eye', line: 'Text size' } },
   privacy: { title: 'Privacy', row: { group: 3, icon: 'shield', line: 'Where files go, account network, look-ups' } },
   calls: { title: 'Calls', row: { group: 3, icon: 'phone', line: '' } },
-  relays: { title: 'Relays', row: { group: 3, icon: 'relay', line: 'The servers that carry your rooms' } },
   about: { title: 'About', row: { group: 4, icon: 'info', line: 'Version, diagnostics, licences' } },
   files: { title: 'Where files go', parent: 'privacy' },
   blocked: { title: 'Blocked people', parent: 'privacy' },
   metadata: { title: 'What others can see', parent: 'privacy' },
+  callRelay: { title: 'Call relay on this computer', parent: 'calls' },
   callServer: { title: 'Relay server', parent: 'calls' },
   callPublic: { title: 'Public call relays', parent: 'calls' },
   callAdvanced: { title: 'Advanced', parent: 'calls' },
@@ -51,7 +52,10 @@ export const parentOf = (page: SettingsPageId): SettingsPageId =>
   (SETTINGS_PAGES[page].parent as SettingsPageId | undefined) ?? 'main';
 
 /** What each page gets. */
-export type SettingsPageProps = Pick<Page, 'window' | 'clock' | 'store' | 'network' | 'dialogs' | 'showStatus'> & {
+export type SettingsPageProps = Pick<
+  Page,
+  'window' | 'clock' | 'store' | 'network' | 'profileRelays' | 'dialogs' | 'showStatus'
+> & {
   /** `settings` of the page's own markup. */
   readonly element: HTMLElement;
   readonly people: Omit<ActingPerson, 'onChange'>;
@@ -67,6 +71,8 @@ export type SettingsPageProps = Pick<Page, 'window' | 'clock' | 'store' | 'netwo
   /** Opens the checks of what may not work. */
   diagnose(): void;
   readonly publicRelays: WindowPublicRelays;
+  /** Null in a browser. */
+  readonly hostedRelay: HostedRelay | null;
   /** The program's own file server. */
   readonly defaultServer: string | undefined;
   readonly version: string;

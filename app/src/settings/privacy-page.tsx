@@ -64,7 +64,7 @@ export function PrivacyPage(props: SettingsPageProps) {
         <SwitchSetting
           id="lookupProfiles"
           label="Show public names and pictures"
-          hint="Profile relays learn which accounts you look up."
+          hint={whoIsAsked(props.profileRelays)}
           isOn={lookups.profiles}
           disabled={!nostr}
           choose={(on) => change(() => lookups.chooseProfiles(on))}
@@ -80,4 +80,11 @@ export function PrivacyPage(props: SettingsPageProps) {
       </div>
     </>
   );
+}
+
+/** They learn which accounts somebody looks up. */
+function whoIsAsked(servers: readonly string[]): string {
+  const hosts = servers.map((url) => new URL(url).host);
+  const names = [hosts.slice(0, -1).join(', '), ...hosts.slice(-1)].filter(Boolean).join(' and ');
+  return names && `The public profile servers asked are ${names}.`;
 }

@@ -70,6 +70,7 @@ const showSettingsPage = createSettings({
   window,
   store,
   network,
+  profileRelays: ['wss://profiles.example'],
   textSize,
   showStatus,
   showDestination,
@@ -169,7 +170,7 @@ test('a person can look up what others see of them', async () => {
   person = null;
 });
 
-test('notices can be switched on, listened to, and asked for less', async () => {
+test('notices can be switched off, listened to, and asked for less', async () => {
   void showSettingsPage('notifications');
   await tabsTo('Notify me');
   await press(' ');
@@ -179,7 +180,7 @@ test('notices can be switched on, listened to, and asked for less', async () => 
   await tabsTo('Every message');
   await press('{ArrowDown}');
   expect(focused()).toBe('Only mentions and replies');
-  expect(store.get('quendle.notifications.enabled')).toBe('true');
+  expect(store.get('quendle.notifications.enabled')).toBe('false');
   expect(notificationScope(people.current.records, null, { kind: 'default' })).toBe('mentions');
 });
 

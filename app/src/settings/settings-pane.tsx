@@ -14,7 +14,6 @@ import { MetadataPage } from './metadata-page.tsx';
 import { NotificationsPage } from './notifications-page.tsx';
 import { parentOf, SETTINGS_PAGES, type SettingsPageId, type SettingsPageProps } from './pages.ts';
 import { PrivacyPage } from './privacy-page.tsx';
-import { RelaysPage } from './relays-page.tsx';
 
 export type SettingsNeeds = Omit<SettingsPageProps, 'open' | 'change'>;
 
@@ -26,10 +25,10 @@ const VIEWS: Readonly<Record<SettingsPageId, FunctionComponent<SettingsPageProps
   display: DisplayPage,
   privacy: PrivacyPage,
   calls: CallsPage,
+  callRelay: laterPage(async () => (await import('./calls/hosted-relay-page.tsx')).HostedRelayPage),
   callServer: laterPage(async () => (await import('./calls/relay-server-page.tsx')).RelayServerPage),
   callPublic: laterPage(async () => (await import('./calls/public-relays-page.tsx')).PublicRelaysPage),
   callAdvanced: laterPage(async () => (await import('./calls/advanced-page.tsx')).CallAdvancedPage),
-  relays: RelaysPage,
   about: AboutPage,
   files: FileSettings,
   blocked: BlockedPage,

@@ -3,7 +3,7 @@ import type { IconName } from '../../../lib/ui/icon-drawings.ts';
 import { Icon } from '../../../lib/ui/icons.tsx';
 import { shortCount } from '../../../lib/ui/short-count.ts';
 
-export type ShellDestination = 'chats' | 'people' | 'settings';
+export type ShellDestination = 'chats' | 'people' | 'boards' | 'settings';
 
 declare global {
   interface DocumentEventMap {
@@ -18,6 +18,7 @@ type Place = { readonly id: string; readonly icon: IconName; readonly label: str
 const PLACES: Readonly<Record<ShellDestination, Place>> = {
   chats: { id: 'railChats', icon: 'chats', label: 'Chats' },
   people: { id: 'railPeople', icon: 'people', label: 'People' },
+  boards: { id: 'railBoards', icon: 'board', label: 'Boards' },
   settings: { id: 'railSettings', icon: 'settings', label: 'Settings' },
 };
 
@@ -28,14 +29,18 @@ export type Destinations = {
   readonly showDestination: ShowShellDestination;
   /** So many messages of people wait there. */
   setUnread(count: number): void;
+  /** This computer carries calls of others, which is always in sight. Gives what a press on it does, or null. */
+  setRelay(open: (() => void) | null): void;
 };
 
 /** Draws the rail. */
 export function createDestinations(shell: HTMLElement, rail: HTMLElement): Destinations {
   let current: ShellDestination = 'chats';
   let unread = 0;
+  let openRelay: (() => void) | null = null;
 
-  const draw = () => render(<Rail current={current} unread={unread} show={showDestination} />, rail);
+  const draw = () =>
+    render(<Rail current={current} unread={unread} openRelay={openRelay} show={showDestination} />, rail);
 
   function showDestination(destination: ShellDestination): void {
     current = destination;
@@ -51,15 +56,25 @@ export function createDestinations(shell: HTMLElement, rail: HTMLElement): Desti
       unread = count;
       draw();
     },
+    setRelay(open) {
+      if ((open === null) === (openRelay === null)) return;
+      openRelay = open;
+      draw();
+    },
   };
 }
 
-type RailProps = { readonly current: ShellDestination; readonly unread: number; readonly show: ShowShellDestination };
+type RailProps = {
+  readonly current: ShellDestination;
+  readonly unread: number;
+  readonly openRelay: (() => void) | null;
+  readonly show: ShowShellDestination;
+};
 
-const Rail = ({ current, unread, show }: RailProps) =>
+const Rail = ({ current, unread, openRelay, show }: RailProps) =>
   (Object.keys(PLACES) as ShellDestination[]).map((destination) => {
     const { id, icon, label } = PLACES[destination];
-    return (
+    const place = (
       <button
         key={id}
         id={id}
@@ -78,4 +93,12 @@ const Rail = ({ current, unread, show }: RailProps) =>
         )}
       </button>
     );
+    return destination === 'settings' && openRelay ? [<RelayButton key="relay" open={openRelay} />, place] : place;
   });
+
+const RelayButton = ({ open }: { readonly open: () => void }) => (
+  <button id="railRelay" class="rail-button" type="button" aria-label="Call relay on" onClick={open}>
+    <Icon name="router" />
+    <span>Relay on</span>
+  </button>
+);

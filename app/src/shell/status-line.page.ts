@@ -19,6 +19,13 @@ test('the gravest of what lasts is said whenever nothing else is, until it ends'
   expect(element.textContent).toBe('no space');
   expect(said({ kind: 'problem', text: '', lasts: 'space' })).toBe('not saved');
   expect(said({ kind: 'problem', text: '', lasts: 'history' })).toBe('');
+
+  // what it was about is over, and something else may stand there by then
+  const over = { kind: 'done', text: '', insteadOf: 'Waiting for Jonas.' } as const;
+  said({ kind: 'done', text: 'Waiting for Jonas.' });
+  expect(said(over)).toBe('');
+  said({ kind: 'problem', text: 'no space' });
+  expect(said(over)).toBe('no space');
 });
 
 test('nothing moves for a note that goes again; a problem has a line of its own', async () => {

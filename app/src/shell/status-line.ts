@@ -12,6 +12,8 @@ export type Status = {
   readonly finding?: CheckResult | undefined;
   /** It can be left unsaid, and is while anything else stands there. */
   readonly isByTheWay?: true;
+  /** It takes the place of this text alone. */
+  readonly insteadOf?: string;
 };
 
 /** What a lasting status may be about, the gravest first: only that is said. */
@@ -30,6 +32,7 @@ export function createStatusLine(element: HTMLElement, clock: Clock, showFinding
 
   return function show(status: Status): void {
     if (status.isByTheWay && element.textContent) return;
+    if (status.insteadOf !== undefined && element.textContent !== status.insteadOf) return;
     stop();
     if (status.lasts) lasting.set(status.lasts, status);
     const { kind, text, finding } = status.text && !status.lasts ? status : gravest();

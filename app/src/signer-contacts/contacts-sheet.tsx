@@ -1,5 +1,5 @@
 import { npubEncode } from 'nostr-tools/nip19';
-import { useRef, useState } from 'preact/hooks';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { messageOf } from '../../../lib/message-of.ts';
 import { formatFullTime } from '../../../lib/ui/dates.ts';
 import { LinkCode } from '../../../lib/ui/link-code.tsx';
@@ -76,6 +76,12 @@ function Linked({ contacts, account, findRelay, message, sheet }: LinkedProps) {
   const [tiers, setTiers] = useState(false);
   const [checks, setChecks] = useState(false);
   const { view } = contacts;
+  const place = useRef<HTMLParagraphElement>(null);
+  // with each step go the buttons of the one before, and the focus with them
+  useLayoutEffect(() => {
+    const { activeElement, body } = place.current?.ownerDocument ?? {};
+    if (step.at !== 'idle' && activeElement === body) place.current?.focus();
+  }, [step.at]);
 
   async function link(): Promise<void> {
     const ended = new AbortController();
@@ -114,7 +120,9 @@ function Linked({ contacts, account, findRelay, message, sheet }: LinkedProps) {
 
   return (
     <>
-      <p role="status">{note || contactsStatus(view)}</p>
+      <p ref={place} role="status" tabIndex={-1}>
+        {note || contactsStatus(view)}
+      </p>
       {step.at === 'idle' && (
         <>
           <Tick label="Request Kin, Kith and Ken tiers" isOn={tiers} set={setTiers} />
@@ -133,7 +141,7 @@ function Linked({ contacts, account, findRelay, message, sheet }: LinkedProps) {
       )}
       {step.at === 'link' && (
         <>
-          <LinkCode link={step.uri} />
+          <LinkCode link={step.uri} note={null} />
           <div class="field">
             <label for="pairingLink">Pairing link</label>
             <input id="pairingLink" value={step.uri} readOnly onFocus={(event) => event.currentTarget.select()} />
@@ -171,7 +179,7 @@ function Linked({ contacts, account, findRelay, message, sheet }: LinkedProps) {
 type TickProps = { readonly label: string; readonly isOn: boolean; set(isOn: boolean): void };
 
 const Tick = ({ label, isOn, set }: TickProps) => (
-  <label class="tick">
+  <label class="check">
     <input type="checkbox" checked={isOn} onChange={(event) => set(event.currentTarget.checked)} />
     {label}
   </label>

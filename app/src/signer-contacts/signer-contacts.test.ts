@@ -42,6 +42,20 @@ function setUp() {
   const life = createLife();
   const decrypt = vi.fn(async (author: string, payload: string) => signer.open(author, payload));
   const store = createLargeRecordStore(`contacts-${profiles++}`);
+  const windows = new Set<() => void>();
+  /** Tells the others. */
+  function channel() {
+    let own = () => {};
+    return {
+      postMessage() {
+        for (const hear of windows) if (hear !== own) hear();
+      },
+      addEventListener(_type: string, hear: unknown) {
+        own = hear as () => void;
+        windows.add(own);
+      },
+    };
+  }
   const open = () =>
     createSignerContacts(life, {
       account: ANN,
@@ -50,6 +64,7 @@ function setUp() {
       decrypt,
       lock: (_name, work) => work(),
       openPool: () => relay.connect() as never,
+      channel: channel(),
     });
   const publish = (event: Parameters<ReturnType<typeof relay.connect>['publish']>[0]) => relay.connect().publish(event);
   const now = () => nowSeconds(clock);
@@ -127,4 +142,14 @@ test('a sleeping signer or a lost relay changes nothing; a damaged record does',
   const damaged = open();
   await damaged.opened;
   expect(damaged.view.status).toBe('unavailable');
+});
+
+test('what is linked in one window is known in the others', async () => {
+  const { signer, open, publish, now, link } = setUp();
+  const [one, other] = [open(), open()];
+  await Promise.all([one.opened, other.opened]);
+  await link(one);
+  await expect.poll(() => other.view.status).toBe('waiting');
+  await publish(await signer.share([person('1', BEN), person('2', CAT, { blocked: true })], now()));
+  await expect.poll(() => [one, other].map(({ view }) => [...view.blocked])).toEqual([[CAT], [CAT]]);
 });

@@ -65,6 +65,8 @@ export type SignerContactsNeeds = {
   /** Asks the account's signer. */
   decrypt(author: string, payload: string): Promise<string>;
   openPool(relays: readonly string[]): Pick<PoolView, 'subscribe' | 'close'>;
+  /** Between the windows of the program. */
+  readonly channel: Pick<BroadcastChannel, 'postMessage' | 'addEventListener'>;
 };
 
 const KINDS = { ANSWER: 21_237, STORED: 30_078 } as const;
@@ -83,7 +85,7 @@ const NO_BLOCKS =
 
 /** Follows them as long as the given life lasts. */
 export function createSignerContacts(life: Life, needs: SignerContactsNeeds): SignerContacts {
-  const { account, records, clock, lock, decrypt, openPool } = needs;
+  const { account, records, clock, lock, decrypt, openPool, channel } = needs;
   const changes = createListeners('signer contacts');
   const now = () => nowSeconds(clock);
   let state: ContactsState | null = null;
@@ -118,6 +120,7 @@ export function createSignerContacts(life: Life, needs: SignerContactsNeeds): Si
   async function save(next: ContactsState): Promise<void> {
     await records.write(new Map([[STATE, JSON.stringify(next)]]));
     state = next;
+    channel.postMessage('changed');
   }
 
   /** Waits for other windows: one of them asks the signer, and all have the answer. */
@@ -239,6 +242,7 @@ export function createSignerContacts(life: Life, needs: SignerContactsNeeds): Si
     stopTimer();
     cancelPairing();
   });
+  channel.addEventListener('message', () => life.current() && void open());
   const opened = open();
   return {
     get view() {

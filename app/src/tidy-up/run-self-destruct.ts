@@ -107,7 +107,7 @@ async function eraseRoom(needs: SelfDestructNeeds, { roomId, endedAt, keeper }: 
   for (const [account] of holders) await needs.planNeeds(account).forgetRoomData(roomId);
   const isErased = !people.some(([, records]) => isBeingForgotten(records));
   tell();
-  if (isErased && holders.length > 0) needs.progress(roomId, 'erased');
+  if (isErased) needs.progress(roomId, 'erased');
   return isErased;
 }
 

@@ -41,6 +41,7 @@ export function openTidyUp({ document, plan, endRoom, say }: TidyUpDialogNeeds):
       };
       return () => (
         <TidyUp
+          hasLeft={plan.hasLeft === true}
           reports={reports}
           isRunning={isRunning}
           summary={summary}
@@ -84,6 +85,7 @@ export function openTidyUp({ document, plan, endRoom, say }: TidyUpDialogNeeds):
 }
 
 type TidyUpProps = {
+  readonly hasLeft: boolean;
   readonly steps: readonly TidyUpStep[];
   readonly reports: ReadonlyMap<StepId, StepReport>;
   readonly isRunning: boolean;
@@ -95,20 +97,21 @@ type TidyUpProps = {
   readonly close: () => void;
 };
 
-function TidyUp({ steps, reports, isRunning, summary, ends, chooseEnd, start, close }: TidyUpProps) {
+function TidyUp({ hasLeft, steps, reports, isRunning, summary, ends, chooseEnd, start, close }: TidyUpProps) {
+  const title = hasLeft ? 'Tidy up' : 'Leave and tidy up';
   const current = isRunning ? steps.find(({ id }) => !reports.has(id)) : undefined;
   // once the room is left, nothing more is asked of the person, and it may take half an hour
   const mayClose = !isRunning || reports.has('tabs');
   return (
     <SheetPage
       id="tidyUpTitle"
-      title="Leave and tidy up"
+      title={title}
       {...(mayClose && { close })}
-      buttons={<Buttons isRunning={isRunning} summary={summary} start={start} close={close} />}
+      buttons={<Buttons title={title} isRunning={isRunning} summary={summary} start={start} close={close} />}
     >
       <p class="hint">
-        Leave this room, ask its relays to delete what you left there, and ask the file server to delete the files this
-        device shared. These steps run in this order:
+        {hasLeft ? 'Ask the room’s relays' : 'Leave this room, ask its relays'} to delete what you left there, and ask
+        the file server to delete the files this device shared. These steps run in this order:
       </p>
       <ol id="tidyUpSteps" class="steps">
         {steps.map((step) => (
@@ -141,7 +144,9 @@ function TidyUp({ steps, reports, isRunning, summary, ends, chooseEnd, start, cl
   );
 }
 
-function Buttons({ isRunning, summary, start, close }: Pick<TidyUpProps, 'isRunning' | 'summary' | 'start' | 'close'>) {
+type ButtonsProps = Pick<TidyUpProps, 'isRunning' | 'summary' | 'start' | 'close'> & { readonly title: string };
+
+function Buttons({ title, isRunning, summary, start, close }: ButtonsProps) {
   if (isRunning) return null;
   if (summary) {
     return (
@@ -156,7 +161,7 @@ function Buttons({ isRunning, summary, start, close }: Pick<TidyUpProps, 'isRunn
         Cancel
       </button>
       <button id="tidyUpRun" class="danger primary" type="button" onClick={start}>
-        Leave and tidy up
+        {title}
       </button>
     </>
   );

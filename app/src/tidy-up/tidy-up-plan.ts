@@ -23,6 +23,8 @@ import type { StepOptions } from './tidy-up-steps.ts';
 
 /** How what somebody has left in a room is deleted, from everywhere where it lies. */
 export type TidyUpPlan = {
+  /** The person is not in the room any more. */
+  readonly hasLeft?: boolean;
   /** Of what it consists. */
   readonly steps: Omit<StepOptions, 'end'>;
   run(more?: Pick<TidyUpRun, 'endRoom' | 'progress'>): Promise<TidyUpResult>;
@@ -104,6 +106,7 @@ export function tidyUpPlanFromSavedRoom(needs: TidyUpPlanNeeds, roomId: string):
   }
 
   return {
+    hasLeft: room?.left === true,
     steps: plan().steps,
     run: (more) =>
       needs.lock(tidyUpLock(roomId), async () => {

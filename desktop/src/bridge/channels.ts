@@ -31,6 +31,7 @@ export type ChannelNeeds = {
   };
   readonly links: Pick<LinkOpener, 'roomsReady' | 'pairingReady'>;
   openDeviceSettings(kind: unknown): Promise<boolean>;
+  captureIds(): Promise<readonly string[]>;
   readonly screenAccess: 'granted' | 'not-determined';
 };
 
@@ -56,7 +57,7 @@ export function createChannels(needs: ChannelNeeds) {
   const channels = new Map<string, Channel>([
     ['desktop:device-settings', request(inMainFrame, false, (kind) => needs.openDeviceSettings(kind))],
     ['desktop:screen-access', request(inWindow, 'unknown', () => needs.screenAccess)],
-    ['desktop:own-capture-ids', request(inWindow, [], () => [])],
+    ['desktop:own-capture-ids', request(inWindow, [], () => needs.captureIds())],
     // no other window can show the application: the ones that the page opens have no address
     ['desktop:yarnel-room-window-ready', request(inMainFrame, false, () => true)],
     ['desktop:open-room-ready', message(inMainFrame, () => links.roomsReady())],
@@ -131,9 +132,7 @@ export function createChannels(needs: ChannelNeeds) {
   }
 
   function setStartOnOpen(on: unknown) {
-    if (typeof on !== 'boolean') return false;
-    hosting.setStartOnOpen(on);
-    return true;
+    return typeof on === 'boolean' && hosting.setStartOnOpen(on);
   }
 
   return async (channel: string, args: readonly unknown[], from: Sender): Promise<unknown> => {

@@ -14,7 +14,8 @@ export interface RelayHosting {
   stop(options?: { block: true }): Promise<boolean>;
   resume(options?: { restart: true }): Promise<boolean>;
   reopen(): void;
-  setStartOnOpen(on: boolean): void;
+  /** False when the choice could not be kept. */
+  setStartOnOpen(on: boolean): Promise<boolean>;
   removeKeys(): Promise<boolean>;
 }
 
@@ -37,6 +38,6 @@ export const noRelayHosting: RelayHosting = {
   stop: async () => true,
   resume: async () => true,
   reopen() {},
-  setStartOnOpen() {},
+  setStartOnOpen: async () => false,
   removeKeys: async () => false,
 };

@@ -1,4 +1,6 @@
-import type { AreaCheck, CompositorCommand, Rect, RedactionState } from '../../../lib/desktop-bridge.ts';
+import type { AreaCheck, CaptureSource, CompositorCommand, Rect, RedactionState } from '../../../lib/desktop-bridge.ts';
+import type { ChildWindow } from '../shell/shell.ts';
+import type { ChosenSource } from './box-geometry.ts';
 
 /** The tools around a screen share that live outside the page. Each is there only where this computer offers it. */
 export type ShareTools = {
@@ -15,18 +17,29 @@ export interface ShareArea {
   check(): AreaCheck;
   /** Arms the next screen share for the area under the frame; false disarms. */
   arm(on: boolean): void;
+  /** Whether the page gets what the person chose in that window. */
+  captured(source: ChosenSource): Promise<boolean>;
+  attach(window: ChildWindow): void;
   action(action: unknown, value: unknown): void;
   close(): void;
 }
 
 export interface Redaction {
+  /** What the present share shows, as far as anybody knows. */
+  readonly capture: CaptureSource | null;
   begin(): void;
-  state(): RedactionState;
+  /** From its first answer on, the page may open boxes. */
+  state(): Promise<RedactionState>;
+  captured(source: ChosenSource): Promise<void>;
+  attach(window: ChildWindow, id: string): void;
   action(id: string | null, action: string, value: unknown): void;
   closeAll(): void;
 }
 
 export interface MarksOverlay {
+  /** What the page draws on, over the shared window or screen. */
+  attach(window: ChildWindow): void;
+  attachTools(window: ChildWindow): void;
   action(action: unknown, value: unknown): void;
   close(): void;
 }

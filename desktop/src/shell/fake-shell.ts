@@ -74,6 +74,11 @@ export function createFakeShell(platform = 'linux'): FakeShell {
     displays: async () => [],
     onDisplays: () => () => {},
     cursor: async () => ({ x: 0, y: 0 }),
+    hasScreen: async () => false,
+    openScreen: async () => {},
+    displayOf: async () => undefined,
+    captureIds: async () => [],
+    follow: () => () => {},
     power(sleep, wake) {
       power = { sleep, wake };
       return () => {};

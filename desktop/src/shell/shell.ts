@@ -1,13 +1,12 @@
 import type { Rect } from '../../../lib/desktop-bridge.ts';
+import type { Off, Point, Screen } from './screen.ts';
 
 /**
  * All that the desktop process knows of the browser engine and the operating system. `chromium/` and `linux/` beside
  * this file implement it; `fake-shell.ts` serves unit tests.
  */
 
-export type { Rect };
-export type Off = () => void;
-export type Point = { readonly x: number; readonly y: number };
+export type { Off, Point, Rect };
 export type Display = {
   readonly id: string;
   readonly bounds: Rect;
@@ -96,6 +95,16 @@ export interface Shell {
   displays(): Promise<readonly Display[]>;
   onDisplays(changed: () => void): Off;
   cursor(): Promise<Point>;
+  /** Whether windows without a frame can be placed over everything else. */
+  hasScreen(): Promise<boolean>;
+  /** Wanted before the page opens the first of them. */
+  openScreen(): Promise<void>;
+  /** The display that a screen share names like this, such as `screen:356:0`. */
+  displayOf(captureId: string): Promise<Display | undefined>;
+  /** How screen shares name the windows of the program, but for the last number: `window:<native id>:0`. */
+  captureIds(): Promise<readonly string[]>;
+  /** Where another program's window stands, at each change; null while it cannot be seen. */
+  follow(captureId: string, report: (bounds: Rect | null) => void): Off;
   /** `sleep` is awaited, for as long as the system lets a program hold it up. */
   power(sleep: () => Promise<unknown>, wake: () => void): Off;
   /** Keeps the computer from falling asleep until the result is called. */
@@ -120,7 +129,10 @@ export interface Shell {
 export type System = Pick<
   Shell,
   'power' | 'keepAwake' | 'badge' | 'openOutside' | 'claimScheme' | 'keys' | 'sayFailure'
->;
+> & {
+  /** Where there can be one. */
+  readonly screen?: { isThere(): Promise<boolean>; open(): Promise<Screen> };
+};
 
 /** Another executable to try first, or what starts the program when this process has ended. */
 export type Next = () => Promise<string | Helper | undefined>;
@@ -195,7 +207,7 @@ export interface MainWindow {
   menu(items: readonly MenuItem[]): void;
   notify(content: { readonly title: string; readonly body: string; readonly silent: boolean }): Notice;
   /** `gone`: the page's process ended. `navigate`: the main frame began a navigation, within its document or away. */
-  on(event: 'closed' | 'gone' | 'focus' | 'shown' | 'navigate' | 'document', listener: () => void): Off;
+  on(event: 'closed' | 'gone' | 'focus' | 'blur' | 'shown' | 'navigate' | 'document', listener: () => void): Off;
 }
 
 export interface Notice {
@@ -207,21 +219,26 @@ export type ChildOptions = {
   readonly title: string;
   readonly bounds?: Partial<Rect>;
   readonly minimum?: { readonly width: number; readonly height: number };
+  /** Without a frame, the window is the program's own to place: over everything, on all workspaces, and seen once it has a shape. */
   readonly frame: boolean;
-  readonly onTop: boolean;
-  readonly taskbar: boolean;
 };
 
 export interface ChildWindow {
-  /** The identity under which a screen share names this window: `window:<native id>:<n>`. */
-  readonly captureId: string;
   bounds(): Rect;
   setBounds(bounds: Rect): void;
-  setShape(parts: readonly Rect[]): void;
+  /** There is a window only in these parts of it; null: everywhere. All else belongs to the programs beneath. */
+  setShape(parts: readonly Rect[] | null): void;
+  /** There is a window, too, wherever something is painted on a canvas. The pointer goes through that. */
+  shapeByPicture(): void;
+  /** The page hears of the pointer everywhere within the bounds. */
   takeMouse(on: boolean): void;
+  /** Over everything, or just below the program's main window. */
   onTop(on: boolean): void;
-  above(captureId: string): boolean;
+  /** Just above that window of another program, and below whatever lies over it. */
+  above(captureId: string): void;
   show(on: boolean): void;
+  /** Keys go to this window, after a press in it. */
+  focus(): void;
   close(): void;
   on(event: 'move' | 'resize' | 'closed', listener: () => void): Off;
 }

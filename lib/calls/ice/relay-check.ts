@@ -3,12 +3,14 @@ import { inTime } from '../../flow/until-aborted.ts';
 import { type IceServer, relayOnlyIceConfig, relayServerIceServers } from './ice-servers.ts';
 import type { TurnLogin } from './turn-settings.ts';
 
+/** What is sent there and back. */
+export type Echo = { readonly channel: string; readonly text: string };
+
 /** Whether a relay lets this device in, and whether anything passes through it. */
 export type RelayCheck = { readonly allocated: boolean; readonly path: boolean };
 
 const CHECK_MS = 12_000;
-const CHANNEL = 'relay-check';
-const TEXT = 'quendle-relay-check';
+const CHECK: Echo = { channel: 'relay-check', text: 'quendle-relay-check' };
 const FAILED = 'The relay test did not complete. Check the login, network and server, then try again.';
 
 /** Sends a word from this device to itself, through the relay and no other way. */
@@ -28,7 +30,7 @@ export async function runRelayCheck(
         allocated ||= candidate !== null;
       });
     }
-    await inTime(clock, CHECK_MS, FAILED, () => echo(near, far), signal);
+    await inTime(clock, CHECK_MS, FAILED, () => echo(near, far, CHECK), signal);
     return { allocated, path: true };
   } catch {
     return { allocated, path: false };
@@ -46,14 +48,18 @@ export async function testRelayServer(login: TurnLogin, clock: Clock, signal: Ab
 }
 
 /** Connects the two, and resolves when a word has gone there and back. */
-async function echo(near: RTCPeerConnection, far: RTCPeerConnection): Promise<void> {
-  const channel = near.createDataChannel(CHANNEL);
-  channel.addEventListener('open', () => channel.send(TEXT));
+export async function echo(
+  near: RTCPeerConnection,
+  far: RTCPeerConnection,
+  { channel: name, text }: Echo,
+): Promise<void> {
+  const channel = near.createDataChannel(name);
+  channel.addEventListener('open', () => channel.send(text));
   far.addEventListener('datachannel', ({ channel: answering }) => {
     answering.addEventListener('message', ({ data }) => answering.send(data));
   });
   const isBack = new Promise<void>((resolve, reject) => {
-    channel.addEventListener('message', ({ data }) => data === TEXT && resolve());
+    channel.addEventListener('message', ({ data }) => data === text && resolve());
     near.addEventListener(
       'connectionstatechange',
       () => near.connectionState === 'failed' && reject(new Error(FAILED)),

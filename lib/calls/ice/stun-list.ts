@@ -2,7 +2,11 @@ import { isStunServer } from '../../config/endpoints.ts';
 import { parseJson } from '../../parse-json.ts';
 import type { KeyValueStore } from '../../storage/key-value-store.ts';
 
+/** The person's own, in place of all others. */
 export const STUN_RECORD = 'quendle.call-stun.v1';
+/** For the links of rooms that they start. */
+export const NEW_ROOM_STUN_RECORD = 'quendle.new-room-stun.v1';
+export type StunRecord = typeof STUN_RECORD | typeof NEW_ROOM_STUN_RECORD;
 
 const MOST_ADDRESSES = 4;
 const LONGEST_ADDRESS = 256;
@@ -21,9 +25,12 @@ export function parseStunAddresses(text: string): readonly string[] {
 }
 
 /** Empty when the person has named none. */
-export function readStunOverride(store: Pick<KeyValueStore, 'get'>): readonly string[] {
+export function readStunOverride(
+  store: Pick<KeyValueStore, 'get'>,
+  record: StunRecord = STUN_RECORD,
+): readonly string[] {
   try {
-    const text = store.get(STUN_RECORD);
+    const text = store.get(record);
     const kept = text !== null && text.length <= LONGEST_RECORD ? parseJson(text) : null;
     const areTexts = Array.isArray(kept) && kept.every((each) => typeof each === 'string');
     return areTexts ? parseStunAddresses(kept.join()) : [];
@@ -32,7 +39,11 @@ export function readStunOverride(store: Pick<KeyValueStore, 'get'>): readonly st
   }
 }
 
-export function saveStunOverride(store: Pick<KeyValueStore, 'set' | 'remove'>, addresses: readonly string[]): void {
-  if (addresses.length === 0) store.remove(STUN_RECORD);
-  else store.set(STUN_RECORD, JSON.stringify(addresses));
+export function saveStunOverride(
+  store: Pick<KeyValueStore, 'set' | 'remove'>,
+  addresses: readonly string[],
+  record: StunRecord = STUN_RECORD,
+): void {
+  if (addresses.length === 0) store.remove(record);
+  else store.set(record, JSON.stringify(addresses));
 }

@@ -33,7 +33,8 @@ export type CallMeshNeeds = CallContext & {
   readonly endsAt?: number | undefined;
   /** Without it, whoever came first is reached first. */
   readonly order?: ReachOrder | undefined;
-  openConnection(tier: RouteTier): RTCPeerConnection;
+  /** Without a device, it leads to whoever passes the media on. */
+  openConnection(tier: RouteTier, device?: string): RTCPeerConnection;
   /** Somebody can be reached or no longer, or sends something else. */
   onChange(): void;
 };
@@ -109,7 +110,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
   const progress = new TrackProgress();
   const forwarding = createForwarding(context, {
     session,
-    openConnection: needs.openConnection,
+    openConnection: (tier) => needs.openConnection(tier),
     transmit,
     isOnCall: (device) => ways.has(device),
   });
@@ -134,7 +135,8 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
       if (way && drawing.admitSender(from)) annotations.tell(signal.annotation, way.participant);
       return;
     }
-    if (!limiter.admitSender(from)) return;
+    // whoever checks a relay says nothing of the call
+    if (signal.relayTest || !limiter.admitSender(from)) return;
     if (way) followProfile(way, signal);
     else forwarding.handleSignal(from, signal);
     const peer = way?.peer;
@@ -192,7 +194,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
 
     function openConnection(tier: RouteTier): RTCPeerConnection {
       if (!mayOpen()) throw new Error('Somebody takes too many connections.');
-      return needs.openConnection(tier);
+      return needs.openConnection(tier, device);
     }
 
     function openPeer(common: CallPeerNeeds, onSilent: () => void): CallPeer {

@@ -1,8 +1,24 @@
 import { isPositiveInteger, isRecord, isWholeNumber } from '../../check.ts';
 import { TRACK_ROLES, type TrackRole } from '../../room/wire/roster-entry.ts';
+import {
+  type RelayTestRequest,
+  type RelayTestResult,
+  readRelayTestRequest,
+  readRelayTestResult,
+} from './relay-test.ts';
 import { readShareAnnotation, type ShareAnnotation } from './share-annotation.ts';
 
-const SIGNAL_TYPES = ['offer', 'answer', 'ice', 'ack', 'health', 'sync', 'annotation'] as const;
+const SIGNAL_TYPES = [
+  'offer',
+  'answer',
+  'ice',
+  'ack',
+  'health',
+  'sync',
+  'annotation',
+  'relay-test',
+  'relay-test-result',
+] as const;
 
 /** What one device of a call tells another one. Each type has only some of the fields. */
 export type CallSignal = {
@@ -32,6 +48,8 @@ export type CallSignal = {
   readonly rx?: HealthReport | undefined;
   /** Belongs to the call, not to a connection. */
   readonly annotation?: ShareAnnotation | undefined;
+  /** Asks whether a call relay can be reached, or answers that. Belongs to no call. */
+  readonly relayTest?: RelayTestRequest | RelayTestResult | undefined;
 };
 
 /** Which media section carries which role. */
@@ -77,10 +95,17 @@ const IS_SOUND: Readonly<Record<Exclude<keyof CallSignal, 'type'>, (value: unkno
     return report.length > 0 && report.every(([role, state]) => isRole(role) && (state === 'ok' || state === 'dead'));
   },
   annotation: (value) => readShareAnnotation(value) !== null,
+  relayTest: (value) => readRelayTestRequest(value) !== null || readRelayTestResult(value) !== null,
 };
 
 /** Without which some types say nothing. */
-const NEEDED = { sync: 'gen', health: 'rx', annotation: 'annotation' } as const;
+const NEEDED = {
+  sync: 'gen',
+  health: 'rx',
+  annotation: 'annotation',
+  'relay-test': 'relayTest',
+  'relay-test-result': 'relayTest',
+} as const;
 
 /** Null for anything malformed, and for what only other versions of the program say. */
 export function readCallSignal(value: unknown): CallSignal | null {

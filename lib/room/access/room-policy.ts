@@ -26,6 +26,10 @@ export type RoomPolicy = {
 export const isPrivateChat = (policy: RoomPolicy | null | undefined, participant: string): boolean =>
   policy?.members?.length === 2 && policy.members.includes(participant);
 
+/** Whether the room is for listed people alone, and none of these is among them. */
+export const isClosedTo = (policy: RoomPolicy | null | undefined, people: readonly (string | undefined)[]): boolean =>
+  policy?.members !== undefined && !policy.members.some((member) => people.includes(member));
+
 /** An issuer vouches for one person in one room. */
 export type RozudovProof = {
   readonly tier: string;

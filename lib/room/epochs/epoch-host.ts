@@ -36,6 +36,8 @@ export type EpochHostOptions = HandingOut & {
   readonly current: () => Pick<EpochGrant, 'epoch' | 'secret'>;
   readonly members?: (() => readonly string[]) | undefined;
   readonly past?: (() => readonly PastEpoch[]) | undefined;
+  /** Whoever was let in gets the epoch, and nobody else hears a word: not even that the authority is there. */
+  readonly membersOnly?: boolean | undefined;
   /** The shortest and the longest wait before an answer. [0, 0] for rooms whose devices wait for it before they speak. */
   readonly replyDelayMs?: readonly [number, number] | undefined;
 };
@@ -46,6 +48,13 @@ const SEND_AGAIN_MS = 5000;
 const REFUSE_AGAIN_SECONDS = 3600;
 const UNKNOWN_AGAIN_SECONDS = 60;
 const MOST_REMEMBERED = 256;
+
+/** What a device asks its room's authority, as a question to relays. */
+export const epochRequests = (roomId: string, authority: string) => ({
+  kinds: [KINDS.EPOCH_REQUEST],
+  '#d': [roomId],
+  '#p': [authority],
+});
 
 /** The room's authority hands the current epoch to devices that missed it. */
 export function hostRoomEpoch(options: EpochHostOptions): { close(): void } {
@@ -81,6 +90,7 @@ export function hostRoomEpoch(options: EpochHostOptions): { close(): void } {
     const { participant, request } = asking;
     const now = nowSeconds(clock);
     const refused = refusalOf(participant, options);
+    if (options.membersOnly && (refused || !options.known(participant))) return;
     const done = refused === 'unknown' ? refusedAsUnknown : answered;
     if (done.has(request)) return;
     done.set(request, true);
@@ -120,8 +130,7 @@ export function hostRoomEpoch(options: EpochHostOptions): { close(): void } {
     };
   }
 
-  const filter = { kinds: [KINDS.EPOCH_REQUEST], '#d': [roomId], '#p': [publicKeyOf(authoritySk)] };
-  const unsubscribe = transport.subscribe([filter], take);
+  const unsubscribe = transport.subscribe([epochRequests(roomId, publicKeyOf(authoritySk))], take);
   return {
     close() {
       isClosed = true;

@@ -68,6 +68,20 @@ export function openPairingGrant(
 const pairingProof = (code: Uint8Array, roomId: string, device: string): string =>
   toHex(sha256([LABELS.pairing, toHex(code), roomId, device].join(':')));
 
+const DIGITS = 12;
+
+/**
+ * Both devices show them, so that the person confirms the one in their hand. Whoever has seen the link could look for a device with
+ * the same ones: there are too many for the minute in which it is asked about.
+ */
+export function pairingDigits(code: Uint8Array, roomId: string, device: string): string {
+  const number = BigInt(`0x${pairingProof(code, roomId, device)}`) % 10n ** BigInt(DIGITS);
+  return number
+    .toString()
+    .padStart(DIGITS, '0')
+    .replace(/\d{4}(?=\d)/g, '$& ');
+}
+
 function sealed(
   kind: number,
   { roomId, roomKey, endsAt }: PairedRoom,

@@ -11,7 +11,13 @@ import { deriveRoom, generateRoomSecret } from '../room-keys.ts';
 import { requestDevicePairing } from './pairing-asker.ts';
 import events from './pairing-events.json' with { type: 'json' };
 import { hostDevicePairing, type PairingHostOptions } from './pairing-host.ts';
-import { encodePairingGrant, encodePairingRequest, newPairingCode, openPairingRequest } from './pairing-wire.ts';
+import {
+  encodePairingGrant,
+  encodePairingRequest,
+  newPairingCode,
+  openPairingRequest,
+  pairingDigits,
+} from './pairing-wire.ts';
 
 test('reads what another implementation wrote, and nothing that was changed', () => {
   const room = deriveRoom(Uint8Array.from({ length: 32 }, (_, index) => index));
@@ -21,6 +27,13 @@ test('reads what another implementation wrote, and nothing that was changed', ()
   expect(openPairingRequest(pairingRequest, room, newPairingCode())).toBeNull();
   expect(openPairingRequest({ ...pairingRequest, content: '' }, room, code)).toBeNull();
   expect(openPairingRequest(pairingRequest, deriveRoom(generateRoomSecret()), code)).toBeNull();
+});
+
+test('the digits that both devices show belong to one device and one code', () => {
+  const [roomId, device] = ['ab'.repeat(32), 'cd'.repeat(32)];
+  const digits = pairingDigits(newPairingCode(), roomId, device);
+  expect(digits).toMatch(/^\d{4} \d{4} \d{4}$/);
+  expect(pairingDigits(newPairingCode(), roomId, device)).not.toBe(digits);
 });
 
 function createRoom() {

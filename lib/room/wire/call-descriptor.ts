@@ -1,3 +1,4 @@
+import { type CallAccess, readCallAccess } from '../../call-relay-node/call-access.ts';
 import { isHexKeyInAnyCase, isRecord } from '../../check.ts';
 import { encryptNip44, openNip44Object } from '../../crypto/nip44.ts';
 import { type NostrEvent, readEvent, signEvent, tagValue } from '../../nostr/event.ts';
@@ -18,6 +19,8 @@ export type CallDescriptor = {
   readonly proof?: unknown;
   readonly forwarders: readonly Forwarder[];
   readonly iceServers: readonly IceServer[];
+  /** Lets the room use a call-relay node. */
+  readonly wirrel?: CallAccess | undefined;
   /** Whole seconds. */
   readonly updatedAt: number;
 };
@@ -83,6 +86,7 @@ function readDescriptor(event: NostrEvent, key: Uint8Array): CallDescriptor | nu
     proof: value.proof,
     forwarders: readList(value.forwarders, readForwarder),
     iceServers: readList(value.iceServers, readIceServer),
+    wirrel: readCallAccess(value.wirrel) ?? undefined,
     updatedAt: value.updatedAt,
   };
 }

@@ -1,4 +1,4 @@
-import { cleanText } from '../approval-answer.ts';
+import { cleanText } from '../clean-text.ts';
 import { SIGNER_REFUSAL } from '../remote/nip46-messages.ts';
 
 const LONGEST_WORDS = 200;

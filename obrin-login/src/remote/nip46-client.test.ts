@@ -3,11 +3,13 @@ import { fromHex } from '../../../lib/crypto/bytes.ts';
 import { conversationKey, openNip44Object } from '../../../lib/crypto/nip44.ts';
 import { nowSeconds } from '../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
+import { KINDS } from '../../../lib/room/kinds.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { type ScriptedSocket, scriptedSockets } from '../../../testing/scripted-socket.ts';
 import { PUBKEY_1, PUBKEY_2, SECRET_1 } from '../login-fixture.ts';
 import { Nip46Client } from './nip46-client.ts';
 import { sealMessage } from './nip46-messages.ts';
+import { remoteSigner } from './remote-signer.ts';
 import type { RemoteSignerOptions } from './remote-types.ts';
 
 const [client, signer] = [fromHex(SECRET_1), fromHex(SECRET_1.replace('1', '2'))];
@@ -121,4 +123,20 @@ test('closing ends whatever is still asked', async () => {
   const asked = [1, 2, 3].map(() => expect(asking.request('ping', [])).rejects.toThrow('bunker-closed'));
   asking.close();
   await Promise.all(asked);
+});
+
+test.each([
+  ['a pass for a room', KINDS.CREDENTIAL, 60],
+  ['a request to join', KINDS.INVITATION_REQUEST, 90],
+  ['anything else', 1, 15],
+])('people get time to find their phone: %s', async (_, kind, seconds) => {
+  const { clock, asking, latest, published } = await setUp();
+  const { signEvent } = remoteSigner({ client: asking, pubkey: PUBKEY_1, link: '', clientSecretKey: client });
+  const failed = vi.fn();
+  signEvent({ kind, created_at: 0, tags: [], content: '' }).catch(failed);
+  latest().say('OK', published()[0]?.id, true, '');
+  await clock.pass(seconds * 1000 - 1);
+  expect(failed).not.toHaveBeenCalled();
+  await clock.pass(1);
+  expect(failed).toHaveBeenCalledExactlyOnceWith(new Error('nip46-sign_event-timeout'));
 });

@@ -3,6 +3,7 @@ import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { untilAborted } from '../../../lib/flow/until-aborted.ts';
 import { type NostrEvent, readEvent, type UnsignedEvent } from '../../../lib/nostr/event.ts';
 import { verifyEventUncached } from '../../../lib/nostr/event-verifier.ts';
+import { KINDS } from '../../../lib/room/kinds.ts';
 import { runInBoundary, type SignerEffectBoundary } from '../effect-boundary.ts';
 import { LOGIN_PROOF_KIND } from '../login-proof.ts';
 import type { PeerEncryption, Signer } from '../signer.ts';
@@ -16,6 +17,13 @@ import { switchRelays } from './switch-relays.ts';
  * whoever is too late needs another link.
  */
 export const INTRODUCTION_MS = 60_000;
+
+/** What the person approves while they stand at a door, by its kind. Nobody answers a request to join after its time. */
+const APPROVED_BY_HAND_MS: Readonly<Record<number, number>> = {
+  [LOGIN_PROOF_KIND]: INTRODUCTION_MS,
+  [KINDS.CREDENTIAL]: INTRODUCTION_MS,
+  [KINDS.INVITATION_REQUEST]: 90_000,
+};
 
 /** Whoever signs out need not wait for a signer that is switched off. */
 const LOGOUT_MS = 1_500;
@@ -36,7 +44,7 @@ export function remoteSigner({ client, pubkey, link, clientSecretKey: given }: R
   const clientSecretKey = given.slice();
 
   async function sign(event: UnsignedEvent, guard?: Nip46RequestGuard): Promise<NostrEvent> {
-    const timeoutMs = event.kind === LOGIN_PROOF_KIND ? INTRODUCTION_MS : undefined;
+    const timeoutMs = APPROVED_BY_HAND_MS[event.kind];
     return readSigned(await client.request('sign_event', [JSON.stringify(event)], { guard, timeoutMs }));
   }
 

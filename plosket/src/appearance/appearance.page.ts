@@ -31,6 +31,18 @@ test('the text grows from whatever size the page has', () => {
   expect(createTextSize(root, store).current).toBe('standard');
 });
 
+test('until somebody chooses one for boards, the size of the program holds', () => {
+  localStorage.setItem('quendle.textSize', 'large');
+  const size = createTextSize(root, store);
+  expect([size.current, root.style.fontSize]).toEqual(['large', '20px']);
+  localStorage.setItem('quendle.textSize', 'huge');
+  window.dispatchEvent(new StorageEvent('storage', { key: 'quendle.textSize' }));
+  expect(root.style.fontSize).toBe('24px');
+  size.choose('standard');
+  window.dispatchEvent(new StorageEvent('storage', { key: 'quendle.textSize' }));
+  expect([size.current, root.style.fontSize]).toEqual(['standard', '']);
+});
+
 test('the page is light or dark as the person chose, in all tabs', () => {
   const ofSystem = matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light';
   const theme = createTheme(root, store);

@@ -1,7 +1,12 @@
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { keptChoice } from '../../../lib/ui/kept-choice.ts';
 import { keptTextSize, type TextSize, type TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
 
 const SCALES: Readonly<Record<TextSize, number>> = { standard: 1, large: 1.25, huge: 1.5 };
+
+const KEY = 'plosket.textSize';
+/** The program's own. It holds here until somebody chooses another one for their boards. */
+const PROGRAM_KEY = 'quendle.textSize';
 
 /**
  * Applies the kept size at once. It multiplies the size that styles and engine give the page, and that may change until all
@@ -10,17 +15,38 @@ const SCALES: Readonly<Record<TextSize, number>> = { standard: 1, large: 1.25, h
 export function createTextSize(root: HTMLElement, store: KeyValueStore): TextSizeSetting {
   const { ownerDocument: document } = root;
   const { defaultView: window } = document;
-  const apply = (size: TextSize) => {
+  const ofProgram = keptChoice(store, PROGRAM_KEY, ['standard', 'large', 'huge']);
+  let isChosen = hasChosen(store);
+  const size = () => (isChosen ? setting.current : ofProgram.read());
+  const apply = () => {
     root.style.fontSize = '';
+    root.dataset.textSize = size();
     const own = Number.parseFloat(window?.getComputedStyle(root).fontSize ?? '');
-    if (size !== 'standard' && own > 0) root.style.fontSize = `${own * SCALES[size]}px`;
+    if (size() !== 'standard' && own > 0) root.style.fontSize = `${own * SCALES[size()]}px`;
   };
-  const setting = keptTextSize(store, 'plosket.textSize', apply);
-  const applyAgain = () => apply(setting.current);
+  const setting = keptTextSize(store, KEY, apply);
 
-  applyAgain();
-  document.addEventListener('DOMContentLoaded', applyAgain);
-  document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && applyAgain());
-  for (const event of ['load', 'pageshow']) window?.addEventListener(event, applyAgain);
-  return setting;
+  apply();
+  document.addEventListener('DOMContentLoaded', apply);
+  document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && apply());
+  window?.addEventListener('storage', ({ key }) => key === PROGRAM_KEY && apply());
+  for (const event of ['load', 'pageshow']) window?.addEventListener(event, apply);
+  return {
+    get current() {
+      return size();
+    },
+    choose(next) {
+      isChosen = true;
+      setting.choose(next);
+    },
+    listen: setting.listen,
+  };
+}
+
+function hasChosen(store: KeyValueStore): boolean {
+  try {
+    return store.get(KEY) !== null;
+  } catch {
+    return false;
+  }
 }

@@ -1,6 +1,6 @@
 import { parseLogoRecord } from '../../../../lib/chat/logo-image.ts';
 import { createAddressCheck } from './nip05-check.ts';
-import { type OwnProfile, type OwnProfileNeeds, OwnProfileStore } from './own-profile-store.ts';
+import { type OwnProfile, type OwnProfileNeeds, OwnProfileStore, type PhotoChoice } from './own-profile-store.ts';
 import type { Profile } from './profile.ts';
 import type { ProfilePool } from './profile-queue.ts';
 import type { LookupSettings } from './profile-settings.ts';
@@ -23,7 +23,11 @@ export interface AccountProfile {
   /** As rooms get it in which the person is under this key. */
   forRoom(pubkey: string): Promise<OwnProfile | null>;
   /** One that the person has brought along. Throws the sentence to show when it is not theirs. */
-  keep(pubkey: string, record: unknown): void;
+  keep(pubkey: string, event: unknown): void;
+  /** Throws the sentence to show. */
+  choosePhoto(pubkey: string, choice: PhotoChoice): void;
+  /** Their rooms see something else than the picture of their public profile. */
+  hasChosenPhoto(pubkey: string): boolean;
   /** For a network that came back. */
   askAgain(): void;
   /** For other settings, or a change of what the account may reach. */
@@ -47,7 +51,7 @@ export function createAccountProfile(needs: AccountProfileNeeds): AccountProfile
       keep(event) {
         if (saved.get(event.pubkey)?.event.id === event.id) return;
         try {
-          saved.save(event.pubkey, { event });
+          saved.renew(event.pubkey, event);
         } catch {
           // it is longer than a room takes, or storage is full: the relays have it next time as well
         }
@@ -64,9 +68,17 @@ export function createAccountProfile(needs: AccountProfileNeeds): AccountProfile
       return followed === null ? null : lookup.get(followed);
     },
     forRoom: (pubkey) => saved.forRoom(pubkey),
-    keep(pubkey, record) {
-      saved.save(pubkey, record);
+    keep(pubkey, event) {
+      saved.renew(pubkey, event);
       onChange();
+    },
+    choosePhoto(pubkey, choice) {
+      saved.choosePhoto(pubkey, choice);
+      onChange();
+    },
+    hasChosenPhoto(pubkey) {
+      const own = saved.get(pubkey);
+      return own?.photo !== undefined || own?.omitPhoto === true;
     },
     askAgain: () => lookup.askAgain(),
     startAnew() {

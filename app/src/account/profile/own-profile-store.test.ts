@@ -30,6 +30,20 @@ test('a device keeps the newest profile that the account signed', () => {
   expect(profiles.get(ann)).toEqual({ event: newer, omitPhoto: true });
 });
 
+test('what the person chose to show stays when they change their public profile', () => {
+  const profiles = setUp();
+  expect(() => profiles.choosePhoto(ann, 'none')).toThrow('none was found yet');
+  profiles.save(ann, { event: profile('{}') });
+  const newer = [1, 2, 3].map((later) => profile('{}', { at: NOW + later }));
+  const choices = [PHOTO, 'none', 'public'] as const;
+  const kept = choices.map((choice, index) => {
+    profiles.choosePhoto(ann, choice);
+    profiles.renew(ann, newer[index]);
+    return profiles.get(ann);
+  });
+  expect(kept).toEqual([{ event: newer[0], photo: PHOTO }, { event: newer[1], omitPhoto: true }, { event: newer[2] }]);
+});
+
 const [shortEvent, forged] = [profile('{}'), { ...profile('{}'), content: '{"name":"Eve"}' }];
 test.each<[string, unknown]>([
   ['of another account', { event: profile('{}', { by: new Uint8Array(32).fill(2) }) }],

@@ -12,6 +12,9 @@ import { readProfile } from './profile.ts';
 /** `omitPhoto`: the person chose to share none. */
 export type OwnProfile = RosterProfile & { readonly omitPhoto?: true };
 
+/** What the person's rooms see of them: a photo of their own, none, or the picture of their public profile. */
+export type PhotoChoice = StillImage | 'none' | 'public';
+
 export type OwnProfileNeeds = {
   recordsOf(account: string): PersonStore;
   readonly clock: Clock;
@@ -22,6 +25,7 @@ export type OwnProfileNeeds = {
 
 const keyOf = (account: string) => `quendle.own-room-profile.v1.${account}`;
 const LONGEST_RECORD = 40_000;
+const NO_PROFILE = 'A photo goes along with your public Nostr profile, and none was found yet.';
 
 /** The accounts' own signed profiles, as they are shared with rooms. */
 export class OwnProfileStore {
@@ -43,7 +47,7 @@ export class OwnProfileStore {
   }
 
   /** Throws the sentence that is shown. The same event may be saved again, to change the photo. */
-  save(account: string, record: unknown, { omitPhoto = false } = {}): void {
+  save(account: string, record: unknown, { omitPhoto = false }: { omitPhoto?: boolean | undefined } = {}): void {
     const profile = this.#check(record, account);
     if (!profile) throw new Error('Paste a signed kind 0 from this Nostr account.');
     const saved = this.get(account);
@@ -51,6 +55,20 @@ export class OwnProfileStore {
       throw new Error('This device has a newer signed profile from this account.');
     }
     this.#needs.recordsOf(account).set(keyOf(account), JSON.stringify({ ...profile, ...(omitPhoto && { omitPhoto }) }));
+  }
+
+  /** Another profile of the same person. What they chose to show with it stays. */
+  renew(account: string, event: unknown): void {
+    const { photo, omitPhoto } = this.get(account) ?? {};
+    this.save(account, { event, photo }, { omitPhoto });
+  }
+
+  /** Throws the sentence that is shown. */
+  choosePhoto(account: string, choice: PhotoChoice): void {
+    const saved = this.get(account);
+    if (!saved) throw new Error(NO_PROFILE);
+    const photo = typeof choice === 'string' ? undefined : choice;
+    this.save(account, { event: saved.event, photo }, { omitPhoto: choice === 'none' });
   }
 
   /** With the photo that goes along with it, unless the person chose none. */

@@ -9,7 +9,8 @@ import type { DeviceStore } from '../../records/stores.ts';
 import { NO_RELAY_HERE } from '../call-words.ts';
 import { borrowPublicRelay } from '../public-relays/borrow-relay.ts';
 import type { WindowPublicRelays } from '../public-relays/window-public-relays.ts';
-import { type IceSources, iceConfiguration, serversOfLink } from './room-ice.ts';
+import { type IceSources, iceConfiguration, oneAddress, serversOfLink } from './room-ice.ts';
+import type { RoomRelays } from './room-relays.ts';
 
 export type CallConnectionsNeeds = {
   readonly store: DeviceStore;
@@ -20,6 +21,7 @@ export type CallConnectionsNeeds = {
   readonly link: readonly string[];
   readonly defaults: readonly string[];
   readonly publicRelays: WindowPublicRelays;
+  readonly roomRelays: RoomRelays;
   /** Others on the call do not learn where this device is. */
   readonly hidesAddress: boolean;
   /** From 0 to below 1. */
@@ -30,11 +32,15 @@ export type CallConnectionsNeeds = {
 
 /** The connections of one call, with the servers that help them. */
 export type CallConnections = {
-  openConnection(tier: RouteTier): RTCPeerConnection;
+  openConnection(tier: RouteTier, device?: string): RTCPeerConnection;
+  /** That leads to this device, or with null to whoever passes the media on. The one that stands, or else the last. */
+  connectionTo(device: string | null): RTCPeerConnection | null;
   /** The next way that this one finds may lead over relays. */
   allowRelays(connection: RTCPeerConnection): void;
   /** Somebody who cannot be reached directly may be reached nevertheless. */
   readonly hasRelay: boolean;
+  /** Others do not learn where this device is. */
+  readonly hidesAddress: boolean;
 };
 
 /** A login is asked for again long before the shortest one ends. */
@@ -42,15 +48,19 @@ const REFRESH_MS = 2_400_000;
 
 /** Throws the sentence that is shown when the call could reach nobody. */
 export async function prepareConnections(life: Life, needs: CallConnectionsNeeds): Promise<CallConnections> {
-  const { store, clock, load, link, defaults, random, notice } = needs;
+  const { store, clock, load, link, defaults, random, notice, roomRelays } = needs;
   const chosen = { own: loadCallRelayServer(store), stun: readStunOverride(store), hidesAddress: needs.hidesAddress };
   const opened = new Map<RTCPeerConnection, RouteTier>();
+  const devices = new WeakMap<RTCPeerConnection, string>();
   /** Of the program's own relay, if there is one, and of the public one that the person has chosen. */
   let login: TimedLogin | null = null;
   let publicLogin: TurnLogin | null = null;
+  /** How members' relays are reached. Some networks let nothing else through than TCP. */
+  let transport: 'udp' | 'tcp' = 'udp';
 
   const lent = () => publicLogin ?? (login && login.endsAt > clock.steadyMs() ? login : null);
-  const sources = (): IceSources => ({ ...chosen, link, defaults, lent: lent() });
+  const members = () => roomRelays.logins.map((each) => oneAddress(each, transport));
+  const sources = (): IceSources => ({ ...chosen, link, defaults, members: members(), lent: lent() });
   const configuration = (tier: RouteTier): RTCConfiguration => ({
     ...iceConfiguration(sources(), tier),
     // one way for all media, not one for each
@@ -77,7 +87,7 @@ export async function prepareConnections(life: Life, needs: CallConnectionsNeeds
     });
   }
 
-  const hasRelay = () => chosen.own !== null || lent() !== null;
+  const hasRelay = () => chosen.own !== null || roomRelays.logins.length > 0 || lent() !== null;
 
   /** Those that stand go on as they are, and look for their next way with the new servers. */
   function apply(): void {
@@ -94,8 +104,24 @@ export async function prepareConnections(life: Life, needs: CallConnectionsNeeds
     return opened;
   }
 
+  /** The next connection tries the other way when this one has found no relay. */
+  function watchRelays(connection: RTCPeerConnection): void {
+    let hasFound = false;
+    connection.addEventListener('icecandidate', ({ candidate }) => {
+      hasFound ||= candidate?.type === 'relay';
+    });
+    connection.addEventListener('icegatheringstatechange', () => {
+      const hasAsked = opened.get(connection) === 'turn' || chosen.hidesAddress;
+      if (connection.iceGatheringState !== 'complete' || !hasAsked || hasFound || members().length === 0) return;
+      transport = transport === 'udp' ? 'tcp' : 'udp';
+    });
+  }
+
+  life.onClose(roomRelays.onChange(apply));
   if (!chosen.own) {
-    const asked = [borrowPublic()];
+    const asked = [
+      roomRelays.prepare(chosen.hidesAddress).then(() => (roomRelays.logins.length > 0 ? undefined : borrowPublic())),
+    ];
     if (serversOfLink(link).length === 0) {
       asked.push(borrow());
       life.onClose(every(clock, REFRESH_MS, () => void borrow()));
@@ -110,10 +136,16 @@ export async function prepareConnections(life: Life, needs: CallConnectionsNeeds
   }
 
   return {
-    openConnection(tier) {
+    openConnection(tier, device) {
       const connection = new RTCPeerConnection(configuration(tier));
       standing().set(connection, tier);
+      if (device !== undefined) devices.set(connection, device);
+      watchRelays(connection);
       return connection;
+    },
+    connectionTo(device) {
+      const all = [...standing().keys()].filter((each) => (devices.get(each) ?? null) === device);
+      return all.findLast(({ connectionState }) => connectionState === 'connected') ?? all.at(-1) ?? null;
     },
     allowRelays(connection) {
       opened.set(connection, 'turn');
@@ -122,5 +154,6 @@ export async function prepareConnections(life: Life, needs: CallConnectionsNeeds
     get hasRelay() {
       return hasRelay();
     },
+    hidesAddress: chosen.hidesAddress,
   };
 }

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
-import { type IceSources, iceConfiguration } from './room-ice.ts';
+import { type IceSources, iceConfiguration, oneAddress } from './room-ice.ts';
 
 const NOTHING: IceSources = {
   link: [],
   defaults: ['stun:own.example:3478'],
   own: null,
+  members: [],
   lent: null,
   stun: [],
   hidesAddress: false,
@@ -31,6 +32,7 @@ test.each<[string, Partial<IceSources>, direct: readonly string[], turn: readonl
     ['stun:a.example', 'stun:relay.example:3478'],
     relay.urls,
   ],
+  ['a member’s relay', { members: [relay], lent: standby }, ['stun:relay.example:3478'], relay.urls],
   [
     'the person’s own STUN servers',
     { link: ['stun:a.example'], own: relay, stun: ['stun:mine.example'] },
@@ -41,6 +43,13 @@ test.each<[string, Partial<IceSources>, direct: readonly string[], turn: readonl
   const urls = (tier: 'direct' | 'turn') =>
     iceConfiguration({ ...NOTHING, ...changes }, tier).iceServers?.flatMap((server) => server.urls);
   expect([urls('direct'), urls('turn')]).toEqual([direct, [...direct, ...more]]);
+});
+
+test('each connection takes one place at a member’s relay, however many ways lead there', () => {
+  const urls = ['turn:198.41.0.4:3478?transport=udp', 'turn:198.41.0.4:3478?transport=tcp'];
+  const ways = (['udp', 'tcp'] as const).map((transport) => oneAddress({ urls, ...login }, transport).urls);
+  expect(ways).toEqual([[urls[0]], [urls[1]]]);
+  expect(oneAddress({ urls: ['turn:a.example'], ...login }, 'tcp').urls).toEqual(['turn:a.example']);
 });
 
 test('whoever hides their address connects over relays alone, and over the standby when the first one fails', () => {

@@ -18,6 +18,8 @@ export type IceSources = {
   readonly defaults: readonly string[];
   /** The person's relay, which comes first. */
   readonly own: RelayServerSettings | null;
+  /** Relays that members of the room run. */
+  readonly members: readonly TurnLogin[];
   /** A relay that lets this device in for a while. */
   readonly lent: TurnLogin | null;
   /** The person's STUN servers, in place of all others. */
@@ -35,12 +37,18 @@ const isFormerDefault = (urls: readonly string[]) => urls.length === 1 && /^stun
 export const serversOfLink = (urls: readonly string[]): readonly string[] =>
   isFormerDefault(urls) ? [] : urls.filter(isStunServer);
 
-function serversOf({ link, defaults, own, lent, stun }: IceSources): readonly IceServer[] {
-  const relay = own ?? lent;
-  const ofRelay = relay ? relayServerIceServers(relay) : [];
+/** A place at a relay is taken for each address of it, and a person has few places at one that a member runs. */
+export const oneAddress = (login: TurnLogin, transport: 'udp' | 'tcp'): TurnLogin => {
+  const urls = login.urls.filter((url) => url.endsWith(`?transport=${transport}`));
+  return { ...login, urls: (urls.length > 0 ? urls : login.urls).slice(0, 1) };
+};
+
+function serversOf({ link, defaults, own, members, lent, stun }: IceSources): readonly IceServer[] {
+  const relays = own ? [own] : members.length > 0 ? members : lent ? [lent] : [];
+  const ofRelay = relays.flatMap(relayServerIceServers);
   const named = own ? [] : serversOfLink(link);
   // a relay mostly tells a device its address, too: then nobody else has to
-  const others = named.length > 0 || ofRelay.length > 1 ? named : defaults;
+  const others = named.length > 0 || ofRelay.length > relays.length ? named : defaults;
   return applyStunOverride([...others.map((url) => ({ urls: [url] })), ...ofRelay], stun);
 }
 

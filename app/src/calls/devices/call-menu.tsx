@@ -22,6 +22,11 @@ export type CallMenuNeeds = {
   showMicrophones(): void;
   /** Null unless this person shares their screen, and where windows cannot float. */
   readonly drawings: DrawingsWindow | null;
+  /** Null where nobody else may come in. */
+  readonly invite: (() => void) | null;
+  /** Says how each device is connected. */
+  showConnections(): void;
+  readonly hidesAddress: boolean;
 };
 
 const DEVICES: readonly (readonly [device: CallDevice, label: string, icon: IconName])[] = [
@@ -48,6 +53,9 @@ const sectionsFor = ({
   showMicrophones,
   drawings,
   share,
+  invite,
+  showConnections,
+  hidesAddress,
 }: CallMenuNeeds): MenuSections => [
   [{ label: 'Effects…', icon: 'effects', run: showEffects }],
   DEVICES.flatMap(([device, label, icon]): readonly MenuItem[] => {
@@ -96,5 +104,10 @@ const sectionsFor = ({
         },
       ]
     : [],
-  [{ label: 'Participant microphones…', icon: 'people', run: showMicrophones }],
+  invite ? [{ label: 'Invite people…', icon: 'personAdd', run: invite }] : [],
+  [
+    { label: 'Participant microphones…', icon: 'people', run: showMicrophones },
+    { label: 'Connection details…', icon: 'relay', run: showConnections },
+    ...(hidesAddress ? [{ label: 'IP address hidden on this call', disabled: true, run() {} }] : []),
+  ],
 ];

@@ -59,7 +59,8 @@ test('a picture of the program itself is not shown in the program', () => {
   const mirrors = [
     [{ displaySurface: 'browser', deviceId: 'web-contents-media-stream://1:2' }, false],
     [{ displaySurface: 'window', deviceId: 'window:5:0' }, false],
-    [{ displaySurface: 'window', deviceId: 'window:7:0' }, true],
+    [{ displaySurface: 'window', deviceId: 'window:70:0' }, false],
+    [{ displaySurface: 'window', deviceId: 'window:7:2' }, true],
     [{ displaySurface: 'window', deviceId: 'something' }, true],
     [{ displaySurface: 'monitor', deviceId: 'screen:0:0' }, true],
     [{}, true],

@@ -9,8 +9,10 @@ type CaptureOptions = DisplayMediaStreamOptions & {
   readonly surfaceSwitching: 'include';
 };
 
+/** Otherwise the engine shrinks the picture to the screen on which this page stands. */
+const SIZE = { width: { max: 7680 }, height: { max: 4320 } };
+
 const OPTIONS: CaptureOptions = {
-  video: true,
   // others would hear themselves
   audio: { echoCancellation: false, noiseSuppression: false, autoGainControl: false, restrictOwnAudio: true },
   systemAudio: 'include',
@@ -22,11 +24,12 @@ const OPTIONS: CaptureOptions = {
 const CANNOT_SHARE =
   'This browser cannot share a screen. iOS has no way to do it from any browser - use a desktop browser, or the Android app.';
 
-/** A screen, a window or a tab as it is: the engine asks which. */
-export const plainShare = ({ mediaDevices }: Navigator): ShareSource => ({
+/** A screen, a window or a tab as it is: the engine asks which. With `screensFirst` its list begins with whole screens. */
+export const plainShare = ({ mediaDevices }: Navigator, screensFirst = () => false): ShareSource => ({
   async start() {
     if (!mediaDevices?.getDisplayMedia) throw new Error(CANNOT_SHARE);
-    return mediaDevices.getDisplayMedia(OPTIONS);
+    const video = screensFirst() ? { ...SIZE, displaySurface: 'monitor' } : SIZE;
+    return mediaDevices.getDisplayMedia({ ...OPTIONS, video });
   },
   stop() {},
 });

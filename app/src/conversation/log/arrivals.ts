@@ -1,6 +1,7 @@
 import { type ConversationEntry, entriesSince } from '../../../../lib/chat/conversation-view.ts';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { isOneself } from '../oneself.ts';
 import { messagePlainText } from '../text/message-words.ts';
 import type { LogReader } from './log-model.ts';
 import type { PersonLabel } from './person-label.ts';
@@ -22,14 +23,14 @@ export function createArrivals(element: HTMLElement, clock: Clock) {
   }
 
   return {
-    announce(messages: readonly ChatMessage[], { participant, label }: Pick<LogReader, 'participant' | 'label'>): void {
+    announce(messages: readonly ChatMessage[], reader: Pick<LogReader, 'participant' | 'guest' | 'label'>): void {
       const recent = entriesSince(messages, newest);
       const fresh = recent.filter(({ key }) => !known.has(key));
       known = new Set(recent.map(({ key }) => key));
       newest = fresh.at(-1)?.original.sentAt ?? newest;
-      const heard = fresh.filter(({ original, retracted }) => original.participant !== participant && !retracted);
+      const heard = fresh.filter(({ original, retracted }) => !isOneself(reader, original.participant) && !retracted);
       if (heard.length === 0) return;
-      waiting = [...waiting, ...heard.map((entry) => inWords(entry, label))];
+      waiting = [...waiting, ...heard.map((entry) => inWords(entry, reader.label))];
       element.textContent = '';
       stop();
       stop = clock.later(read, EMPTY_MS);

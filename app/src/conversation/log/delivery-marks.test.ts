@@ -24,12 +24,14 @@ type Case = {
   readonly state?: CheckState;
   readonly delivered?: readonly Delivery[];
   readonly isQuiet?: boolean;
+  /** How many seconds ago the newest was sent. */
+  readonly age?: number;
 };
 
 /** What Max sees beside his messages. The last one was retracted. */
-function marksOf({ here = ['ann'], members, state = 'sent', delivered = [], isQuiet = false }: Case) {
-  const gone = said(MAX, 'retracted', NOW - 10);
-  const messages = [said(MAX, 'first', NOW - 200), said(MAX, 'second', NOW - 100), gone];
+function marksOf({ here = ['ann'], members, state = 'sent', delivered = [], isQuiet = false, age = 100 }: Case) {
+  const gone = said(MAX, 'retracted', NOW - 5);
+  const messages = [said(MAX, 'first', NOW - 200), said(MAX, 'second', NOW - age), gone];
   const people = [MAX_HIMSELF, ...here.map((name) => PEOPLE[name])];
   const reader = { participant: MAX, people, label: labelPeople(people), nowMs: NOW * 1000 };
   const all = [...messages, said(MAX, 'x', NOW, { retracts: gone.id })];
@@ -45,6 +47,7 @@ test.each<[string, Case, { state: string; label?: string; line: unknown }]>([
   ['on its way', { state: 'checking' }, { state: 'checking', line: 'Sending…' }],
   ['sent to one', {}, { state: 'sent', line: 'Sent · no confirmation from Ann yet' }],
   ['sent to several', { here: ['ann', 'joe'] }, { state: 'sent', line: 'Sent · no confirmation yet' }],
+  ['sent just now', { age: 9 }, { state: 'sent', line: 'Sent' }],
   ['sent in a quiet room', { isQuiet: true }, { state: 'sent', line: 'Sent' }],
   ['lost', { state: 'not-kept' }, { state: 'not-kept', line: null }],
   ['with the only other', { delivered: got(ANN) }, { state: 'delivered', label: 'Delivered to Ann', line: TIME }],

@@ -3,6 +3,7 @@ import { formatExactTime } from '../../../../lib/ui/dates.ts';
 import type { CheckState } from '../delivery/delivery-checks.ts';
 import type { Delivery } from '../delivery/delivery-receipts.ts';
 import type { ConversationDelivery } from '../delivery/follow-delivery.ts';
+import { isOneself } from '../oneself.ts';
 import type { LogReader, MessageRow } from './log-model.ts';
 import type { OwnMessages } from './own-messages.ts';
 import type { PersonLabel } from './person-label.ts';
@@ -41,6 +42,9 @@ type Known = Pick<ConversationDelivery, 'members' | 'isQuiet' | 'stateOf' | 'del
 /** By the keys of their rows. */
 export type DeliveryMarks = ReadonlyMap<string, DeliveryMark>;
 
+/** Before that, a missing confirmation would look as if something were wrong. */
+const CONFIRMED_WITHIN_SECONDS = 10;
+
 /** For some of the rows of a conversation. */
 export function deliveryMarks(
   rows: readonly MessageRow[],
@@ -49,20 +53,23 @@ export function deliveryMarks(
   reader: LogReader,
 ): DeliveryMarks {
   const recipients = recipientsOf(reader, receivers);
-  const members = delivery.members?.filter((member) => member !== reader.participant) ?? null;
+  const members = delivery.members?.filter((member) => !isOneself(reader, member)) ?? null;
   const soleOther = soleOtherOf(recipients, members, reader);
   /** Only the newest message tells it in words as well. */
-  const lineOf = (state: DeliveryMark['state'], audience: AudienceView | null) =>
-    audience ? deliveredLine(audience, reader.nowMs) : checkLine(state, delivery.isQuiet, soleOther);
+  const lineOf = ({ sentAt }: MessageRow, state: DeliveryMark['state'], audience: AudienceView | null) => {
+    if (audience) return deliveredLine(audience, reader.nowMs);
+    const isWaitedFor = !delivery.isQuiet && sentAt <= reader.nowMs / 1000 - CONFIRMED_WITHIN_SECONDS;
+    return checkLine(state, isWaitedFor, soleOther);
+  };
   const marks = new Map<string, DeliveryMark>();
   for (const row of rows) {
-    if (!row.mine || row.retracted) continue;
+    if (row.participant !== reader.participant || row.retracted) continue;
     const received = audienceOf(delivery.delivered(messageIdOf(row)), recipients, members);
     const audience = received && viewOf(received, recipients, reader.label);
     const state = audience ? 'delivered' : delivery.stateOf(messageIdOf(row));
     // whether such an old one has arrived, nobody can find out any more
     if (!state || (state === 'sent' && row.sentAt < reader.nowMs / 1000 - RECEIPT_LIFE_SECONDS)) continue;
-    marks.set(row.key, { state, audience, line: row.key === newest ? lineOf(state, audience) : null });
+    marks.set(row.key, { state, audience, line: row.key === newest ? lineOf(row, state, audience) : null });
   }
   return marks;
 }
@@ -75,8 +82,8 @@ function soleOtherOf({ people, agents }: Recipients, members: readonly string[] 
   return only !== undefined && more.length === 0 ? label(only) : null;
 }
 
-function recipientsOf({ participant: writer, people }: LogReader, receivers: OwnMessages['receivers']): Recipients {
-  const others = [...people, ...receivers].filter(({ participant }) => participant !== writer);
+function recipientsOf(reader: LogReader, receivers: OwnMessages['receivers']): Recipients {
+  const others = [...reader.people, ...receivers].filter(({ participant }) => !isOneself(reader, participant));
   const agents = new Set(others.filter(({ agent }) => agent).map(({ participant }) => participant));
   return {
     agents,
@@ -118,9 +125,9 @@ function deliveredLine({ label, people, agents }: AudienceView, nowMs: number): 
   return newest ? `${label} · ${formatExactTime(newest.at, nowMs)}` : label;
 }
 
-function checkLine(state: DeliveryMark['state'], isQuiet: boolean, soleOther: string | null): string | null {
+function checkLine(state: DeliveryMark['state'], isWaitedFor: boolean, soleOther: string | null): string | null {
   if (state === 'not-kept') return null;
   if (state === 'checking') return 'Sending…';
-  if (isQuiet) return 'Sent';
+  if (!isWaitedFor) return 'Sent';
   return soleOther ? `Sent · no confirmation from ${soleOther} yet` : 'Sent · no confirmation yet';
 }

@@ -16,7 +16,7 @@ import { labelPeople } from './person-label.ts';
 import type { LogPicture } from './render-log.tsx';
 
 export type LogContentNeeds = {
-  readonly conversation: Pick<Conversation, 'me' | 'people'>;
+  readonly conversation: Pick<Conversation, 'me' | 'guest' | 'people' | 'known'>;
   readonly delivery: Pick<ConversationDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered'>;
   readonly notes: Pick<RoomNotes, 'all'>;
 };
@@ -25,11 +25,12 @@ export type LogContent = Pick<LogPicture, 'rows' | 'before' | 'notes' | 'deliver
 
 /** Works out what the log of a conversation says, and only for what is drawn of it. */
 export function createLogContent({ conversation, delivery, notes }: LogContentNeeds, clock: Clock) {
-  const { me: participant, people: peopleThere } = conversation;
+  const { me: participant, guest, people: peopleThere, known: acquaintances } = conversation;
   const own = createOwnMessages(participant, delivery);
   /** Also those who have left since the room was opened. */
   const agents = new Map<string, CalledAgent>();
   let known: LogReader | null = null;
+  let names = acquaintances?.();
 
   function readerOf(messages: readonly ChatMessage[]): LogReader {
     const nowMs = clock.nowMs();
@@ -37,7 +38,10 @@ export function createLogContent({ conversation, delivery, notes }: LogContentNe
     for (const person of here) if (person.agent) agents.set(person.participant, person);
     const people = everybodyIn(here, messages).map((each) => ({ ...each, agent: agents.has(each.participant) }));
     const isSame = known && isSameDay(new Date(known.nowMs), new Date(nowMs)) && areSame(known.people, people);
-    if (!known || !isSame) known = { participant, people, label: labelPeople(people), nowMs };
+    const namesNow = acquaintances?.();
+    if (known && isSame && names === namesNow) return known;
+    names = namesNow;
+    known = { participant, guest, people, label: labelPeople(people, { participant, guest }, acquaintances), nowMs };
     return known;
   }
 

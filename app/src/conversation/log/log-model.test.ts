@@ -82,3 +82,29 @@ test('an agent is marked, with the person for whom it speaks, and so is whose sp
   ]);
   expect(shown[0]?.worksFor?.title).toBe('The person it works for calls it Robin, and signed to say so.');
 });
+
+test('whoever signed in later reads their words as a guest as their own, and can change only those of now', () => {
+  const guest = '9e'.repeat(32);
+  const people = [MAX, guest, ANN].map((participant) => ({ participant, name: participant === ANN ? 'Ann' : 'Max' }));
+  const asGuest = said(guest, 'Hello', NOON);
+  const about = { messageId: asGuest.id, participant: guest };
+  const messages = [
+    asGuest,
+    said(ANN, 'Hi', NOON + 1, { reply: about }),
+    said(ANN, 'You there', NOON + 2, { mentions: [guest] }),
+    said(MAX, 'Signed in', NOON + 3),
+    said(guest, 'Reacted', NOON + 4, { reaction: { ...about, emoji: '🎉', active: true, revision: 1 } }),
+  ];
+  const reader = { participant: MAX, guest };
+  const label = labelPeople(people, reader);
+  const shown = messageRows(messages, { ...reader, people, label, nowMs: NOON * 1000 });
+  expect(shown.map(({ name, mine, canChange }) => [name, mine, canChange])).toEqual([
+    ['Max', true, false],
+    ['Ann', false, false],
+    ['Ann', false, false],
+    ['Max', true, true],
+  ]);
+  expect([shown[1]?.quote?.author, shown[2]?.ownNames?.[0]]).toEqual(['You', 'Max']);
+  // nobody takes it back under another key
+  expect(shown[0]?.reactions).toMatchObject([{ mine: false, people: [{ name: 'Max (you)' }] }]);
+});

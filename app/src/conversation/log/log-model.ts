@@ -9,6 +9,7 @@ import { type ChatMessage, compareMessages, messageKey } from '../../../../lib/c
 import { groupReactions } from '../../../../lib/chat/reactions.ts';
 import { ownerIn } from '../../../../lib/room/wire/agent-owner.ts';
 import { formatClock } from '../../../../lib/ui/dates.ts';
+import { isOneself, keysOf, type Oneself } from '../oneself.ts';
 import { type ShownArtwork, wordsAndArtwork } from '../text/artwork.ts';
 import { replySnippet } from '../text/message-words.ts';
 import { continuesGroup } from './group-rule.ts';
@@ -19,7 +20,10 @@ import { type WorksFor, worksFor } from './works-for.ts';
 export type MessageRow = {
   readonly key: string;
   readonly participant: string;
+  /** The reader wrote it, maybe as a guest before they signed in. */
   readonly mine: boolean;
+  /** Others take a correction only from the key that wrote the message. */
+  readonly canChange: boolean;
   /** It stands under the name of the row before it. */
   readonly continuation: boolean;
   readonly name: string;
@@ -64,9 +68,8 @@ export type ReactionMark = {
   readonly people: readonly { readonly name: string; readonly sentAt: number; readonly received: boolean }[];
 };
 
-export type LogReader = {
-  /** Whose screen it is. */
-  readonly participant: string;
+/** Whose screen it is. */
+export type LogReader = Oneself & {
   /** Everybody who is here or has written. */
   readonly people: readonly NamedMember[];
   readonly label: PersonLabel;
@@ -121,13 +124,14 @@ function makeRow(entry: ConversationEntry, { before, quoted, reader }: RowSource
   const { key, original, shown, retracted, edited, edits } = entry;
   const { participant, name, sentAt } = original;
   const owner = ownerIn(original);
-  const mine = participant === reader.participant;
+  const mine = isOneself(reader, participant);
   const named = retracted ? NONE : mentionsOf(shown, reader.people);
-  const isForReader = !mine && (named.includes(reader.participant) || named.includes(EVERYONE));
+  const isForReader = !mine && [...keysOf(reader), EVERYONE].some((each) => named.includes(each));
   return {
     key,
     participant,
     mine,
+    canChange: participant === reader.participant,
     continuation: continuesGroup(before, entry),
     name: reader.label(participant, name),
     isAgent: owner !== null || reader.people.some((person) => person.participant === participant && person.agent),
@@ -143,7 +147,7 @@ function makeRow(entry: ConversationEntry, { before, quoted, reader }: RowSource
     time,
     quote: retracted ? null : quoteOf(entry, quoted, reader),
     mentions: namesOf(named, reader.people),
-    ownNames: isForReader ? namesOf([reader.participant], reader.people) : null,
+    ownNames: isForReader ? namesOf(keysOf(reader), reader.people) : null,
     reactions: retracted ? NONE : marksOf(entry, reader),
   };
 }
@@ -163,7 +167,7 @@ function quoteOf(
 ): Quote | null {
   const target = reply ?? thread;
   if (!target) return null;
-  const isOwn = target.participant === reader.participant;
+  const isOwn = isOneself(reader, target.participant);
   return {
     key: quoted?.key ?? messageKey(target),
     state: !quoted ? 'missing' : quoted.retracted ? 'deleted' : 'ready',
@@ -176,13 +180,14 @@ function quoteOf(
 export const asFirstSent = (message: ChatMessage): ChatMessage =>
   message.replaces === undefined ? message : { ...message, id: message.replaces };
 
-function marksOf({ about }: ConversationEntry, { participant, label }: LogReader): readonly ReactionMark[] {
+function marksOf({ about }: ConversationEntry, reader: LogReader): readonly ReactionMark[] {
+  const { participant, label } = reader;
   const marks: ReactionMark[] = [];
   for (const [emoji, said] of groupReactions(about)) {
     const active = said.filter(({ reaction }) => reaction.active);
     if (active.length === 0) continue;
     const people = active.toSorted(compareMessages).map((each) => ({
-      name: label(each.participant, each.name) + (each.participant === participant ? ' (you)' : ''),
+      name: label(each.participant, each.name) + (isOneself(reader, each.participant) ? ' (you)' : ''),
       sentAt: each.sentAt,
       received: each.reaction.receipt === 'received',
     }));

@@ -1,7 +1,7 @@
 import type { ComponentChildren } from 'preact';
 import { splitMentions } from '../../../../lib/chat/mentions.ts';
 import { Emoji } from '../../emoji/emoji.tsx';
-import { EmojiText, isShortcode } from '../../emoji/emoji-in-text.tsx';
+import { EmojiText, isLoneEmoji } from '../../emoji/emoji-in-text.tsx';
 import { foldMessage } from '../text/fold-message.ts';
 import type { MessageBlock, Table, TableCell } from '../text/message-blocks.ts';
 import { splitMessageBlocks } from '../text/split-message.ts';
@@ -21,9 +21,9 @@ type BodyProps = {
 /** What a message says: words, tables and drawings. */
 export function MessageBody({ row, isOpen, toggle, copy }: BodyProps) {
   const whole = row.text.trim();
-  if (isShortcode(whole)) {
+  if (isLoneEmoji(whole)) {
     return (
-      <div class="words communitySticker">
+      <div class="words lone">
         <Emoji text={whole} use="sticker" />
       </div>
     );
@@ -32,7 +32,7 @@ export function MessageBody({ row, isOpen, toggle, copy }: BodyProps) {
   const folded = foldMessage(blocks);
   return (
     <>
-      <div class="words" dir="auto">
+      <div class="words">
         {((!isOpen && folded) || blocks).map((block) => (
           <Block block={block} row={row} />
         ))}

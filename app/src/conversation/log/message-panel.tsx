@@ -77,7 +77,7 @@ export class MessagePanel extends Component<PanelProps> {
 
   override render({ row, request, actions, reactions: choices, copy, onClose }: PanelProps) {
     const { pointer, isForReaction } = request;
-    const { key, name, mine, reactions } = row;
+    const { key, name, canChange, reactions } = row;
     const pressed = new Set(reactions.filter((mark) => mark.mine).map(({ emoji }) => emoji));
     const item = (shown: string, spoken: string, run: () => void, danger = false) => (
       <button type="button" class={danger ? 'danger' : undefined} onClick={() => this.#run(run)}>
@@ -115,8 +115,8 @@ export class MessagePanel extends Component<PanelProps> {
           <>
             {item('Reply', `Reply to ${name}`, () => actions.reply(key))}
             {item('Copy text', 'Copy text', copy)}
-            {mine && item('Edit message', 'Edit this message', () => actions.edit(key))}
-            {mine && item('Retract message', 'Retract this message', () => actions.retract(key), true)}
+            {canChange && item('Edit message', 'Edit this message', () => actions.edit(key))}
+            {canChange && item('Retract message', 'Retract this message', () => actions.retract(key), true)}
           </>
         )}
       </div>

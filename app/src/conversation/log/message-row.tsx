@@ -122,21 +122,23 @@ export class Message extends Component<MessageProps, MessageState> {
         />
         <div class="bubble" title={retracted ? RETRACTED : undefined}>
           {row.quote && <QuoteBlock quote={row.quote} jumpTo={actions.jumpTo} />}
-          {retracted ? (
-            <p class="words">Message retracted</p>
-          ) : (
-            text && <MessageBody row={row} isOpen={look.isOpen} toggle={() => actions.toggle(key)} copy={copy} />
-          )}
-          <MessageArtwork artwork={artwork} />
           {row.attachments.map((attachment) => (
             <AttachmentBlock key={attachment.sha256} attachment={attachment} sender={name} receive={actions.receive} />
           ))}
-          {look.hasMeta && (
-            <p class="meta">
-              {edits > 0 && !retracted && <span title={editedTitle(edits)}>edited</span>}
-              {meta}
-            </p>
-          )}
+          <div class="said" dir="auto">
+            {retracted ? (
+              <p class="words">Message retracted</p>
+            ) : (
+              text && <MessageBody row={row} isOpen={look.isOpen} toggle={() => actions.toggle(key)} copy={copy} />
+            )}
+            <MessageArtwork artwork={artwork} />
+            {look.hasMeta && (
+              <p class="meta">
+                {edits > 0 && !retracted && <span title={editedTitle(edits)}>edited</span>}
+                {meta}
+              </p>
+            )}
+          </div>
           {(message || !look.hasMeta) && (isHovered || hasFocus || panel) && (
             <div class="message-controls">
               {row.lane && <LaneChip lane={row.lane} />}

@@ -1,7 +1,10 @@
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { lookOf } from '../../../../lib/room/name-look.ts';
+import { MAX_DISPLAY_NAME_LENGTH } from '../../../../lib/room/names.ts';
 import { everybodyIn, type NamedPerson } from '../../../../lib/session/people-view.ts';
+import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import { shortNpub } from '../../account/short-npub.ts';
+import type { Oneself } from '../oneself.ts';
 
 /** How a person is called in the room; with the name that a message gave them, in case the room knows none. */
 export type PersonLabel = (participant: string, said?: string) => string;
@@ -9,19 +12,36 @@ export type PersonLabel = (participant: string, said?: string) => string;
 /** As this person is called by the program. */
 const YOU = lookOf('You').seen;
 
-/** Anybody can call themselves anything: where two names look the same, or one pretends to be another, the key stands beside it. */
-export function labelPeople(people: readonly NamedPerson[]): PersonLabel {
+/**
+ * Anybody can call themselves anything: where two names look the same, or one pretends to be another, the key stands beside it.
+ * Whoever reads need not be told from the guest that they were. People without a name here are called as the reader knows them.
+ */
+export function labelPeople(
+  people: readonly NamedPerson[],
+  reader?: Oneself,
+  acquaintances?: RoomSession['known'],
+): PersonLabel {
+  const { participant: me, guest = null } = reader ?? {};
   let known: ReturnType<typeof bearersAmong> | null = null;
-  return (participant, said) => {
+  return (person, said) => {
+    const participant = (person === guest && me) || person;
     // many are listed of whom nobody is named
-    known ??= bearersAmong(people);
-    const { text, seen, isDisguised } = lookOf(known.names.get(participant) ?? said ?? '');
+    known ??= bearersAmong(guest ? people.filter((each) => each.participant !== guest) : people);
+    const names = acquaintances?.();
+    const { text, seen, isDisguised } = lookOf(
+      known.names.get(participant) ?? said ?? names?.nameOf(participant) ?? '',
+    );
     if (!text) return shortNpub(participant);
     const bearer = known.bearers.get(seen);
-    const isClear = (bearer === undefined || bearer === participant) && !isDisguised && seen !== YOU;
+    const isTheirs = (bearer === undefined || bearer === participant) && !names?.isOfAnother(seen, participant);
+    const isClear = isTheirs && !isDisguised && seen !== YOU;
     return isClear ? text : `${text} (${shortNpub(participant)})`;
   };
 }
+
+/** The name of a room is cut where it is too long, and would lose the key beside it. */
+export const asTitle = (label: string, participant: string): string =>
+  [...label].length <= MAX_DISPLAY_NAME_LENGTH ? label : shortNpub(participant);
 
 function bearersAmong(people: readonly NamedPerson[]) {
   /** Null for a name that several people bear. */
@@ -36,20 +56,22 @@ function bearersAmong(people: readonly NamedPerson[]) {
 type PeopleOfRoom = {
   participants(): readonly NamedPerson[];
   readonly chat: { messages(): readonly ChatMessage[] };
+  readonly reader?: Oneself;
+  readonly known?: RoomSession['known'] | undefined;
 };
 
 /** By the messages of a room. Calls are drawn several times a second. */
 const made = new WeakMap<
   readonly ChatMessage[],
-  { readonly here: readonly NamedPerson[]; readonly label: PersonLabel }
+  { readonly here: readonly NamedPerson[]; readonly guest: Oneself['guest']; readonly label: PersonLabel }
 >();
 
 /** How everybody in a room is called, there and on its calls. Somebody may bear the name of one who has written and is away. */
-export function labelsInRoom({ participants, chat }: PeopleOfRoom): PersonLabel {
+export function labelsInRoom({ participants, chat, reader, known }: PeopleOfRoom): PersonLabel {
   const [here, messages] = [participants(), chat.messages()];
   const before = made.get(messages);
-  if (before?.here === here) return before.label;
-  const label = labelPeople(everybodyIn(here, messages));
-  made.set(messages, { here, label });
+  if (before?.here === here && before.guest === reader?.guest) return before.label;
+  const label = labelPeople(everybodyIn(here, messages), reader, known);
+  made.set(messages, { here, guest: reader?.guest, label });
   return label;
 }

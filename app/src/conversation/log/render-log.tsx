@@ -25,6 +25,8 @@ export type LogActions = RowActions & {
   invite(): void;
   /** Who can come into the room, as a sentence. Null where nobody else can. */
   joinRule(): string | null;
+  /** Who else can read a private chat, as a sentence. */
+  readers(): string | null;
   toLatest(): void;
 };
 
@@ -93,13 +95,13 @@ const Waiting = () => (
   </div>
 );
 
-function EmptyRoom({ invite, joinRule }: Pick<LogActions, 'invite' | 'joinRule'>) {
+function EmptyRoom({ invite, joinRule, readers }: Pick<LogActions, 'invite' | 'joinRule' | 'readers'>) {
   const rule = joinRule();
   return (
     <div class="empty empty-room">
       <h2>Nothing has been said here yet</h2>
       {rule === null ? (
-        <p>Write the first message.</p>
+        <p>{readers()} Write the first message.</p>
       ) : (
         <>
           <p>Write the first message, or bring somebody in. {rule}</p>

@@ -38,7 +38,15 @@ async function openLog(count: number, actions: ConversationActions = NOTHING, un
   const arrivals = document.createElement('p');
   viewport.append(log);
   document.body.append(viewport, arrivals);
-  const show = createLogScreen({ viewport, log, arrivals, clock, invite: () => {}, joinRule: () => '' });
+  const show = createLogScreen({
+    viewport,
+    log,
+    arrivals,
+    clock,
+    invite: () => {},
+    joinRule: () => '',
+    readers: () => null,
+  });
   const { jumpTo, close } = show(room, actions);
   // after the first drawing, the next one comes at once
   await clock.pass(100);

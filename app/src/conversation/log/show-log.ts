@@ -26,6 +26,8 @@ export type LogNeeds = {
   readonly clock: Clock;
   readonly invite: () => void;
   readonly joinRule: () => string | null;
+  /** Who else can read a private chat, as a sentence. */
+  readonly readers: () => string | null;
 };
 
 /** What the log needs of a conversation, and of what is known beside it. */
@@ -59,7 +61,7 @@ const HALF_MINUTE_MS = 30_000;
 const TARGET_MS = 2000;
 
 /** Shows one conversation at a time. */
-export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRule }: LogNeeds) {
+export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRule, readers }: LogNeeds) {
   let endShown = () => {};
   /** Long messages that somebody opened stay open for as long as the page does. */
   const open = new Set<string>();
@@ -100,6 +102,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRu
       ...messageActions,
       invite,
       joinRule,
+      readers,
       toggle(key: string) {
         const isOpen = open.delete(key);
         if (!isOpen) open.add(key);

@@ -5,6 +5,7 @@ import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { EmojiText } from '../../emoji/emoji-in-text.tsx';
 import type { PersonLabel } from '../log/person-label.ts';
+import { isOneself, type Oneself } from '../oneself.ts';
 import {
   type ConversationSearch,
   type SearchHit,
@@ -12,11 +13,9 @@ import {
   searchConversation,
 } from './conversation-search.ts';
 
-/** The conversation on screen. */
-export type SearchedConversation = {
+/** The conversation on screen, and whose screen that is. */
+export type SearchedConversation = Oneself & {
   readonly title: string;
-  /** Whose screen it is. */
-  readonly participant: string;
   readonly chat: Pick<ConversationLog, 'messages' | 'onChange' | 'hasOlder' | 'loadOlder'>;
   /** How its people are called now. */
   labels(): PersonLabel;
@@ -91,7 +90,7 @@ function Search({ room, search, nowMs, choose, close }: SearchProps) {
       <ol class="search-hits">
         {hits.map((hit) => (
           <li key={hit.key}>
-            <Hit hit={hit} reader={room.participant} label={label} nowMs={nowMs} choose={choose} />
+            <Hit hit={hit} reader={room} label={label} nowMs={nowMs} choose={choose} />
           </li>
         ))}
       </ol>
@@ -111,13 +110,13 @@ function Search({ room, search, nowMs, choose, close }: SearchProps) {
 
 type HitProps = Pick<SearchProps, 'nowMs' | 'choose'> & {
   readonly hit: SearchHit;
-  readonly reader: string;
+  readonly reader: Oneself;
   readonly label: PersonLabel;
 };
 
 function Hit({ hit: { key, message, excerpt }, reader, label, nowMs, choose }: HitProps) {
   const { participant, name, sentAt } = message;
-  const isOwn = participant === reader;
+  const isOwn = isOneself(reader, participant);
   return (
     <button type="button" onClick={() => choose(key)}>
       <span class="search-who">

@@ -2,9 +2,11 @@ import { expect, test } from 'vitest';
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { fileMetadataEvent } from '../../../../lib/files/file-metadata-event.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { createNodeGrant } from '../../../../lib/node-grants/sign-access.ts';
 import { signEvent } from '../../../../lib/nostr/event.ts';
 import { readAuthorisation } from '../../../../testing/blob-authorisation.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createStorageNode } from '../../../../testing/storage-node.ts';
 import { personInMemory } from '../../records/records-fixture.ts';
 import { deleteUploadedFiles, retryFileDeletions } from './delete-files.ts';
 
@@ -72,6 +74,32 @@ test('files go from every server that took one, each by the key that had put it 
   const report = await deleteUploadedFiles(needs, visits, events);
   expect(report).toEqual({ found: 4, deleted: 4, refused: 0, pending: 0, details: [] });
   expect([...blobs.values()]).toEqual([publicKeyOf(benSk)]);
+});
+
+test.each([
+  ['a device that may still read there sees', ['get', 'upload', 'delete'], []],
+  [
+    'a device that may not is told so',
+    ['upload', 'delete'],
+    ['deleted on group.example, not confirmed (this device can no longer read there)'],
+  ],
+] as const)('whether a file of the group is gone: %s', async (_, scopes, details) => {
+  const { needs, clock } = setUp();
+  const [base, roomId, sha256] = ['https://group.example', 'ab'.repeat(32), 'cd'.repeat(32)];
+  const now = () => nowSeconds(clock);
+  const node = createStorageNode({ base, authority: publicKeyOf(benSk), roomId, now });
+  const terms = { roomId, device: publicKeyOf(annSk), server: 'group.example', bytes: 1000n, grantId: 'ef'.repeat(16) };
+  const grant = createNodeGrant({ ...terms, scopes, createdAt: now() - 60, expiration: now() + 3600 }, benSk);
+  await node.fetch(`${base}/groups/v1/events`, { method: 'POST', body: JSON.stringify(grant) });
+  node.blobs.set(sha256, new Blob(['a file']));
+  const visit = { deviceSk: annSk, uploads: [{ url: `${base}/${sha256}`, sha256 }] };
+  const fetch = node.fetch as typeof globalThis.fetch;
+  expect(await deleteUploadedFiles({ ...needs, fetch }, [visit], [])).toMatchObject({
+    deleted: 1,
+    pending: 0,
+    details,
+  });
+  expect(node.blobs.size).toBe(0);
 });
 
 test('a server that is away is asked again for a week', async () => {

@@ -1,6 +1,7 @@
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { canonicalBlobUrl, serverHost } from '../../../../lib/files/blossom-address.ts';
 import { type DeleteOutcome, deleteAuthorisation, deleteBlob } from '../../../../lib/files/blossom-delete.ts';
+import { getAuthorisation } from '../../../../lib/files/blossom-request.ts';
 import { FILE_METADATA_KIND } from '../../../../lib/files/file-metadata-event.ts';
 import { type Clock, every, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Lock } from '../../../../lib/flow/lock.ts';
@@ -61,13 +62,14 @@ export async function deleteUploadedFiles(
   const attempts = createAttempts(needs);
   let deleted = 0;
   for (let at = 0; at < targets.length; at += PORTION) {
-    const entries = targets.slice(at, at + PORTION).map((target) => permission(target, nowSeconds(needs.clock)));
+    const portion = targets.slice(at, at + PORTION);
+    const entries = portion.map((target) => permission(target, nowSeconds(needs.clock)));
     const urls = new Set(entries.map(({ url }) => url));
     // the program may end while it waits for a server
     await changeFileDeletions(needs, (before) =>
       [...before.filter(({ url }) => !urls.has(url)), ...entries].slice(0, MOST_ENTRIES),
     );
-    deleted += await attempts.run(entries);
+    deleted += await attempts.run(entries, new Map(portion.map(({ url, deviceSk }) => [url, deviceSk])));
   }
   const pending = targets.length - deleted;
   return { found: targets.length + refused, deleted, refused, pending, details: attempts.details() };
@@ -126,12 +128,13 @@ function createAttempts(needs: FileDeletionNeeds) {
   const failures = new Map<string, { readonly count: number; readonly detail: string }>();
   const notes = new Set<string>();
 
-  async function ask({ url, auth }: FileDeletionEntry): Promise<DeleteOutcome> {
+  async function ask({ url, sha256, auth }: FileDeletionEntry, deviceSk?: Uint8Array): Promise<DeleteOutcome> {
     const host = serverHost(url);
     const unreachable = `Could not reach ${host}.`;
     if (silent.has(host)) return { status: 'failed', detail: unreachable };
+    const authoriseLook = deviceSk && (() => signEvent(getAuthorisation(sha256, host, nowSeconds(clock)), deviceSk));
     const outcome = await inTime(clock, ANSWER_MS, unreachable, (signal) =>
-      deleteBlob(url, auth, { fetch, signal }),
+      deleteBlob(url, auth, { fetch, signal, authoriseLook }),
     ).catch((error) => ({ status: 'failed', detail: error.message }) as const);
     if (outcome.detail === unreachable) silent.add(host);
     return outcome;
@@ -144,13 +147,13 @@ function createAttempts(needs: FileDeletionNeeds) {
   }
 
   return {
-    /** Gives how many were deleted, which the journal forgets. */
-    async run(entries: readonly FileDeletionEntry[]): Promise<number> {
+    /** Gives how many were deleted, which the journal forgets. With the keys that the device still has, by address. */
+    async run(entries: readonly FileDeletionEntry[], keys?: ReadonlyMap<string, Uint8Array>): Promise<number> {
       const waiting = [...entries];
       const deleted = new Set<string>();
       async function goOn(): Promise<void> {
         for (let entry = waiting.shift(); entry; entry = waiting.shift()) {
-          const outcome = await ask(entry);
+          const outcome = await ask(entry, keys?.get(entry.url));
           note(entry, outcome);
           if (outcome.status === 'deleted') deleted.add(entry.url);
         }

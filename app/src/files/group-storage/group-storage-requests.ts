@@ -1,14 +1,14 @@
 import { uploadAuthorisation, uploadAuthorisationLifetime } from '../../../../lib/files/blossom.ts';
 import {
-  BLOSSOM_AUTH_KIND,
   blossomAuthorizationHeader,
   discard,
+  getAuthorisation,
   serverRequest,
 } from '../../../../lib/files/blossom-request.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { inTime } from '../../../../lib/flow/until-aborted.ts';
 import { type NodeGrantLedger, newestGrant } from '../../../../lib/node-grants/grant-ledger.ts';
-import { type NostrEvent, signEvent, type UnsignedEvent } from '../../../../lib/nostr/event.ts';
+import { type NostrEvent, signEvent } from '../../../../lib/nostr/event.ts';
 import type { ClockGuard } from './group-storage-clock.ts';
 
 /** One of the group's computers: its address, and its name in grants and tokens. */
@@ -44,7 +44,6 @@ export type StorageRequests = {
 };
 
 const ANSWER_TIMEOUT_MS = 30_000;
-const GET_TOKEN_SECONDS = 120;
 
 export function createStorageRequests(needs: StorageRequestsNeeds): StorageRequests {
   const { fetch, clock, deviceSk, grants, clockGuard } = needs;
@@ -101,15 +100,3 @@ export function createStorageRequests(needs: StorageRequestsNeeds): StorageReque
 
 /** The node, or something on the way to it, is out of order. */
 export const isTrouble = ({ status }: Response): boolean => status === 429 || status >= 500;
-
-function getAuthorisation(hash: string, host: string, now: number): UnsignedEvent {
-  // a node whose clock is a little behind would refuse what comes from its future
-  const created_at = Math.max(0, now - 1);
-  const tags = [
-    ['t', 'get'],
-    ['expiration', String(created_at + GET_TOKEN_SECONDS)],
-    ['server', host],
-    ['x', hash],
-  ];
-  return { kind: BLOSSOM_AUTH_KIND, created_at, tags, content: `Get blob ${hash}` };
-}

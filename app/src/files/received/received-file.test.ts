@@ -1,9 +1,12 @@
+import { resolveObjectURL } from 'node:buffer';
 import { expect, test, vi } from 'vitest';
 import type { QuendleDesktop } from '../../../../lib/desktop-bridge.ts';
 import { sealEnvelope } from '../../../../lib/files/envelope.ts';
 import { blobSha256Hex } from '../../../../lib/files/envelope-blob.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createDesktopViewer } from './desktop-viewer.ts';
 import { createReceivedFile } from './received-file.ts';
+import type { DecodePicture } from './shown-picture.ts';
 
 const MEBIBYTE = 1_048_576;
 const PNG = new Uint8Array([...Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), ...new Array(2 * MEBIBYTE).fill(7)]);
@@ -21,6 +24,8 @@ function receive(file: Given, answer?: () => Response, host = 'files.example') {
   const confirm = vi.fn(async () => false);
   const save = vi.fn<(file: Blob, name: string) => void>();
   const keep = vi.fn(async () => {});
+  const decodePicture = vi.fn<DecodePicture>(async () => null);
+  const clock = createFakeClock();
   const body = new Uint8Array(envelope);
   const received = createReceivedFile(
     {
@@ -29,14 +34,43 @@ function receive(file: Given, answer?: () => Response, host = 'files.example') {
       copy() {},
       ownServer: () => ({ origin: 'https://own.example', host: 'own.example', keep }),
       viewer: createDesktopViewer(bridge),
+      decodePicture,
+      clock,
       fetchFromGroup: () => null,
       fetch: async () => answer?.() ?? new Response(body),
     },
     { attachment: { url: `https://${host}/${sha256}`, sha256, key, name, type }, sender: 'Ann' },
     () => {},
   );
-  return { received, bridge, confirm, save, keep, sha256 };
+  return { received, bridge, decodePicture, clock, confirm, save, keep, sha256 };
 }
+
+test('a picture that can stand in its message opens no window before it is pressed', async () => {
+  const { received, bridge, decodePicture } = receive({ bytes: PNG, name: 'cat.png', type: 'image/png' });
+  const picture = { address: URL.createObjectURL(new Blob()), size: [30, 20] } as const;
+  decodePicture.mockResolvedValueOnce(picture);
+  await received.open();
+  expect(received.state).toMatchObject({ at: 'open', picture });
+  expect(bridge.beginAttachment).not.toHaveBeenCalled();
+  await received.view();
+  expect(bridge.beginAttachment).toHaveBeenCalledOnce();
+  received.close();
+  expect(resolveObjectURL(picture.address)).toBeUndefined();
+});
+
+test('whoever presses twice does not stop what they have just opened', async () => {
+  const { received, clock } = receive(
+    { bytes: PNG, name: 'cat.png', type: 'image/png' },
+    () => new Promise(() => {}) as never,
+  );
+  void received.open();
+  expect(received.state).toMatchObject({ canStop: false });
+  received.stop();
+  await clock.pass(300);
+  expect(received.state).toMatchObject({ at: 'opening', canStop: true });
+  received.stop();
+  expect(received.state).toEqual({ at: 'closed', problem: null });
+});
 
 test('a picture goes to the viewer piece by piece, and leaves it with its message', async () => {
   const { received, bridge } = receive({ bytes: PNG, name: 'cat.png', type: 'image/png' });

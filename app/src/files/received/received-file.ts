@@ -3,10 +3,12 @@ import { openEnvelopeBlob } from '../../../../lib/files/envelope-blob.ts';
 import { fetchAttachment } from '../../../../lib/files/fetch-attachment.ts';
 import { judgeIncomingFile } from '../../../../lib/files/judge-file.ts';
 import { SNIFFED_BYTES } from '../../../../lib/files/sniff.ts';
+import type { Clock } from '../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import { isRetired } from '../storage-plan.ts';
 import { attachmentOpenErrorText } from './open-error.ts';
+import type { DecodePicture, ShownPicture } from './shown-picture.ts';
 import type { AttachmentViewer, OpenedAttachment } from './viewer.ts';
 
 export type ReceivedFileNeeds = {
@@ -14,6 +16,8 @@ export type ReceivedFileNeeds = {
   /** For a file on one of the group's own computers; null for any other. */
   fetchFromGroup(attachment: AttachmentRef, signal: AbortSignal): Promise<Blob> | null;
   readonly viewer: AttachmentViewer;
+  readonly decodePicture: DecodePicture;
+  readonly clock: Pick<Clock, 'later'>;
   /** False also when the room has closed meanwhile. */
   confirm(question: Question): Promise<boolean>;
   /** Lets the person choose a place for it. */
@@ -38,12 +42,19 @@ export type KeptCopy = {
 
 export type ReceivedFileState =
   | { readonly at: 'closed'; readonly problem: string | null }
-  /** From 0 to 1; null where the server does not say how much is to come. */
-  | { readonly at: 'opening'; readonly done: number | null }
+  | {
+      readonly at: 'opening';
+      /** From 0 to 1; null where the server does not say how much is to come. */
+      readonly done: number | null;
+      /** Most files are there before anybody could want to. */
+      readonly canStop: boolean;
+    }
   | {
       readonly at: 'open';
       readonly file: OpenedAttachment;
       readonly text: ShownText | null;
+      /** Null for what the message itself does not show. */
+      readonly picture: ShownPicture | null;
       readonly canView: boolean;
       readonly kept: KeptCopy | null;
       readonly problem: string | null;
@@ -54,7 +65,7 @@ export type ShownText = { readonly text: string; readonly isWhole: boolean; read
 /** A file that somebody sent, from the moment that its message is on screen. */
 export interface ReceivedFile {
   readonly state: ReceivedFileState;
-  /** Fetches, opens and judges it, and shows it when that is harmless. */
+  /** Fetches, opens and judges it, and shows it when that is harmless: in the message, or in the viewer. */
   open(): Promise<void>;
   /** Of the opening. */
   stop(): void;
@@ -72,9 +83,10 @@ export interface ReceivedFile {
 /** More text would be slow to lay out, and nobody reads it in a message. */
 const SHOWN_TEXT_BYTES = 65_536;
 const MOST_COPIED_BYTES = 4 * 1_048_576;
+const STOP_AFTER_MS = 300;
 
 export function createReceivedFile(
-  { fetch, fetchFromGroup, viewer, confirm, save, copy, ownServer }: ReceivedFileNeeds,
+  { fetch, fetchFromGroup, viewer, decodePicture, clock, confirm, save, copy, ownServer }: ReceivedFileNeeds,
   { attachment, sender }: { readonly attachment: AttachmentRef; readonly sender: string },
   onChange: () => void,
 ): ReceivedFile {
@@ -88,13 +100,17 @@ export function createReceivedFile(
     if (!isClosed) onChange();
   }
 
+  function goOn(signal: AbortSignal, how: { readonly done: number | null } | { readonly canStop: true }): void {
+    if (!signal.aborted && state.at === 'opening') show({ ...state, ...how });
+  }
+
   async function fetchIt(signal: AbortSignal) {
     const inGroup = fetchFromGroup(attachment, signal);
     if (inGroup) return openEnvelopeBlob(await inGroup, attachment.key, { signal });
     return fetchAttachment(attachment, {
       fetch,
       signal,
-      onProgress: (bytes, length) => signal.aborted || show({ at: 'opening', done: length && bytes / length }),
+      onProgress: (bytes, length) => goOn(signal, { done: length && bytes / length }),
     });
   }
 
@@ -118,24 +134,33 @@ export function createReceivedFile(
       if (state.at !== 'closed') return;
       opening = new AbortController();
       const { signal } = opening;
-      show({ at: 'opening', done: null });
+      show({ at: 'opening', done: null, canStop: false });
+      const stopWaiting = clock.later(() => goOn(signal, { canStop: true }), STOP_AFTER_MS);
       try {
         const file = await load(signal);
-        const text = file.decision.preview === 'text' ? await beginningOf(file.source) : null;
-        if (signal.aborted) return;
+        const { preview, tier } = file.decision;
+        const isHarmless = tier === 'inline';
+        const text = preview === 'text' ? await beginningOf(file.source) : null;
+        const picture = preview === 'image' && isHarmless ? await decodePicture(file.source) : null;
+        if (signal.aborted) {
+          if (picture) URL.revokeObjectURL(picture.address);
+          return;
+        }
         const own = ownServer();
         const isElsewhere = own && !attachment.url.startsWith(`${own.origin}/`);
         const kept = isElsewhere ? ({ host: own.host, status: 'ready', detail: '' } as const) : null;
-        show({ at: 'open', file, text, canView: viewer.canShow(file), kept, problem: null });
-        if (file.decision.tier === 'inline') await received.view();
+        show({ at: 'open', file, text, picture, canView: viewer.canShow(file), kept, problem: null });
+        if (isHarmless && !picture) await received.view();
       } catch (error) {
         if (signal.aborted) return;
         console.warn('A file could not be opened:', error);
         show({ at: 'closed', problem: attachmentOpenErrorText(error, hostOf(attachment.url)) });
+      } finally {
+        stopWaiting();
       }
     },
     stop() {
-      if (state.at !== 'opening') return;
+      if (state.at !== 'opening' || !state.canStop) return;
       opening.abort();
       show({ at: 'closed', problem: null });
     },
@@ -180,7 +205,10 @@ export function createReceivedFile(
     close() {
       isClosed = true;
       opening.abort();
-      if (state.at === 'open') viewer.close(state.file);
+      if (state.at === 'open') {
+        viewer.close(state.file);
+        if (state.picture) URL.revokeObjectURL(state.picture.address);
+      }
       state = { at: 'closed', problem: null };
     },
   };

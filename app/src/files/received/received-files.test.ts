@@ -17,7 +17,7 @@ test('a file whose download has begun goes on while its message is out of sight'
   });
   const files = createReceivedFiles(create);
   const [film, note] = [files.receive(sent('film'), () => {}), files.receive(sent('note'), () => {})];
-  states.set('film', { at: 'opening', done: 0.5 });
+  states.set('film', { at: 'opening', done: 0.5, canStop: true });
   film.leave();
   note.leave();
   expect(close).not.toHaveBeenCalled();

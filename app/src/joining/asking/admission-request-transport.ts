@@ -1,26 +1,26 @@
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { KINDS } from '../../../../lib/room/kinds.ts';
+import type { JoinStep } from '../../open/join-request.ts';
 import type { GuardedTransport } from './guarded-transport.ts';
-import type { JoinPhase } from './join-request-model.ts';
 
 export type AdmissionRequestNeeds = {
   /** Whether the person still asks. */
   current(): boolean;
-  phase(next: JoinPhase): void;
+  show(next: JoinStep): void;
 };
 
 /** Lets one request to join out, as often as it takes and only while the person still asks. Tells how far it has come. */
 export function admissionRequestTransport(
   transport: GuardedTransport,
-  { current, phase }: AdmissionRequestNeeds,
+  { current, show }: AdmissionRequestNeeds,
 ): Pick<Transport, 'subscribe' | 'publish' | 'close'> {
   let isClosed = false;
   let request: string | null = null;
   let underWay: Promise<unknown> | null = null;
   let wasTried = false;
   const isLive = () => !isClosed && current();
-  const report = (next: JoinPhase) => {
-    if (isLive()) phase(next);
+  const report = (next: JoinStep) => {
+    if (isLive()) show(next);
   };
 
   return {

@@ -4,13 +4,13 @@ import { untilAborted } from '../../../../lib/flow/until-aborted.ts';
 import type { AdmissionOptions } from '../../../../lib/room/invitations/admission-asker.ts';
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import type { WhoAsks } from '../../account/who-goes-in.ts';
+import type { JoinStep } from '../../open/join-request.ts';
+import type { RoomContext } from '../../open/room-context.ts';
 import { admissionRequestTransport } from './admission-request-transport.ts';
 import type { GuardedTransport } from './guarded-transport.ts';
-import { openJoinRequest } from './join-request-dialog.tsx';
 import { AdmissionCancelledError, LEADS } from './join-request-model.ts';
 
 export type AskToJoinNeeds = {
-  readonly document: Document;
   readonly clock: Clock;
   /** Takes its time while the signer of the person's account is on its way. */
   whoAsks(): Promise<WhoAsks>;
@@ -22,8 +22,8 @@ export type AskToJoinNeeds = {
 export type PersonalLink = {
   readonly invitation: RoomInvitation;
   readonly relays: readonly string[];
-  /** What the link calls the room. */
-  readonly title: string;
+  /** At its door the person asks. */
+  readonly room: Pick<RoomContext, 'show'>;
   /** Whoever made the link says that they own a room that this device knows otherwise. Anybody who was ever there can say so. */
   readonly newOwner?: boolean;
 };
@@ -42,28 +42,37 @@ const NOT_CONNECTED = 'Reconnect the selected account before asking to join this
 
 /** For links that open nothing by themselves: somebody in the room has to let the person in. */
 export function createAskToJoin(needs: AskToJoinNeeds): AskToJoin {
-  const { document, clock } = needs;
+  const { clock } = needs;
 
-  return async (attempt, { invitation, relays, title, newOwner }, request) => {
+  return async (attempt, { invitation, relays, room, newOwner }, request) => {
     const givenUp = new AbortController();
     const signal = AbortSignal.any([attempt.signal, givenUp.signal]);
     const step = <T>(work: Promise<T>) => attempt.step(untilAborted(work, signal));
-    const cancel = () => givenUp.abort(new AdmissionCancelledError(true));
     const asksOwner = invitation.ownerApprovedRoom !== undefined;
     const lead = LEADS[newOwner ? 'newOwner' : asksOwner ? 'owner' : 'member'];
-    const shown = openJoinRequest(document, { title, lead, name: needs.name(), signal, cancel });
+    const asked = Promise.withResolvers<string>();
+    const ask = (name: string) => {
+      show('preparing');
+      asked.resolve(name);
+    };
+    const show = (next: JoinStep) => {
+      if (signal.aborted) return;
+      const cancel = () => givenUp.abort(new AdmissionCancelledError(next !== 'preview'));
+      room.show({ at: 'asking', request: { step: next, lead, name: needs.name(), ask, cancel } });
+    };
     let close = () => {};
     try {
-      const name = await step(shown.ready);
+      show('preview');
+      const name = await step(asked.promise);
       needs.rename(name);
       const { participant, identity } = await step(needs.whoAsks());
       // the owner would approve somebody who cannot go in
       if (asksOwner && !identity) throw new Error(NOT_CONNECTED);
-      if (identity) shown.phase('signing');
+      if (identity) show('signing');
       const latest = clock.nowMs() + LONGEST_WAIT_MS;
       const transport = admissionRequestTransport(needs.openPool(relays), {
         current: () => !signal.aborted && clock.nowMs() < latest,
-        phase: shown.phase,
+        show,
       });
       close = transport.close;
       const who = { name, participant, identity: identity ?? undefined };
@@ -71,7 +80,6 @@ export function createAskToJoin(needs: AskToJoinNeeds): AskToJoin {
       return await step(request({ transport, invitation, ...who, ...patience }));
     } finally {
       close();
-      shown.close();
     }
   };
 }

@@ -1,7 +1,6 @@
-/** How far somebody's request to be let in has come. */
-export type JoinPhase = 'preview' | 'preparing' | 'signing' | 'sending' | 'waiting' | 'reconnecting';
+import type { JoinStep } from '../../open/join-request.ts';
 
-export const PHASE_TEXTS: Readonly<Record<JoinPhase, string>> = {
+export const STEP_TEXTS: Readonly<Record<JoinStep, string>> = {
   preview: 'Check your name and devices. Nothing is sent to the room until you request to join.',
   preparing: 'Preparing your request…',
   signing: 'Waiting for your account to sign the request. You can cancel while your signer is open.',

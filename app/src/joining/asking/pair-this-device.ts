@@ -1,11 +1,13 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
+import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import type { Attempt, Owner } from '../../../../lib/flow/attempt.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { requestDevicePairing } from '../../../../lib/room/pairing/pairing-asker.ts';
+import { pairingDigits } from '../../../../lib/room/pairing/pairing-wire.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { DialogQueue } from '../../../../lib/ui/dialog-queue.ts';
-import type { RoomAccess } from '../../open/room-context.ts';
+import type { RoomAccess, RoomContext } from '../../open/room-context.ts';
 import { isPairedDevice, keepPairedCredential, roomDeviceKey } from '../../records/device-records.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
@@ -19,12 +21,15 @@ export type PairDeviceNeeds = {
   acting(): string | null;
   readonly dialogs: Pick<DialogQueue, 'confirmInRoom'>;
   openPool(relays: readonly string[]): Transport;
-  /** Tells the person what they are waiting for. */
-  say(progress: string): void;
 };
 
 /** Gives false for somebody who did not make the link: they may go into the room as themselves. */
-export type PairThisDevice = (attempt: Attempt, room: Owner, access: RoomAccess, pairing: Pairing) => Promise<boolean>;
+export type PairThisDevice = (
+  attempt: Attempt,
+  room: RoomContext,
+  access: RoomAccess,
+  pairing: Pairing,
+) => Promise<boolean>;
 
 const NO_ANSWER =
   'Your other device did not answer. Keep the room and its pairing link open there, and approve this device when it asks.';
@@ -42,7 +47,7 @@ const KNOWN_OTHERWISE = 'Until now you have been somebody else in this room.';
 
 /** Asks the person's other device to let this one speak for them in a room. */
 export function createPairThisDevice(needs: PairDeviceNeeds): PairThisDevice {
-  const { store, clock, acting, dialogs, openPool, say } = needs;
+  const { store, clock, acting, dialogs, openPool } = needs;
   /** When the other device did not answer, nobody has to say so again. */
   const confirmed = new WeakSet<Pairing>();
 
@@ -60,9 +65,9 @@ export function createPairThisDevice(needs: PairDeviceNeeds): PairThisDevice {
     if (!(await step(async () => isTheirs(room, roomId, pairing)))) return false;
     confirmed.add(pairing);
     const { code, person } = pairing;
-    say('Asking your other device to add this one…');
     const transport = openPool(relays);
     const deviceSk = roomDeviceKey(store, roomId, nowSeconds(clock));
+    room.show({ at: 'opening', pairingDigits: pairingDigits(code, roomId, publicKeyOf(deviceSk)) });
     const { roomKey } = deriveRoom(secret);
     const terms = { roomId, roomKey, endsAt: endsAt ?? undefined, transport, clock, code, person, deviceSk, signal };
     try {

@@ -29,6 +29,7 @@ function setUp() {
     const loadLink = createLoadLink({
       store,
       clock,
+      participant: () => '',
       lookup: createLookupRelays(relays, RELAYS),
       openPool,
       say: () => {},
@@ -46,7 +47,7 @@ function setUp() {
       store,
       relays,
       create: createRoomFlow({ store, clock, relays: connected, base: 'https://rooms.example/j/' }),
-      load: (link: string) => runAttempt({ current: () => true }, (attempt) => loadLink(attempt, link)),
+      load: (link: string) => runAttempt({ current: () => true }, (attempt) => loadLink(attempt, { link, show() {} })),
     };
   };
   return { relay, clock, device };

@@ -23,6 +23,8 @@ export type CreateRoomNeeds = {
   };
   /** What stands before the "#" of a link. */
   readonly base: string;
+  /** The servers that tell its calls where devices are. Without any, each device uses its own. */
+  readonly stunServers?: () => readonly string[];
 };
 
 export type NewRoom = {
@@ -43,7 +45,7 @@ export type CreatedRoom = { readonly access: RoomAccess; readonly link: string }
  * Makes a room. Its link works also while nobody of it is online, unless its maker wants to be asked. Until its invitation is
  * out, nothing shows the room; when that fails or is called off, nothing of it stays on this device.
  */
-export function createRoomFlow({ store, clock, relays, base }: CreateRoomNeeds) {
+export function createRoomFlow({ store, clock, relays, base, stunServers = () => [] }: CreateRoomNeeds) {
   return async (
     { name, asks, lifetime, destruct = false, chat }: NewRoom,
     signal?: AbortSignal,
@@ -68,7 +70,7 @@ export function createRoomFlow({ store, clock, relays, base }: CreateRoomNeeds) 
       inviterSk,
       policy: chat?.policy ?? null,
       relays: shared,
-      iceUrls: [],
+      iceUrls: stunServers(),
       name: chat ? null : sanitiseDisplayName(name),
       endsAt,
       destruct,

@@ -8,6 +8,9 @@ const atDoor: DoorState = {
   way: 'name',
   byNameAlone: false,
   pairingRanOut: false,
+  wasGuest: false,
+  hasLeft: false,
+  before: null,
   name: null,
   asked: true,
   nameMissing: false,
@@ -49,6 +52,16 @@ test('nobody becomes somebody else unasked, and they read why', () => {
     lead: 'This device’s pass for this room has run out. Ask your other device for a new one.',
     form: { button: 'Sign in with Nostr', name: null, instead: 'byNameAlone' },
   });
+});
+
+test('whoever was there as a guest reads that others will not know them', () => {
+  const leadTo = (way: DoorState['way']) => doorModel({ ...atDoor, way, wasGuest: true, name: 'Ada' }).lead;
+  expect(leadTo('signedIn')).toBe('You were here as a guest. Others will see you as somebody new.');
+  expect(leadTo('name')).toBe('You have been invited to this room.');
+});
+
+test('whoever left a room is not invited to it', () => {
+  expect(doorModel({ ...atDoor, hasLeft: true }).lead).toBe('You left this room.');
 });
 
 test('a link that did not open says why, and what can be done', () => {

@@ -1,4 +1,6 @@
+import type { JoinRequest } from '../../open/join-request.ts';
 import type { RoomPhase } from '../../open/room-context.ts';
+import { FOLLOW_UP } from '../asking/join-request-model.ts';
 import type { WayIn } from './way-in.ts';
 
 export type DoorState = {
@@ -9,12 +11,17 @@ export type DoorState = {
   readonly byNameAlone: boolean;
   /** Their other device has to add this one anew. */
   readonly pairingRanOut: boolean;
+  /** They were in the room by name alone, before they signed in. */
+  readonly wasGuest: boolean;
+  readonly hasLeft: boolean;
   /** What the person is called in rooms, when they have said so before. */
   readonly name: string | null;
   /** False when the person goes straight in, as the one they were before. */
   readonly asked: boolean;
   /** They tried to go in without a name. */
   readonly nameMissing: boolean;
+  /** What the room is called from which they came, or null. */
+  readonly before: string | null;
   /** It takes so long that the person may want to give up. */
   readonly slow: boolean;
 };
@@ -25,9 +32,23 @@ export type DoorModel = {
   readonly problem: string | null;
   readonly form: DoorForm | null;
   readonly retry: string | null;
+  readonly goBack?: string | null;
   readonly stop: string | null;
+  /** Somebody has to let the person in. It takes the place of the form, as what follows does. */
+  readonly request?: JoinRequest;
+  readonly awaited?: AwaitedPress;
   /** Nothing is left to do here but to go back. */
   readonly isFinal?: true;
+};
+
+/** The person has to press something elsewhere. */
+export type AwaitedPress = {
+  readonly text: string;
+  readonly hint: string;
+  /** What both places show. */
+  readonly digits?: string;
+  /** Where it is missing, they can only leave the room. */
+  readonly stop?: () => void;
 };
 
 export type DoorForm = {
@@ -38,12 +59,15 @@ export type DoorForm = {
   readonly instead: 'signIn' | 'byNameAlone' | null;
 };
 
+const WAS_GUEST = 'You were here as a guest. Others will see you as somebody new.';
+const BEING_ADDED = 'This device will be you in this room.';
 const PAIRING_RAN_OUT = 'This device’s pass for this room has run out. Ask your other device for a new one.';
 
 export function doorModel(state: DoorState): DoorModel {
   const { phase, title, asked, slow } = state;
   if (phase.at === 'failed') {
-    const failed = { title: `${title} did not open`, form: null, stop: 'Go back to your rooms' };
+    const goBack = state.before && `Back to ${state.before}`;
+    const failed = { title: `${title} did not open`, form: null, goBack, stop: 'Go back to your rooms' };
     if (phase.isFinal) return { ...failed, lead: asSentence(phase.problem), problem: null, retry: null, isFinal: true };
     return {
       ...failed,
@@ -52,6 +76,14 @@ export function doorModel(state: DoorState): DoorModel {
       retry: 'Try again',
     };
   }
+
+  const withoutForm = { title, problem: null, form: null, retry: null, stop: null };
+  if (phase.at === 'asking') {
+    const { request } = phase;
+    return { ...withoutForm, lead: request.step === 'preview' ? request.lead : FOLLOW_UP, request };
+  }
+  const awaited = awaitedPress(phase);
+  if (awaited) return { ...withoutForm, lead: phase.at === 'opening' ? BEING_ADDED : welcome(state), awaited };
 
   const waiting = phase.at !== 'door';
   const stop = waiting && slow ? 'Stop and go back to your rooms' : null;
@@ -68,8 +100,22 @@ export function doorModel(state: DoorState): DoorModel {
   };
 }
 
-function welcome({ pairingRanOut, startedHere }: DoorState): string {
+function awaitedPress(phase: DoorState['phase']): AwaitedPress | null {
+  if (phase.at === 'joining' && phase.stopSigner) {
+    const hint = 'Open your signer app and approve the request.';
+    return { text: 'Waiting for your signer…', hint, stop: phase.stopSigner };
+  }
+  if (phase.at === 'opening' && phase.pairingDigits) {
+    const hint = 'It asks about the device with these digits.';
+    return { text: 'Confirm on your other device', hint, digits: phase.pairingDigits };
+  }
+  return null;
+}
+
+function welcome({ pairingRanOut, startedHere, wasGuest, hasLeft, way }: DoorState): string {
   if (pairingRanOut) return PAIRING_RAN_OUT;
+  if (wasGuest && way !== 'name') return WAS_GUEST;
+  if (hasLeft) return 'You left this room.';
   return startedHere ? 'Your room is ready.' : 'You have been invited to this room.';
 }
 

@@ -3,7 +3,8 @@ import { draft } from '../../../../lib/ui/draft.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import type { JoinChoices } from '../../calls/join-choices.ts';
-import type { DoorForm, DoorModel } from './door-model.ts';
+import { JoinRequestForm } from '../asking/join-request-form.tsx';
+import type { AwaitedPress, DoorForm, DoorModel } from './door-model.ts';
 
 export type DoorRoom = {
   readonly roomId: string | null;
@@ -25,6 +26,8 @@ export type DoorActions = {
   switchPersona(): void;
   /** Leaves the room for the list. */
   stop(): void;
+  /** To the room before. */
+  goBack(): void;
   /** Opens the link once more. */
   retry(): void;
 };
@@ -35,7 +38,7 @@ export function hideDoor(element: HTMLElement): void {
 }
 
 export function drawDoor(element: HTMLElement, room: DoorRoom, model: DoorModel, actions: DoorActions): void {
-  const { title, lead, problem, form, retry, stop, isFinal } = model;
+  const { title, lead, problem, form, retry, goBack, stop, request, awaited, isFinal } = model;
   element.hidden = false;
   render(
     <>
@@ -44,7 +47,7 @@ export function drawDoor(element: HTMLElement, room: DoorRoom, model: DoorModel,
           <Icon name="back" />
         </button>
       </nav>
-      <div class={form || retry || isFinal ? 'door-card' : 'door-card opening'}>
+      <div class={form || retry || request || awaited || isFinal ? 'door-card' : 'door-card opening'}>
         <RoomAvatar id="arrivalAvatar" roomId={room.roomId} title={room.title} />
         <h1 id="arrivalTitle" dir="auto">
           {title}
@@ -57,13 +60,25 @@ export function drawDoor(element: HTMLElement, room: DoorRoom, model: DoorModel,
             {room.switchPersona}
           </button>
         )}
+        {request && <JoinRequestForm {...request} />}
+        {awaited && <Awaited {...awaited} stop={awaited.stop ?? actions.stop} />}
         {retry && (
           <button class="primary" type="button" onClick={actions.retry}>
             {retry}
           </button>
         )}
+        {goBack && (
+          <button id="returnToPreviousRoom" class={isFinal && 'primary'} type="button" onClick={actions.goBack}>
+            {goBack}
+          </button>
+        )}
         {stop && (
-          <button id="stopOpening" class={isFinal && 'primary'} type="button" onClick={actions.stop}>
+          <button
+            id="stopOpening"
+            class={isFinal && !goBack ? 'primary' : undefined}
+            type="button"
+            onClick={actions.stop}
+          >
             {stop}
           </button>
         )}
@@ -72,6 +87,22 @@ export function drawDoor(element: HTMLElement, room: DoorRoom, model: DoorModel,
     element,
   );
 }
+
+const Awaited = ({ text, hint, digits, stop }: AwaitedPress & { stop(): void }) => (
+  <div class="waits" role="status">
+    <span class="waits-for">
+      <Icon name="devices" />
+    </span>
+    <p>
+      <strong>{text}</strong>
+    </p>
+    {digits && <p class="waits-digits">{digits}</p>}
+    <p class="hint">{hint}</p>
+    <button id="stopWaiting" type="button" onClick={stop}>
+      Stop
+    </button>
+  </div>
+);
 
 type JoinFormProps = DoorForm & {
   readonly room: DoorRoom;
@@ -158,8 +189,7 @@ function NameField({ text, hint, problem, busy }: NonNullable<DoorForm['name']> 
 
 /** Puts the person where they go on. */
 export function focusNext(element: HTMLElement): void {
-  const next = element.querySelector<HTMLElement>('#displayName') ?? element.querySelector<HTMLElement>('#join');
-  next?.focus({ preventScroll: true });
+  element.querySelector<HTMLElement>('.door-form :is(input, .primary)')?.focus({ preventScroll: true });
 }
 
 /** The same without being asked: not while they are busy elsewhere, nor where a keyboard on the screen would open. */

@@ -17,6 +17,8 @@ function openDoor(person: Partial<ReturnType<DoorNeeds['visitor']>> = {}) {
     remembered: false,
     hasPass: false,
     pairingRanOut: false,
+    wasGuest: false,
+    hasLeft: false,
     extension: false,
     name: null,
     switchPersona: null,
@@ -29,6 +31,7 @@ function openDoor(person: Partial<ReturnType<DoorNeeds['visitor']>> = {}) {
     retry: vi.fn(async () => {}),
     switchPersona: vi.fn(),
     stop: vi.fn(),
+    goBack: vi.fn(),
     hidesAddress: () => false,
   };
   const show = createDoor({ ...needs, element, clock, visitor: () => visitor });
@@ -130,4 +133,21 @@ test('whoever is several people here can go in as another one', async () => {
   expect(switchPersona).toHaveBeenCalledOnce();
   room.show({ at: 'joining', note: 'Joining the room…' });
   expect(find('#doorPersonas')).toBeNull();
+});
+
+test('whoever came from another room can go back there when the next one does not open', () => {
+  const { show, find, room, goBack } = openDoor();
+  const failed = { at: 'failed', problem: 'No relay answers.', isFinal: false } as const;
+  room.show(failed);
+  expect(find('#returnToPreviousRoom')).toBeNull();
+
+  room.show({ at: 'joined' });
+  for (const title of ['Attic', 'Garden']) {
+    const next = createRoomContext(title, title);
+    next.show(failed);
+    show(next);
+  }
+  expect(find('#returnToPreviousRoom')?.textContent).toBe('Back to Saturday workshop');
+  find('#returnToPreviousRoom')?.click();
+  expect(goBack).toHaveBeenCalledExactlyOnceWith(room);
 });

@@ -31,6 +31,8 @@ export type DoorNeeds = {
   readonly switchPersona: () => void;
   /** Takes the room off the screen. */
   readonly stop: () => void;
+  /** For a room in which the person was before. */
+  readonly goBack: (room: RoomContext) => void;
 };
 
 type Visit = { readonly room: RoomContext; draw(): void; end(): void };
@@ -41,10 +43,13 @@ type Visit = { readonly room: RoomContext; draw(): void; end(): void };
  */
 export function createDoor(needs: DoorNeeds): (room: RoomContext | null) => void {
   let visit: Visit | null = null;
+  /** From where the person came, until they are in another room. */
+  let before: RoomContext | null = null;
   return (room) => {
+    if (!room || room.phase.at === 'joined') before = room;
     if (visit?.room !== room) {
       visit?.end();
-      visit = room && visitRoom(needs, room);
+      visit = room && visitRoom(needs, room, before);
     }
     if (visit) visit.draw();
     else hideDoor(needs.element);
@@ -62,7 +67,7 @@ const BY_NAME_ALONE = {
 };
 
 /** What one person does at the door of one room. */
-function visitRoom(needs: DoorNeeds, room: RoomContext): Visit {
+function visitRoom(needs: DoorNeeds, room: RoomContext, before: RoomContext | null): Visit {
   const { element, clock } = needs;
   let asked = false;
   let byNameAlone = false;
@@ -85,16 +90,27 @@ function visitRoom(needs: DoorNeeds, room: RoomContext): Visit {
       return;
     }
 
-    asked ||= phase.at === 'door';
+    const chooses = phase.at === 'door' || phase.at === 'asking';
+    asked ||= chooses;
     const visitor = person();
-    const { name, pairingRanOut } = visitor;
+    const { name, pairingRanOut, wasGuest, hasLeft } = visitor;
     const way = wayIn(visitor);
-    const state = { phase, title, startedHere: access?.startedHere ?? false, way, pairingRanOut, name };
+    const state = {
+      phase,
+      title,
+      startedHere: access?.startedHere ?? false,
+      way,
+      pairingRanOut,
+      wasGuest,
+      hasLeft,
+      name,
+      before: before?.title ?? null,
+    };
     const model = doorModel({ ...state, byNameAlone, asked, nameMissing, slow });
     const { switchPersona } = visitor;
     const hidesAddress = needs.hidesAddress();
     drawDoor(element, { roomId: access?.roomId ?? null, title, switchPersona, call, hidesAddress }, model, actions);
-    if (phase.at === 'door' && mayFocus) focusDoor(element);
+    if (chooses && mayFocus) focusDoor(element);
     mayFocus = waiting;
   }
 
@@ -157,6 +173,7 @@ function visitRoom(needs: DoorNeeds, room: RoomContext): Visit {
       }),
     switchPersona: needs.switchPersona,
     stop: needs.stop,
+    goBack: () => before && needs.goBack(before),
     retry: () => act((attempt) => attempt.step(needs.retry(room))),
   };
 

@@ -5,6 +5,7 @@ import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { RoomContext, RoomPhase } from '../../open/room-context.ts';
 import { readRoomEpochRecord } from '../../records/epoch-records.ts';
 import { keptAdmission } from '../../records/kept-admissions.ts';
+import { guestBefore } from '../../records/participant-key.ts';
 import { isRoomOver, listRoomRecords, type SavedRoom } from '../../records/saved-room.ts';
 import { whyOver } from '../../room/endings/end-texts.ts';
 import type { Admission, createKnownAdmissions } from '../link/known-admission.ts';
@@ -34,7 +35,7 @@ export function createEndedRooms({ store, clock, archives, known }: EndedRoomNee
       for (const key of [roomSecret, admission.inviterSk, admission.delegate?.delegateSk]) wipe(key);
     });
     const chat = openKeptChat({ store, clock, archives }, room, { secret: roomSecret, policy, epoch, participant });
-    return { at: 'over', note, chat, participant };
+    return { at: 'over', note, chat, participant, guest: guestBefore(store, saved.roomId, participant) };
   }
 
   return (room: RoomContext): RoomPhase | null => {

@@ -1,9 +1,10 @@
 import { parseLogoRecord } from '../../../../lib/chat/logo-image.ts';
 import { wipe } from '../../../../lib/crypto/bytes.ts';
-import { type Attempt, runAttempt } from '../../../../lib/flow/attempt.ts';
+import { type Attempt, type Owner, runAttempt } from '../../../../lib/flow/attempt.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
+import type { Desk } from '../../../../lib/session/keeper/desk.ts';
 import { createRoomSession } from '../../../../lib/session/room-session.ts';
 import { type GoesIn, type IdentityNeeds, whoGoesIn } from '../../account/who-goes-in.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
@@ -20,6 +21,7 @@ import {
 import { markRoomJoined } from '../../records/saved-rooms.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import { keeperKey } from '../link/keeper-key.ts';
+import { awaitedSigner } from './awaited-signer.ts';
 import type { createKeyFollower } from './follow-keys.ts';
 import { joinFailure } from './join-failure.ts';
 
@@ -32,6 +34,8 @@ export type JoinNeeds = IdentityNeeds & {
   ownName(): string | null;
   readonly blocked: RoomBlocks;
   readonly followKeys: ReturnType<typeof createKeyFollower>;
+  /** Where one window of several answers for a room that the person keeps. */
+  desk(roomId: string): Desk;
 };
 
 /** `byNameAlone`: not as the person's Nostr account, though there is one. */
@@ -39,6 +43,7 @@ export type JoinHow = { readonly byNameAlone: boolean };
 
 const NOT_CONNECTED = 'Your Nostr account is not connected. Continue to reconnect it, or join with just a name.';
 
+const JOINING = 'Joining the room…';
 const NOT_APPROVED = 'This persona needs host approval to open the room with its new key.';
 
 /** Goes into a room whose link has been read. Every outcome is a phase of the room. */
@@ -48,12 +53,27 @@ export function createJoinFlow(needs: JoinNeeds) {
   return async (room: RoomContext, { byNameAlone }: JoinHow): Promise<void> => {
     const { access } = room;
     if (!access || room.phase.at === 'joining' || room.phase.at === 'joined') return;
-    room.show({ at: 'joining', note: 'Joining the room…' });
+    room.show({ at: 'joining', note: JOINING });
+    const stopped = new AbortController();
+    const wanted: Owner = {
+      current: () => room.current() && !stopped.signal.aborted,
+      signal: AbortSignal.any([room.signal, stopped.signal]),
+    };
+    const stopSigner = () => {
+      stopped.abort();
+      room.show({ at: 'door', problem: null });
+    };
+    /** The pass is renewed long after the person has come in, too. */
+    const awaitSigner = (isWaiting: boolean) => {
+      if (!wanted.current() || room.phase.at !== 'joining') return;
+      room.show({ at: 'joining', note: JOINING, ...(isWaiting && { stopSigner }) });
+    };
     try {
-      await runAttempt(room, async (attempt) => {
+      await runAttempt(wanted, async (attempt) => {
         const identify = () => whoGoesIn(needs, access.roomId, byNameAlone);
-        const who = identify() ?? (await attempt.step(needs.signerRestored).then(identify));
+        const goesIn = identify() ?? (await attempt.step(needs.signerRestored).then(identify));
         await attempt.step(needs.blocked.opened);
+        const who = goesIn?.identity ? { identity: awaitedSigner(goesIn.identity, clock, awaitSigner) } : goesIn;
         if (who) await enter(attempt, room, access, who);
         else room.show({ at: 'door', problem: needs.account.remembered && NOT_CONNECTED });
       });
@@ -86,6 +106,7 @@ export function createJoinFlow(needs: JoinNeeds) {
         epoch,
         keysByHand,
         authoritySk: authoritySk ?? undefined,
+        desk: needs.desk(roomId),
         policy: policy ?? undefined,
         endsAt: endsAt ?? undefined,
         expectedEpoch: access.reached,
@@ -98,7 +119,12 @@ export function createJoinFlow(needs: JoinNeeds) {
         archive: needs.archives.of(roomId, store),
         readImage: parseLogoRecord,
       },
-      person: { ...(who.credential ? who : { ...who, ...renewal(roomId, now) }), name, blocked: needs.blocked },
+      person: {
+        ...(who.credential ? who : { ...who, ...renewal(roomId, now) }),
+        name,
+        blocked: needs.blocked,
+        known: needs.blocked.known,
+      },
       on: { ...on, unknownAsking: room.unknownGuests.tell },
     });
     attempt.opened(() => session.leave());

@@ -1,7 +1,7 @@
 import { type Attempt, runAttempt } from '../../../../lib/flow/attempt.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
-import { messageOf } from '../../../../lib/message-of.ts';
 import { type InvitationRetirement, RetiredInvitationError } from '../../../../lib/room/invitations/retirement.ts';
+import { problemText } from '../../../../obrin-login/src/dialog/problem-text.ts';
 import { createRoomContext, type RoomAccess, type RoomContext, type RoomPhase } from '../../open/room-context.ts';
 import type { RoomStage } from '../../open/room-stage.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
@@ -10,7 +10,7 @@ import { AdmissionCancelledError } from '../asking/join-request-model.ts';
 import type { PairThisDevice } from '../asking/pair-this-device.ts';
 import { asSentence } from '../door/door-model.ts';
 import { keepAccessWhileOpen } from '../link/keep-access.ts';
-import { UselessLinkError } from '../link/load-link.ts';
+import { type OpenedLink, UselessLinkError } from '../link/load-link.ts';
 import { type Pairing, takePairing } from '../link/pairing-link.ts';
 import type { JoinHow } from './join-room.ts';
 import type { createSavedCopies, SavedCopy } from './open-saved-copy.ts';
@@ -27,7 +27,7 @@ export type OpenNeeds = {
   readonly clock: Clock;
   /** Gives the link by which this device knows the room already, or the same one back. */
   knownLink(link: string): string;
-  loadLink(attempt: Attempt, link: string): Promise<RoomAccess>;
+  loadLink(attempt: Attempt, room: OpenedLink, pairing: Pairing | null): Promise<RoomAccess>;
   /** For links that say that this is another device of somebody who is in the room. */
   readonly pairThisDevice: PairThisDevice;
   join(room: RoomContext, how: JoinHow): Promise<void>;
@@ -68,13 +68,13 @@ export function createOpenFlow(needs: OpenNeeds) {
       if (!room.access && !pairings.has(room)) await showCopy(room);
       await runAttempt(room, async (attempt) => {
         // when only the pairing failed, nobody has to let this device in a second time
-        const access = room.access ?? (await loadLink(attempt, room.link));
+        const pairing = pairings.get(room) ?? null;
+        const access = room.access ?? (await loadLink(attempt, room, pairing));
         if (!room.access) {
           room.load(access);
           room.onClose(keepAccessWhileOpen(needs, room));
         }
-        const pairing = pairings.get(room);
-        const isPaired = pairing !== undefined && (await pairThisDevice(attempt, room, access, pairing));
+        const isPaired = pairing !== null && (await pairThisDevice(attempt, room, access, pairing));
         pairings.delete(room);
         if (isPaired) await join(room, { byNameAlone: false });
         else await enterOrAsk(room, access);
@@ -82,7 +82,9 @@ export function createOpenFlow(needs: OpenNeeds) {
     } catch (error) {
       if (error instanceof AdmissionCancelledError) {
         // whoever gives up stays with what they can read
-        if (!copies.has(room)) stage.close(room);
+        const copy = copies.get(room);
+        if (copy) room.show(copy);
+        else stage.close(room);
         return;
       }
       console.error('room link failed:', error);
@@ -101,8 +103,8 @@ export function createOpenFlow(needs: OpenNeeds) {
 
   function failed(room: RoomContext, error: unknown): RoomPhase {
     const copy = copies.get(room);
-    if (!copy) return { at: 'failed', problem: messageOf(error), isFinal: isFinal(error) };
-    const problem = error instanceof RetiredInvitationError ? LINK_REPLACED : asSentence(messageOf(error));
+    if (!copy) return { at: 'failed', problem: problemText(error), isFinal: isFinal(error) };
+    const problem = error instanceof RetiredInvitationError ? LINK_REPLACED : asSentence(problemText(error));
     return { ...copy, note: `${problem} ${copy.note}`, goOn: isFinal(error) ? null : 'asking' };
   }
 

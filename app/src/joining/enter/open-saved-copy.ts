@@ -6,6 +6,7 @@ import { formatFullTime } from '../../../../lib/ui/dates.ts';
 import type { RoomAccess, RoomContext, RoomPhase } from '../../open/room-context.ts';
 import { readRoomEpochRecord } from '../../records/epoch-records.ts';
 import { keptAdmission } from '../../records/kept-admissions.ts';
+import { guestBefore } from '../../records/participant-key.ts';
 import { listRoomRecords, loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import { readLink } from '../../records/saved-rooms.ts';
 import type { createKnownAdmissions } from '../link/known-admission.ts';
@@ -44,7 +45,8 @@ export function createSavedCopies(needs: SavedCopyNeeds) {
     if (!(await archiveHasNoLaterEpoch(archives.of(roomId, store), source, epoch?.epoch ?? 0))) return null;
     if (!room.current()) return null;
     const chat = openKeptChat(needs, room, { secret, policy, epoch, participant });
-    return { at: 'saved', note: noteOf(saved.connectedAt), goOn: 'atDoor', chat, participant };
+    const guest = guestBefore(store, roomId, participant);
+    return { at: 'saved', note: noteOf(saved.connectedAt), goOn: 'atDoor', chat, participant, guest };
   }
 
   return {

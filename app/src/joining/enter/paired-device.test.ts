@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { newSecretKey, publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
 import { hostDevicePairing } from '../../../../lib/room/pairing/pairing-host.ts';
-import { newPairingCode } from '../../../../lib/room/pairing/pairing-wire.ts';
+import { newPairingCode, pairingDigits } from '../../../../lib/room/pairing/pairing-wire.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
@@ -39,7 +39,11 @@ async function setUp() {
         code,
         deviceSk: newSecretKey(),
         identity: localIdentity(annSk),
-        approve: async () => true,
+        async approve(device) {
+          const digits = pairingDigits(code, access.roomId, device);
+          expect(phone.stage.shown?.phase).toEqual({ at: 'opening', pairingDigits: digits });
+          return true;
+        },
       });
       onTestFinished(host.close);
       const pairing = { pairingCode: code, pairingPerson: publicKeyOf(annSk) };

@@ -25,12 +25,12 @@ test('saved messages stand in order, corrected, and without what was taken back'
   );
   const messages = [...log.querySelectorAll('.msg')].map((message) => [
     message.matches('.mine'),
-    ...[...message.querySelectorAll('[dir="auto"]')].map((piece) => piece.textContent),
+    ...[...message.querySelectorAll('.sender, .for-ears, .words, .file-name')].map((piece) => piece.textContent),
   ]);
   expect(messages).toEqual([
     [false, 'Ann', 'See you'],
     [false, 'Ann', 'Message removed'],
-    [true, 'Max', 'The plan', 'plan.pdf', 'Attachment'],
+    [true, 'Max', 'plan.pdf', 'Attachment', 'The plan'],
   ]);
 
   renderSavedMessages(log, [], reader);

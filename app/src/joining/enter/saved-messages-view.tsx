@@ -3,22 +3,25 @@ import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { fileFamilyLabel } from '../../../../lib/files/file-labels.ts';
 import { sanitiseFileName } from '../../../../lib/files/file-names.ts';
 import { everybodyIn } from '../../../../lib/session/people-view.ts';
+import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import { formatFullTime } from '../../../../lib/ui/dates.ts';
 import { type GroupPlace, logLines } from '../../conversation/log/log-lines.ts';
-import { type MessageRow, messageRows } from '../../conversation/log/log-model.ts';
+import { type LogReader, type MessageRow, messageRows } from '../../conversation/log/log-model.ts';
 import { MessageArtwork } from '../../conversation/log/message-artwork.tsx';
 import { classOf, Sender } from '../../conversation/log/message-row.tsx';
 import { labelPeople } from '../../conversation/log/person-label.ts';
 import { DayLine } from '../../conversation/log/render-log.tsx';
-import { EmojiText } from '../../emoji/emoji-in-text.tsx';
+import { EmojiText, isLoneEmoji } from '../../emoji/emoji-in-text.tsx';
 import { FileHead } from '../../files/file-head.tsx';
 
-export type SavedReader = { readonly participant: string; readonly nowMs: number };
+export type SavedReader = Pick<LogReader, 'participant' | 'guest' | 'nowMs'> & {
+  readonly known?: RoomSession['known'] | undefined;
+};
 
 /** What was said in a room, to read while this device is not in it. It stands as the log of a joined room does. */
 export function renderSavedMessages(log: HTMLElement, messages: readonly ChatMessage[], reader: SavedReader): void {
   const people = everybodyIn([], messages);
-  const rows = messageRows(messages, { ...reader, people, label: labelPeople(people) });
+  const rows = messageRows(messages, { ...reader, people, label: labelPeople(people, reader, reader.known) });
   const noted = { notes: [], delivery: new Map(), before: undefined, unread: null, nowMs: reader.nowMs };
   const lines = logLines({ ...noted, rows }).map((line) => {
     if (line.is === 'day') return <DayLine key={`day ${line.begin}`} text={line.text} />;
@@ -37,12 +40,6 @@ const SavedMessage = ({ row, group }: { readonly row: MessageRow; readonly group
   <article class={classOf(row, { ...group, isTarget: false })} data-key={row.key}>
     <Sender row={row} continues={group.continues} />
     <div class="bubble">
-      {(row.retracted || row.text) && (
-        <p class="words" dir="auto">
-          {row.retracted ? 'Message removed' : <EmojiText text={row.text} />}
-        </p>
-      )}
-      <MessageArtwork artwork={row.artwork} />
       {row.attachments.map(({ sha256, name, type = '' }) => {
         const file = name ? sanitiseFileName(name) : { name: 'Attachment', ext: '' };
         const family = fileFamilyLabel({ ext: file.ext, declaredType: type });
@@ -52,13 +49,21 @@ const SavedMessage = ({ row, group }: { readonly row: MessageRow; readonly group
           </div>
         );
       })}
-      {group.hasMeta && (
-        <p class="meta">
-          <time dateTime={new Date(row.sentAt * 1000).toISOString()} title={formatFullTime(row.sentAt)}>
-            {row.time}
-          </time>
-        </p>
-      )}
+      <div class="said" dir="auto">
+        {(row.retracted || row.text) && (
+          <p class={isLoneEmoji(row.text.trim()) ? 'words lone' : 'words'}>
+            {row.retracted ? 'Message removed' : <EmojiText text={row.text} />}
+          </p>
+        )}
+        <MessageArtwork artwork={row.artwork} />
+        {group.hasMeta && (
+          <p class="meta">
+            <time dateTime={new Date(row.sentAt * 1000).toISOString()} title={formatFullTime(row.sentAt)}>
+              {row.time}
+            </time>
+          </p>
+        )}
+      </div>
     </div>
   </article>
 );

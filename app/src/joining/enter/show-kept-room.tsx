@@ -1,5 +1,6 @@
 import { render } from 'preact';
 import type { Clock } from '../../../../lib/flow/clock.ts';
+import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import { loadOlderOnDemand } from '../../conversation/log/older-messages.ts';
 import { createReadingPosition } from '../../conversation/log/reading-position.ts';
 import { clearLog } from '../../conversation/log/render-log.tsx';
@@ -16,6 +17,8 @@ export type KeptRoomScreenNeeds = {
   readonly messageBox: HTMLElement;
   readonly note: HTMLElement;
   readonly clock: Clock;
+  /** What the person calls others whom they know. */
+  readonly known: RoomSession['known'] | undefined;
   /** Takes the room off the screen. */
   leave(): void;
   /** Opens the link once more. */
@@ -39,20 +42,26 @@ export function createKeptRoomScreen(needs: KeptRoomScreenNeeds): (room: RoomCon
 }
 
 function show(needs: KeptRoomScreenNeeds, room: RoomContext, kept: Kept): () => void {
-  const { at, note, chat, participant } = kept;
-  const { bar, viewport, log, messageBox, clock, leave } = needs;
+  const { at, note, chat, participant, guest } = kept;
+  const { bar, viewport, log, messageBox, clock, known, leave } = needs;
   const position = createReadingPosition({ viewport, log, held: () => undefined, onMove() {} });
   const older = loadOlderOnDemand({ viewport, conversation: chat, clock });
 
   function draw(): void {
-    position.keep(() => renderSavedMessages(log, chat.messages(), { participant, nowMs: clock.nowMs() }));
+    position.keep(() => renderSavedMessages(log, chat.messages(), { participant, guest, known, nowMs: clock.nowMs() }));
     older.fill();
   }
 
   const goOn = kept.at === 'saved' ? kept.goOn : null;
   drawRoomBar(
     bar,
-    { title: room.title, who: at === 'over' ? 'Ended' : 'Offline copy', ends: null },
+    {
+      title: room.title,
+      logo: room.logo,
+      roomId: room.access?.roomId ?? null,
+      who: at === 'over' ? 'Ended' : 'Offline copy',
+      ends: null,
+    },
     { leave, inRoom: null },
   );
   messageBox.hidden = true;

@@ -80,6 +80,12 @@ export function answerLink(room: OpenRoom, access: RoomAccess, needs: AnswerLink
       if (request.verifiedParticipant) session.letIn(request.verifiedParticipant);
       const text = `Invitation sent to ${request.name ?? 'the guest'}. Waiting for them to join.`;
       say({ kind: 'done', text });
+      const before = new Set(session.participants().map(({ participant: each }) => each));
+      const stop = session.onChange((here) => {
+        if (here.every(({ participant: each }) => before.has(each))) return;
+        stop();
+        say({ kind: 'done', text: '', insteadOf: text });
+      });
     },
     onGrantFailed: ({ id }) => knocks.settle(id, false),
     onRetired(retirement) {

@@ -107,15 +107,37 @@ test('whoever makes themselves keeper of a room that had none deletes it on nobo
   expect(destructs).not.toHaveBeenCalled();
 });
 
+const [BEN, CLEO] = ['b'.repeat(64), 'c'.repeat(64)] as const;
+const policy = { tier: 'open', members: [BEN, CLEO] } as const;
+
 test('no link changes who may be in a room that this device knows', async () => {
-  const { leads, opens } = setUp();
+  const { ann, leads, opens } = setUp();
+  ann.person.account.recall({ pubkey: BEN, method: 'bunker' });
   const real = createRoomInvitation();
   const { invitation } = real;
-  const policy = { tier: 'open', members: ['a'.repeat(64), 'b'.repeat(64)] } as const;
   await leads(real, generateRoomSecret());
   await opens(linkOf({ invitation }, policy));
   expect((await opens(linkOf({ invitation })))?.phase).toMatchObject({ at: 'failed', isFinal: true });
   expect((await opens(linkOf({ invitation }, policy)))?.access?.policy).toEqual(policy);
+});
+
+test('a link to other people’s chat leaves nothing here, unless it adds this device to one of them', async () => {
+  const { ann, leads, opens } = setUp();
+  const real = createRoomInvitation(true);
+  const { invitation } = real;
+  const secret = generateRoomSecret();
+  const { roomId } = deriveRoom(secret);
+  await leads(real, secret);
+  const isKept = () => ann.records.keys().some((name) => name.includes(roomId));
+  const problem = expect.stringContaining('Only the people of this chat can open it.');
+  expect((await opens(linkOf({ invitation }, policy)))?.phase).toEqual({ at: 'failed', isFinal: true, problem });
+  expect(isKept()).toBe(false);
+
+  const pairing = { pairingCode: generateRoomSecret(), pairingPerson: BEN };
+  const room = { invitation, policy, relays: ['wss://a.example'], iceUrls: [] };
+  expect((await opens(encodeRoomLink('https://rooms.example/j/', { ...room, ...pairing })))?.access).toMatchObject({
+    roomId,
+  });
 });
 
 test('a link by somebody who was removed keeps no member from writing', async () => {

@@ -58,8 +58,13 @@ function setUp(participant = ANN) {
     link: () => loadSavedRoom(records, roomId)?.link,
     /** As when the page is loaded anew. */
     async opensAgain(link: string) {
-      const load = createLoadLink({ store: records, clock, known: () => ({ roomSecret: secret }) } as never);
-      await runAttempt(room, (attempt) => load(attempt, link));
+      const load = createLoadLink({
+        store: records,
+        clock,
+        participant: () => '',
+        known: () => ({ roomSecret: secret }),
+      } as never);
+      await runAttempt(room, (attempt) => load(attempt, { link, show() {} }));
     },
     published: () => relay.events.filter(({ kind }) => kind === KINDS.GROUP_INVITATION),
     keepsFilesAt: (node: string) => saveRoomStorageNodes(records, roomId, { nodes: [node], version: 1 }),

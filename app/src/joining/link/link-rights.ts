@@ -1,5 +1,6 @@
 import { canLetIn, type DelegationChain } from '../../../../lib/room/invitations/delegation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
+import type { RoomEndKeys } from '../../../../lib/session/keeper/end-notices.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { LinkRights } from '../../open/room-context.ts';
 import type { KeyedLink } from '../../records/kept-admissions.ts';
@@ -34,4 +35,11 @@ export function linksToEnd(room: OpenRoom): readonly KeyedLink[] | null {
   const id = deriveInvitationId(invitation);
   const others = ownInvitationsTo(person.records, access).filter((each) => deriveInvitationId(each.invitation) !== id);
   return [{ invitation, inviterSk }, ...others];
+}
+
+/** The key by which the person keeps the room is enough to end it, whoever made its link. Null for everybody else. */
+export function keysToEndRoom(room: OpenRoom): RoomEndKeys | null {
+  const { access, person, session } = room;
+  const authoritySk = access && keeperKey(person.records, session.participant, access);
+  return authoritySk ? { authoritySk, links: linksToEnd(room) ?? ownInvitationsTo(person.records, access) } : null;
 }

@@ -2,6 +2,7 @@ import type { Attempt } from '../../../../lib/flow/attempt.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
+import { isClosedTo } from '../../../../lib/room/access/room-policy.ts';
 import { requestDelegatedAdmission } from '../../../../lib/room/invitations/admission-asker.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import { parseRoomLink, type RoomLink } from '../../../../lib/room/links/room-link.ts';
@@ -13,11 +14,11 @@ import {
   saveRoomStorageNodes,
   storageNodeListFromInvitation,
 } from '../../files/group-storage/storage-node-list.ts';
-import type { RoomAccess } from '../../open/room-context.ts';
+import type { RoomAccess, RoomContext } from '../../open/room-context.ts';
 import { KEY_REPLACED } from '../../records/approved-rooms.ts';
 import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
 import { listRoomRecords, loadKnownRoom } from '../../records/saved-room.ts';
-import { invitationOf, rememberRoom, roomTitle } from '../../records/saved-rooms.ts';
+import { invitationOf, rememberRoom } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import { roomEndedText } from '../../room/endings/end-texts.ts';
 import type { RoomEnd } from '../../room/endings/room-ended.ts';
@@ -28,10 +29,13 @@ import { keepAccess } from './keep-access.ts';
 import { namesFalseKeeper, namesOtherPeople } from './keeper-key.ts';
 import { type Admission, admittedByDelegate, type createKnownAdmissions } from './known-admission.ts';
 import type { LookupRelays } from './lookup-relays.ts';
+import type { Pairing } from './pairing-link.ts';
 
 export type LoadLinkNeeds = {
   readonly store: PersonStore;
   readonly clock: Clock;
+  /** As whom the person goes into rooms. */
+  participant(): string;
   /** What this device has kept of an invitation, or null. */
   readonly known: ReturnType<typeof createKnownAdmissions>;
   readonly lookup: LookupRelays;
@@ -54,7 +58,11 @@ export class UselessLinkError extends Error {
 const FALSE_KEEPER = 'This link names another keeper for a room that you know. Open the room from Chats.';
 const OTHER_PEOPLE = 'This link says otherwise who may be in a room that you know. Open the room from Chats.';
 const OTHER_ROOM = 'This invitation opened a different room. Ask the sender to correct it before continuing.';
+const FOR_OTHERS = 'Only the people of this chat can open it. If you are one of them, sign in first.';
 const QUIET = 'This is a quiet room. This version of Quendle cannot open it yet.';
+
+/** What was asked for, and where the person waits. */
+export type OpenedLink = Pick<RoomContext, 'link' | 'show'>;
 
 type Loaded = Admission & {
   readonly asked?: boolean;
@@ -69,18 +77,18 @@ type Loaded = Admission & {
 export function createLoadLink(needs: LoadLinkNeeds) {
   const { store, clock } = needs;
 
-  async function admissionOf(attempt: Attempt, link: RoomLink, address: string): Promise<Loaded> {
+  async function admissionOf(attempt: Attempt, link: RoomLink, room: OpenedLink): Promise<Loaded> {
     const { invitation } = link;
     if (!invitation) return { roomSecret: link.secret };
     const known = needs.known(invitation);
     if (known) return known;
     const relays = link.relays.length ? link.relays : needs.lookup.own();
-    const personal = { invitation, relays, title: roomTitle(link) };
+    const personal = { invitation, relays, room };
     if (invitation.persistent) return askRelays(attempt, personal);
     const { ownerApprovedRoom } = invitation;
     const admission = await (ownerApprovedRoom === undefined
       ? askSomebody(attempt, personal)
-      : askOwner(attempt, ownerApprovedRoom, { ...personal, address }, link));
+      : askOwner(attempt, ownerApprovedRoom, { ...personal, address: room.link }, link));
     return { ...admission, asked: true, relays };
   }
 
@@ -124,20 +132,30 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     return needs.known(listed) ? saved.link : null;
   }
 
-  async function load(attempt: Attempt, address: string): Promise<RoomAccess> {
+  /** Whoever has the link could read along without being there. */
+  function isForOthers(roomId: string, { policy }: RoomLink, pairing: Pairing | null): boolean {
+    // links of older versions don't say whose device they add
+    if (pairing?.person === null) return false;
+    const joinedAs = loadKnownRoom(store, roomId)?.joinedAs;
+    return isClosedTo(policy, [needs.participant(), joinedAs, pairing?.person]);
+  }
+
+  async function load(attempt: Attempt, room: OpenedLink, pairing: Pairing | null = null): Promise<RoomAccess> {
+    const address = room.link;
     const written = parseRoomLink(address);
     // opened as any other, it would show the relays what its people hide from them
     if (written.policy?.quiet) throw new UselessLinkError(QUIET);
     const link = { ...written, relays: cleanRelayUrls(written.relays) };
-    const admission = await admissionOf(attempt, link, address);
+    const admission = await admissionOf(attempt, link, room);
     const { roomSecret, ends, inviterSk, asked = false, approved: approval, relays } = admission;
     const { roomId } = deriveRoom(roomSecret);
     if (!approval && hasRotatedRoom(store, roomId)) throw new UselessLinkError(KEY_REPLACED);
     if (!approval && namesFalseKeeper(store, roomId, link.invitation)) throw new UselessLinkError(FALSE_KEEPER);
     if (link.policy?.members && isListedAsAnother(store, roomId, address)) throw new UselessLinkError(OTHER_ROOM);
     requireSamePeople(roomId, link);
+    if (isForOthers(roomId, link, pairing)) throw new UselessLinkError(FOR_OTHERS);
     const own = asked && !approval ? ownWayIn(roomId, link) : null;
-    if (own !== null) return load(attempt, own);
+    if (own !== null) return load(attempt, { link: own, show: room.show });
     const now = nowSeconds(clock);
     // a link that nobody was asked about may have been replaced since: the one in the list stays
     const kept = link.invitation && !approval && !relays ? loadKnownRoom(store, roomId)?.link : undefined;
@@ -162,7 +180,7 @@ export function createLoadLink(needs: LoadLinkNeeds) {
       policy: link.policy,
       relays: relays ?? link.relays,
       iceUrls: link.iceUrls,
-      name: saved.name ?? null,
+      name: saved.chatLabel ?? saved.name ?? null,
       endsAt,
       destruct,
       startedHere: inviterSk !== undefined,

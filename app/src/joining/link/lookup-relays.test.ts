@@ -42,6 +42,7 @@ async function setUp() {
   const loadLink = createLoadLink({
     store: personInMemory(),
     clock,
+    participant: () => '',
     known: () => null,
     say() {},
     ended() {},
@@ -66,7 +67,7 @@ async function setUp() {
     opens(...named: readonly Name[]) {
       const parts = { invitation, relays: named.map((name) => url[name]), iceUrls: [] };
       const link = encodeRoomLink('https://rooms.example/j/', parts);
-      return runAttempt({ current: () => true }, (attempt) => loadLink(attempt, link));
+      return runAttempt({ current: () => true }, (attempt) => loadLink(attempt, { link, show() {} }));
     },
   };
 }

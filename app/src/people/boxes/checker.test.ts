@@ -8,7 +8,7 @@ import { type NostrEvent, signEvent } from '../../../../lib/nostr/event.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import type { KeptMap } from '../../records/kept-map.ts';
-import type { Contact, ContactBook, ContactBox } from '../contact-book.ts';
+import { type Contact, type ContactBox, createContactBook } from '../contact-book.ts';
 import { type BoxCheck, createBoxChecker } from './checker.ts';
 
 const [benSk, boxSk, stashSk, eveSk] = [1, 2, 3, 4].map((byte) => new Uint8Array(32).fill(byte)) as Uint8Array[] as [
@@ -46,7 +46,7 @@ function base32(bytes: Uint8Array): string {
   return groups.map((group) => 'abcdefghijklmnopqrstuvwxyz234567'[Number.parseInt(group.padEnd(5, '0'), 2)]).join('');
 }
 
-const claim = (now: number, status = 'active') =>
+const claim = (now: number, status = 'active', name = 'attic') =>
   signEvent(
     {
       kind: 30_640,
@@ -56,6 +56,7 @@ const claim = (now: number, status = 'active') =>
         ['d', BOX],
         ['role', 'box'],
         ['status', status],
+        ['name', name],
         ['p', BOX, '', 'node'],
         ['p', BEN, '', 'master'],
         ...(status === 'active' ? [['p', STASH, '', 'stash']] : []),
@@ -63,6 +64,16 @@ const claim = (now: number, status = 'active') =>
     },
     benSk,
   );
+
+const keptIn = <Value>(records: Map<string, Value>): KeptMap<Value> => ({
+  opened: Promise.resolve(),
+  all: records,
+  onChange: () => () => {},
+  async set(key, record) {
+    if (record) records.set(key, record);
+    else records.delete(key);
+  },
+});
 
 /** Ann has Ben's card, which names his box. */
 async function setUp() {
@@ -87,34 +98,26 @@ async function setUp() {
     expires: now() + 604_800,
     readAt: now(),
   };
-  const book = {
-    find: () => contact as Contact,
-    list: [{ pubkey: BEN, ...contact }],
-    onChange: () => () => {},
-  } as unknown as ContactBook;
-  const records = new Map<string, BoxCheck>();
-  const kept: KeptMap<BoxCheck> = {
-    opened: Promise.resolve(),
-    all: records,
-    onChange: () => () => {},
-    async set(key, record) {
-      if (record) records.set(key, record);
-      else records.delete(key);
-    },
-  };
-  const checker = createBoxChecker(createLife(), {
-    kept,
-    book,
-    clock,
-    isBlocked: () => false,
-    mayAsk: () => true,
-    openPool: () => relay.connect() as never,
-  });
+  const contacts = new Map<string, Contact>([[BEN, contact]]);
+  const book = createContactBook(keptIn(contacts), clock);
+  const kept = keptIn(new Map<string, BoxCheck>());
+  /** With what was kept, and another relay. */
+  const startAgain = (from = createMemoryRelay()) =>
+    createBoxChecker(createLife(), {
+      kept,
+      book,
+      clock,
+      isBlocked: () => false,
+      mayAsk: () => true,
+      openPool: () => from.connect() as never,
+    });
+  const checker = startAgain(relay);
   const say = async (event: NostrEvent) => {
     await relay.connect().publish(event);
     await clock.pass(10);
   };
-  const status = (more: readonly string[][] = [], secretKey = boxSk) =>
+  let serials = 1;
+  const status = (more: readonly string[][] = [], secretKey = boxSk, serial = ++serials) =>
     signEvent(
       {
         kind: 10_640,
@@ -123,7 +126,7 @@ async function setUp() {
         tags: [
           ['claim', endorsed.id],
           ['node', base32(nodeKey)],
-          ['card', nodeCard(now(), 2)],
+          ['card', nodeCard(now(), serial)],
           ['card-exp', String(now() + 86_400)],
           ['free', '0'],
           ['pool', String(1024 ** 3)],
@@ -138,7 +141,7 @@ async function setUp() {
       secretKey,
     );
   await say(endorsed);
-  return { clock, box, checker, say, status, now };
+  return { clock, box, checker, startAgain, endorsed, say, status, now };
 }
 
 test('a box that was turned on proves where messages can be left, for three hours', async () => {
@@ -178,4 +181,34 @@ test('what contradicts itself, or its keeper, proves nothing', async () => {
     'This box’s keeper retired its claim.',
     false,
   ]);
+});
+
+test('of two claims of one second neither counts, also after a restart, until the keeper says more', async () => {
+  const { clock, box, checker, startAgain, endorsed, say, status, now } = await setUp();
+  const conflict = 'Conflicting keeper claims; waiting for a newer statement.';
+  await checker.setOn(BEN, box, true);
+  await say(status());
+  await say(claim(endorsed.created_at, 'active', 'cellar'));
+  expect(checker.messageOf(box)).toBe(conflict);
+
+  const relay = createMemoryRelay();
+  const again = startAgain(relay);
+  for (const event of [endorsed, status()]) await relay.connect().publish(event);
+  await clock.pass(2000);
+  expect(again.messageOf(box)).toBe(conflict);
+  await relay.connect().publish(claim(now()));
+  await clock.pass(10);
+  expect(again.messageOf(box)).toBe('The box’s claim changed. Ask for a current contact card.');
+});
+
+test('no older card of a box counts than the newest that was heard, also once it was turned off and on', async () => {
+  const { clock, box, checker, say, status } = await setUp();
+  await checker.setOn(BEN, box, true);
+  await say(status([], boxSk, 5));
+  expect(checker.messageOf(box)).toBe('The box’s drop tier is off.');
+  await checker.setOn(BEN, box, false);
+  await checker.setOn(BEN, box, true);
+  await clock.pass(2000);
+  await say(status([], boxSk, 4));
+  expect(checker.messageOf(box)).toMatch(/^Box status is not trusted: Tovrel card: .*serial/);
 });

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../../lib/check.ts';
+import { isRecord, isWholeNumber } from '../../../../lib/check.ts';
 import { type Clock, every, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
@@ -25,8 +25,17 @@ export interface BoxChecker {
   onChange(listener: () => void): () => void;
 }
 
-/** By the key of the box: for whose card it was turned on, and the last status that was believed. */
-export type BoxCheck = { readonly contact: string; readonly claim: string; readonly last: NostrEvent | null };
+/** By the key of the box: for whose card it was turned on, and what was heard of it. */
+export type BoxCheck = { readonly contact: string; readonly claim: string } & Heard;
+
+type Heard = {
+  /** The last status that was believed. */
+  readonly last: NostrEvent | null;
+  /** The keeper's last word, also about another claim. */
+  readonly latest?: BoxClaim | null;
+  /** Another one of the same second says otherwise. */
+  readonly hasRival?: boolean;
+};
 
 export type BoxCheckerNeeds = {
   readonly kept: KeptMap<BoxCheck>;
@@ -44,7 +53,13 @@ const CHECKING = 'Checking the box and its keeper’s claim…';
 
 export const readBoxCheck = (value: unknown): BoxCheck | null =>
   isRecord(value) && typeof value.contact === 'string' && typeof value.claim === 'string'
-    ? { contact: value.contact, claim: value.claim, last: isRecord(value.last) ? (value.last as NostrEvent) : null }
+    ? {
+        contact: value.contact,
+        claim: value.claim,
+        last: isRecord(value.last) ? (value.last as NostrEvent) : null,
+        latest: isRecord(value.latest) && isWholeNumber(value.latest.createdAt) ? (value.latest as BoxClaim) : null,
+        hasRival: value.hasRival === true,
+      }
     : null;
 
 /** What is heard of one box while it is being checked. */
@@ -52,8 +67,7 @@ type Check = {
   readonly box: ContactBox;
   readonly stop: () => void;
   endorsed: BoxClaim | null;
-  /** The keeper's last word, also about another claim. */
-  latest: BoxClaim | null;
+  heard: Heard;
   status: NostrEvent | null;
   /** Two statements of one second contradict each other, until a newer one comes. */
   hasConflict: boolean;
@@ -96,7 +110,7 @@ export function createBoxChecker(life: Life, needs: BoxCheckerNeeds): BoxChecker
       box,
       stop: () => pool.close(),
       endorsed: null,
-      latest: null,
+      heard: kept.all.get(box.p) ?? { last: null },
       status: null,
       hasConflict: false,
       hasAnswer: false,
@@ -139,11 +153,27 @@ export function createBoxChecker(life: Life, needs: BoxCheckerNeeds): BoxChecker
   }
 
   function takeClaim(check: Check, claim: BoxClaim): void {
-    const { box, endorsed, latest } = check;
-    if (claim.node !== box.p || (endorsed && claim.master !== endorsed.master)) return;
+    const { box, heard } = check;
+    if (claim.node !== box.p) return;
     if (claim.id === box.claim) check.endorsed = claim;
-    const isNewer = !latest || claim.isRetired || (!latest.isRetired && claim.createdAt >= latest.createdAt);
-    if (isNewer) check.latest = claim;
+    const { master } = check.endorsed ?? {};
+    if (claim.master !== master) return;
+    const latest = heard.latest?.master === master ? heard.latest : null;
+    if (latest?.id === claim.id || latest?.isRetired) return;
+    const lead = claim.isRetired || !latest ? 1 : claim.createdAt - latest.createdAt;
+    if (lead > 0) learn(check, { latest: claim, hasRival: false });
+    else if (lead === 0) learn(check, { hasRival: true });
+  }
+
+  function learn(check: Check, news: Partial<Heard>): void {
+    const { p, claim } = check.box;
+    check.heard = { ...check.heard, ...news };
+    const { last, latest = null, hasRival = false } = check.heard;
+    const { contact } = kept.all.get(p) ?? {};
+    if (contact === undefined) return;
+    kept
+      .set(p, { contact, claim, last, latest, hasRival })
+      .catch((error) => console.warn('What was heard of a box could not be kept:', error));
   }
 
   function takeStatus(check: Check, event: NostrEvent): void {
@@ -159,17 +189,21 @@ export function createBoxChecker(life: Life, needs: BoxCheckerNeeds): BoxChecker
   }
 
   function verdict(check: Check): string {
-    const { box, endorsed, latest, status, hasConflict, hasAnswer } = check;
+    const { box, endorsed, status, hasConflict, hasAnswer } = check;
+    const { last, latest, hasRival } = check.heard;
     if (latest?.isRetired) return 'This box’s keeper retired its claim.';
+    if (hasRival) return 'Conflicting keeper claims; waiting for a newer statement.';
     if (latest && latest.id !== box.claim) return 'The box’s claim changed. Ask for a current contact card.';
     if (hasConflict) return 'Conflicting box status; waiting for a newer statement.';
     if (!hasAnswer) return CHECKING;
     if (!endorsed) return 'The claim on this contact card was not found.';
     if (!status) return 'No current signed box status was found.';
     try {
-      const last = kept.all.get(box.p)?.last ?? null;
-      check.proof = readBoxStatus(status, { ...box, last }, endorsed, now());
-      if (last?.id !== status.id) keep(box, status);
+      const { contact = '' } = kept.all.get(box.p) ?? {};
+      const pinned = book.find(contact)?.boxes.find(({ p }) => p === box.p) ?? box;
+      check.proof = readBoxStatus(status, { ...pinned, last }, endorsed, now());
+      if (last?.id !== status.id) learn(check, { last: status });
+      if (check.proof.node.serial > pinned.highestSerial) noteCard(contact, box, check.proof);
     } catch (error) {
       return `Box status is not trusted: ${messageOf(error)}.`;
     }
@@ -180,10 +214,10 @@ export function createBoxChecker(life: Life, needs: BoxCheckerNeeds): BoxChecker
       : 'The box has drops on, but advertises no message endpoint.';
   }
 
-  function keep({ p }: ContactBox, last: NostrEvent): void {
-    const check = kept.all.get(p);
-    if (!check) return;
-    kept.set(p, { ...check, last }).catch((error) => console.warn('The status of a box could not be kept:', error));
+  function noteCard(contact: string, { p }: ContactBox, { card, node }: BoxStatus): void {
+    book
+      .noteNodeCard(contact, p, { card, highestSerial: node.serial, cardExpiresAt: node.expiresAt })
+      .catch((error) => console.warn('The card of a box could not be kept:', error));
   }
 
   function stopAll(): void {
@@ -205,7 +239,7 @@ export function createBoxChecker(life: Life, needs: BoxCheckerNeeds): BoxChecker
       if (turnOn && !isOn(box) && checks.size >= MOST_CHECKED) {
         throw new Error(`Check at most ${MOST_CHECKED} boxes at once. Stop checking another box first.`);
       }
-      await kept.set(box.p, turnOn ? { contact, claim: box.claim, last: kept.all.get(box.p)?.last ?? null } : null);
+      await kept.set(box.p, turnOn ? { last: null, ...kept.all.get(box.p), contact, claim: box.claim } : null);
       follow();
     },
     messageOf: (box) =>

@@ -15,7 +15,7 @@ import type { MessagingRules } from '../rules.ts';
 import type { ThreadSubject } from '../thread/thread-intro.tsx';
 import type { ChosenPerson, Outcome, PeopleOffers } from './host.ts';
 import { personSubtitle, titleOf } from './people-sections.ts';
-import { type PersonActions, PersonBar } from './person-bar.tsx';
+import { type CardItem, type PersonActions, PersonBar } from './person-bar.tsx';
 import { PersonInfo } from './person-info.tsx';
 
 export type ChosenPersonNeeds = {
@@ -96,7 +96,7 @@ export function createChosenPerson(needs: ChosenPersonNeeds): ChosenPersonView {
   function actionsFor(entry: PeopleEntry): PersonActions {
     const { pubkey, isRequest, hasChat } = entry;
     const person: ChosenPerson = { pubkey, name: titleOf(entry) };
-    const { invitePrivateChat, invite, call, checkWords } = offers.current;
+    const { invitePrivateChat, invite, call, checkWords, showMyCard, pasteCard } = offers.current;
     const isCallable = hasChat || rules.whyCannotMessage(pubkey) === null;
     const tellThem = () => write(pubkey, INVITED);
     const starts = (work: () => Outcome) => () => void run(work);
@@ -116,8 +116,14 @@ export function createChosenPerson(needs: ChosenPersonNeeds): ChosenPersonView {
             }
           : undefined,
       checkWords: checkWords && !isRequest ? starts(() => checkWords(person)) : undefined,
+      cards: showMyCard && pasteCard && !hasChat && rules.needsCard(pubkey) ? cardItems(showMyCard, pasteCard) : [],
     };
   }
+
+  const cardItems = (showMyCard: () => void, pasteCard: () => void): readonly CardItem[] => [
+    { label: 'Show my card', icon: 'qr', run: showMyCard },
+    { label: 'Paste a contact card…', icon: 'personAdd', run: pasteCard },
+  ];
 
   function tell(status: Status): void {
     if (!info) {

@@ -15,7 +15,15 @@ export type Outcome = Promise<string | null>;
 /** Tells somebody in a Nostr message that they were invited. */
 export type TellThem = () => void;
 
-export type ChatWithPerson = { readonly title: string; open(): void };
+export type ChatWithPerson = {
+  readonly title: string;
+  /** What the other one was called there, whatever the person calls the chat. */
+  readonly called?: string | null;
+  open(): void;
+};
+
+/** The title of a private chat that tells nothing of who is there. */
+export const NO_TITLE = 'Private chat';
 
 export type SharedRoom = { readonly roomId: string; readonly title: string; open(): void };
 

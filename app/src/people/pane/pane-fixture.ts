@@ -112,6 +112,7 @@ export function openPane(
     clock: systemClock,
     rules: {
       whyCannotMessage: () => null,
+      needsCard: () => false,
       inviteOptions: (_pubkey, existing) => ({
         privateChat: { existing, enabled: true, reason: null },
         room: { enabled: false, reason: 'Not now.' },

@@ -53,6 +53,25 @@ test('somebody is found by their key, and is gone from the screen with the accou
   expect(list.textContent).toContain('Sign in with Nostr');
 });
 
+test('whoever looks for somebody still sees who has written, and finds the whole list when they come back', async () => {
+  const show = vi.fn();
+  const { list, pane, rows } = open({ follows: FRIENDS, threads: [threadWith(ANN, 'Hello')] }, { show });
+  await userEvent.fill(field(), 'ben');
+  expect([...list.querySelectorAll('h3')].map(({ textContent }) => textContent)).toEqual(['Following', 'New messages']);
+  await userEvent.keyboard('{Enter}');
+  expect(show).toHaveBeenLastCalledWith(expect.objectContaining({ pubkey: BEN }));
+  pane.setShown(false);
+  pane.setShown(true);
+  await expect.element(field()).toHaveValue('');
+  expect(rows()).toHaveLength(2);
+
+  await userEvent.fill(field(), npubEncode(DOT));
+  await userEvent.keyboard('{Enter}');
+  pane.setShown(false);
+  pane.setShown(true);
+  expect([rows().length, list.querySelector('[aria-current]')?.closest('li')?.dataset.person]).toEqual([3, DOT]);
+});
+
 test('rows stay where they are while somebody points at them', async () => {
   const threads = [threadWith(ANN, 'One'), threadWith(BEN, 'Two')];
   const { change, rows } = open({ follows: FRIENDS, threads });

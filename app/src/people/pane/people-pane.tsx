@@ -12,7 +12,7 @@ import type { ChosenPersonView } from './chosen-person.tsx';
 import type { PeopleOffers } from './host.ts';
 import { createNostrSearch } from './nostr-search.ts';
 import { type ListActions, PeopleList } from './people-list.tsx';
-import { followingNote, type PeopleQuery, peopleSections, rowOf } from './people-sections.ts';
+import { followingNote, NEW_MESSAGES, type PeopleQuery, peopleSections, rowOf } from './people-sections.ts';
 
 export type PeoplePaneNeeds = {
   /** `peopleList` of the page's own markup. */
@@ -39,6 +39,8 @@ export interface PeoplePane {
   leave(note: string): void;
 }
 
+type FoundPerson = Pick<PeopleEntry, 'pubkey' | 'name'>;
+
 const NO_KEY = 'That is not a whole key. Copy all of it, from npub1 on.';
 const BLOCKED = 'You have blocked this person.';
 const NOBODY_FOUND = 'No matching contacts or conversations.';
@@ -57,6 +59,8 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
   let chosen: string | null = null;
   let drawnFor: string | null = null;
   let drawnPerson: PeopleEntry | null | undefined;
+  /** Whom a search had found, and who was chosen when the person left. */
+  let foundBefore: readonly FoundPerson[] = [];
   let note = '';
   let stopWaiting: (() => void) | null = null;
   /** While somebody points at the rows, or moves among them, each stays where it is. */
@@ -88,7 +92,7 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
   function readQuery(all: PeopleDirectory): PeopleQuery {
     const key = parsePersonKey(query);
     const typed = key && key !== known.current?.account ? [{ pubkey: key, name: null }] : [];
-    const byKey = new Map([...typed, ...search.found].map(({ pubkey, name }) => [pubkey, name]));
+    const byKey = new Map([...foundBefore, ...typed, ...search.found].map(({ pubkey, name }) => [pubkey, name]));
     const strangers = Array.from(byKey, ([pubkey, name]) => strangerEntry(pubkey, name, all));
     return {
       text: query,
@@ -125,7 +129,8 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
     const { server } = needs.search;
     const text = peopleSearchText(query.toLowerCase());
     const canSearch = server !== null && text !== null && asked.key === null;
-    const isNobody = query.trim() !== '' && people.length === 0 && !canSearch;
+    const isFound = sections.some(({ title }) => title !== NEW_MESSAGES);
+    const isNobody = query.trim() !== '' && !isFound && !canSearch;
     const nobody = isNobody ? whyNobody(asked.key) : '';
     render(
       <PeopleList
@@ -176,6 +181,7 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
     pictureAt: needs.pictures.at,
     look(text) {
       query = text;
+      foundBefore = [];
       note = '';
       most = FIRST_ROWS;
       holds.clear();
@@ -183,7 +189,8 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
       draw();
     },
     enter() {
-      const rows = list.querySelectorAll<HTMLElement>('.personRow > button');
+      const found = `[data-section]:not([data-section="${NEW_MESSAGES}"])`;
+      const rows = list.querySelectorAll<HTMLElement>(`${found} .personRow > button`);
       if (rows.length === 1) rows[0]?.click();
     },
     mendInbox: needs.mendInbox,
@@ -217,6 +224,9 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
         return;
       }
       search.reset();
+      query = '';
+      foundBefore = drawnPerson?.section === 'nostr' ? [drawnPerson] : [];
+      for (const field of list.querySelectorAll<HTMLInputElement>('#peopleQuery')) field.value = '';
       holds.clear();
       person.closeInfo();
     },

@@ -2,8 +2,11 @@ import { formatShortTime } from '../../../../lib/ui/dates.ts';
 import { npubOf, shortNpub } from '../../account/short-npub.ts';
 import type { PeopleDirectory, PeopleEntry } from '../directory.ts';
 
+/** Who has written, while the person looks for others. */
+export const NEW_MESSAGES = 'New messages';
+
 export type PeopleSection = {
-  readonly title: 'Messages' | 'Contacts' | 'Following' | 'On Nostr';
+  readonly title: 'Messages' | 'Contacts' | 'Following' | 'On Nostr' | typeof NEW_MESSAGES;
   readonly people: readonly PeopleEntry[];
 };
 
@@ -35,14 +38,16 @@ export function peopleSections(directory: PeopleDirectory, query: PeopleQuery): 
     (wanted.length >= SHORTEST_KEY_PART && npubOf(pubkey).includes(wanted));
 
   const shown = people.filter(matches);
-  const rankOf = ({ thread }: PeopleEntry) => thread?.rank ?? 0;
+  const byRank = (entries: readonly PeopleEntry[]) =>
+    entries.toSorted((a, b) => (a.thread?.rank ?? 0) - (b.thread?.rank ?? 0));
   const withoutThread = shown.filter(({ thread }) => !thread);
   const isContact = ({ section, hasChat }: PeopleEntry) => section !== 'following' || hasChat;
   const sections: readonly PeopleSection[] = [
-    { title: 'Messages', people: shown.filter(({ thread }) => thread).sort((a, b) => rankOf(a) - rankOf(b)) },
+    { title: 'Messages', people: byRank(shown.filter(({ thread }) => thread)) },
     { title: 'Contacts', people: withoutThread.filter(isContact) },
     { title: 'Following', people: withoutThread.filter((entry) => !isContact(entry)) },
     { title: 'On Nostr', people: strangers.filter(({ pubkey }) => !directory.byKey.has(pubkey)) },
+    { title: NEW_MESSAGES, people: byRank(people.filter((entry) => entry.thread?.unread && !matches(entry))) },
   ];
   const placeOf = ({ pubkey }: PeopleEntry) => places?.get(pubkey) ?? Number.MAX_SAFE_INTEGER;
   return sections

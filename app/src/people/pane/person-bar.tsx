@@ -1,3 +1,4 @@
+import type { IconName } from '../../../../lib/ui/icon-drawings.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { MenuButton, type MenuItem, type MenuSections } from '../../../../lib/ui/menu.tsx';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
@@ -14,7 +15,11 @@ export type PersonActions = {
   call?: ((video: boolean) => void) | undefined;
   readonly invite?: InviteActions | undefined;
   checkWords?: (() => void) | undefined;
+  /** Ways to exchange contact cards, where nothing else is missing for all that. */
+  readonly cards: readonly CardItem[];
 };
+
+export type CardItem = Pick<MenuItem, 'label'> & { readonly icon: IconName; run(): void };
 
 type InviteActions = {
   /** Worked out when the menu opens. */
@@ -38,7 +43,7 @@ type BarProps = {
 
 /** Stands above what the two have written, and says who it is. */
 export function PersonBar({ pubkey, name, picture, isRequest, isInfoOpen, ...more }: BarProps) {
-  const { leave, showInfo, call, invite } = more.actions;
+  const { leave, showInfo, call, invite, cards } = more.actions;
   return (
     <>
       <button
@@ -65,7 +70,7 @@ export function PersonBar({ pubkey, name, picture, isRequest, isInfoOpen, ...mor
           <BarButton icon="video" label="Video call" press={() => call(true)} />
         </>
       )}
-      {invite && <InviteMenu name={name} invite={invite} />}
+      {invite && <InviteMenu name={name} invite={invite} cards={cards} />}
       <MenuButton
         id="peopleMoreMenu"
         label={`More for ${name}`}
@@ -86,14 +91,14 @@ const BarButton = ({ icon, label, press }: BarButtonProps) => (
   </button>
 );
 
-type InviteMenuProps = { readonly name: string; readonly invite: InviteActions };
+type InviteMenuProps = Pick<PersonActions, 'cards'> & { readonly name: string; readonly invite: InviteActions };
 
-const InviteMenu = ({ name, invite: { options, toPrivateChat, toRoom } }: InviteMenuProps) => (
+const InviteMenu = ({ name, invite: { options, toPrivateChat, toRoom }, cards }: InviteMenuProps) => (
   <MenuButton
     id="peopleInviteMenu"
     label="Invite to Quendle"
     class="icon-button"
-    note={`${name} gets it as a Nostr message with a link to join.`}
+    {...(cards.length === 0 && { note: `${name} gets it as a Nostr message with a link to join.` })}
     sections={() => {
       const { privateChat, room } = options();
       const chatLine = privateChat.existing ? 'You already have one. Open it.' : `Starts a Quendle chat with ${name}`;
@@ -114,6 +119,7 @@ const InviteMenu = ({ name, invite: { options, toPrivateChat, toRoom } }: Invite
           ...(toPrivateChat ? [item('A private chat', chatLine, toPrivateChat, privateChat)] : []),
           ...(toRoom ? [item('A room…', roomLine, toRoom, room)] : []),
         ],
+        cards,
       ];
     }}
   >

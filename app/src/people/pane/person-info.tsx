@@ -24,7 +24,7 @@ export type PersonInfoProps = {
   readonly check: Pick<CheckLabel, 'status'> & { readonly line: string };
   readonly isBusy: boolean;
   readonly obstacle: string | null;
-  readonly actions: Pick<PersonActions, 'checkWords' | 'block'>;
+  readonly actions: Pick<PersonActions, 'checkWords' | 'cards' | 'block'>;
   close(): void;
 };
 
@@ -87,9 +87,18 @@ export function PersonInfo({ pubkey, name, picture, isRequest, chat, rooms, invi
                 <Icon name="shield" />
               </span>
               <span class="row-title">Check words together</span>
-              <span class="row-line">{check.line}</span>
+              <span class="row-line">{obstacle ?? check.line}</span>
             </button>
           )}
+          {!isRequest &&
+            actions.cards.map(({ label, icon, run }) => (
+              <button key={label} class="row" type="button" onClick={run}>
+                <span class="row-icon">
+                  <Icon name={icon} />
+                </span>
+                <span class="row-title">{label}</span>
+              </button>
+            ))}
           <button id="peopleBlock" class="row danger" type="button" disabled={isBusy} onClick={actions.block}>
             <span class="row-icon">
               <Icon name="block" />

@@ -32,17 +32,19 @@ function Message({ row, actions }: { readonly row: ThreadRow; readonly actions: 
   return (
     <article class={`msg ${isMine ? 'mine' : 'theirs'}${group}`} data-at={sentAt}>
       <div class="bubble">
-        <MessageBody
-          row={{ text, mentions: [], ownNames: null }}
-          isOpen={isOpen}
-          toggle={() => setOpen(!isOpen)}
-          copy={() => actions.copy(text)}
-        />
-        <p class="meta">
-          <time dateTime={new Date(sentAt * 1000).toISOString()} title={formatFullTime(sentAt)}>
-            {formatClock(sentAt)}
-          </time>
-        </p>
+        <div class="said" dir="auto">
+          <MessageBody
+            row={{ text, mentions: [], ownNames: null }}
+            isOpen={isOpen}
+            toggle={() => setOpen(!isOpen)}
+            copy={() => actions.copy(text)}
+          />
+          <p class="meta">
+            <time dateTime={new Date(sentAt * 1000).toISOString()} title={formatFullTime(sentAt)}>
+              {formatClock(sentAt)}
+            </time>
+          </p>
+        </div>
       </div>
       {delivery && <Delivery id={id} line={delivery} actions={actions} />}
     </article>

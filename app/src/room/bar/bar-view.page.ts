@@ -30,14 +30,16 @@ test.each([
       details: nothing,
       invite: nothing,
       pin: nothing,
+      keyOf: () => undefined,
       leaveRoom: nothing,
+      leaveLabel: 'Leave room…' as const,
       endRoom: null,
       addAgent: () => null,
       isPinned: () => false,
     };
     drawRoomBar(
       bar,
-      { title: 'The neighbours of Winter Street', who: '3 here', ends: null },
+      { title: 'The neighbours of Winter Street', logo: null, roomId: null, who: '3 here', ends: null },
       { leave: nothing, inRoom },
     );
     const title = page.getByRole('heading').element();

@@ -1,12 +1,15 @@
 import { type RefObject, render, type VNode } from 'preact';
 import { useRef } from 'preact/hooks';
 import { Icon } from '../../../../lib/ui/icons.tsx';
+import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import { CALL_BUTTONS } from '../../calls/call-words.ts';
 import type { RoomCall } from '../../calls/room-call.ts';
+import type { RoomContext } from '../../open/room-context.ts';
 import { MoreMenu, type MoreMenuActions } from './more-menu.tsx';
 
-export type RoomBar = {
-  readonly title: string;
+export type RoomBar = Pick<RoomContext, 'title' | 'logo'> & {
+  /** Null until the link has been read. */
+  readonly roomId: string | null;
   readonly who: string;
   /** How long the room has left, when it has an end. */
   readonly ends: VNode | null;
@@ -25,12 +28,17 @@ type InRoom = Omit<MoreMenuActions, 'call'> & {
   readonly callViews: RefObject<HTMLDivElement | null>;
 };
 
-export function drawRoomBar(bar: HTMLElement, { title, who, ends }: RoomBar, { leave, inRoom }: RoomBarActions): void {
+export function drawRoomBar(
+  bar: HTMLElement,
+  { title, logo, roomId, who, ends }: RoomBar,
+  { leave, inRoom }: RoomBarActions,
+): void {
   render(
     <>
       <button class="icon-button to-list" type="button" aria-label="Back to rooms" onClick={leave}>
         <Icon name="back" />
       </button>
+      <RoomAvatar id="roomBarAvatar" roomId={roomId} title={title} logo={logo} />
       <div class="room-names">
         <h1 id="roomTitle" dir="auto" title={title}>
           {title}

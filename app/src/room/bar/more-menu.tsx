@@ -1,10 +1,15 @@
+import type { RoomMenuState } from '../../../../lib/menu-commands.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { MenuButton, type MenuItem } from '../../../../lib/ui/menu.tsx';
 import type { RoomCall } from '../../calls/room-call.ts';
 import { notificationsItem } from '../../notifications/notifications-menu.ts';
 import type { RoomNotifications } from '../../notifications/room-notifications.ts';
+import { WHAT_LEAVING_DOES } from '../details/leave-room.ts';
+import { WHAT_ENDS } from '../endings/end-texts.ts';
 
 export type MoreMenuActions = {
+  /** The key that answers for an item. */
+  keyOf(command: 'room-info' | 'search'): string | undefined;
   search(): void;
   details(): void;
   /** Null where nobody else can come in. */
@@ -17,6 +22,7 @@ export type MoreMenuActions = {
   isPinned(): boolean;
   /** For good, not only off the screen. */
   leaveRoom(): void;
+  readonly leaveLabel: RoomMenuState['leaveLabel'];
   readonly call: Pick<RoomCall, 'action' | 'toggleScreenShare'>;
   /** Null where the person may not end it for everybody. */
   readonly endRoom: (() => void) | null;
@@ -29,6 +35,7 @@ type MoreMenuProps = MoreMenuActions & {
 
 /** What else there is to do with a room. A narrow bar has its buttons here. */
 export const MoreMenu = ({
+  keyOf,
   search,
   isSearchInBar,
   details,
@@ -36,6 +43,7 @@ export const MoreMenu = ({
   addAgent,
   notifications,
   leaveRoom,
+  leaveLabel,
   endRoom,
   call,
   ...more
@@ -46,7 +54,7 @@ export const MoreMenu = ({
     class="icon-button"
     sections={() => {
       const agents = addAgent();
-      const searchItem: MenuItem = { label: 'Search in room', icon: 'search', run: search };
+      const searchItem: MenuItem = { label: 'Search in room', icon: 'search', shortcut: keyOf('search'), run: search };
       // whoever is on a call has a button there
       const mayShare = call.action !== 'leave' && 'getDisplayMedia' in navigator.mediaDevices;
       const share: readonly MenuItem[] = [
@@ -54,7 +62,7 @@ export const MoreMenu = ({
       ];
       return [
         [
-          { label: 'Room info', icon: 'info', run: details },
+          { label: 'Room info', icon: 'info', shortcut: keyOf('room-info'), run: details },
           ...(isSearchInBar() ? [] : [searchItem]),
           ...(mayShare ? share : []),
           ...(invite ? [{ label: 'Invite people…', icon: 'link', run: invite } as const] : []),
@@ -66,9 +74,17 @@ export const MoreMenu = ({
         ],
         [
           ...(endRoom
-            ? [{ label: 'End room for everyone…', icon: 'people', danger: true, run: endRoom } as const]
+            ? [
+                {
+                  label: 'End room for everyone…',
+                  detail: WHAT_ENDS,
+                  icon: 'people',
+                  danger: true,
+                  run: endRoom,
+                } as const,
+              ]
             : []),
-          { label: 'Leave room…', icon: 'leave', danger: true, run: leaveRoom },
+          { label: leaveLabel, detail: WHAT_LEAVING_DOES, icon: 'leave', danger: true, run: leaveRoom },
         ],
       ];
     }}

@@ -3,12 +3,12 @@ import { onCallWithText } from '../../calls/call-words.ts';
 import type { RoomCall } from '../../calls/room-call.ts';
 import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
-import { wordsOf } from '../conversations/conversation-list.ts';
+import { MAIN_CONVERSATION, wordsOf } from '../conversations/conversation-list.ts';
 import type { FollowedConversations } from '../conversations/follow-conversations.ts';
 import type { RoomEnding } from '../endings/countdown.ts';
 import { FusePill } from '../endings/fuse-pill.tsx';
 import { drawRoomBar, type RoomBarActions } from './bar-view.tsx';
-import { whoLine } from './who-line.ts';
+import { PRIVATE_CHAT, whoLine } from './who-line.ts';
 
 type RoomBarNeeds = Pick<RoomBarActions, 'leave'> & {
   readonly conversations: Pick<FollowedConversations, 'current' | 'onChange'>;
@@ -27,19 +27,26 @@ export function roomBar(
   page.stage.whileShown(room, (shown) => {
     function draw(): void {
       const who = transport.connected ? whoIsThere() : 'Connecting to the room’s relays…';
-      drawRoomBar(element, { title: room.title, who, ends }, { leave, inRoom });
+      drawRoomBar(
+        element,
+        { title: room.title, logo: room.logo, roomId: session.roomId, who, ends },
+        { leave, inRoom },
+      );
     }
     function whoIsThere(): string {
       const { call } = inRoom;
       const others = call.own?.others.map(({ participant }) => labelsInRoom(session)(participant)) ?? [];
       // whoever is called in a private chat is in sight
-      const isCalling = others.length === 0 && isPrivateChat(room.access?.policy, session.participant);
-      if (!call.own || isCalling) return whoLine(wordsOf(conversations.current).label, session.participants());
-      return onCallWithText(others);
+      const isPrivate = isPrivateChat(room.access?.policy, session.participant);
+      if (call.own && !(isPrivate && others.length === 0)) return onCallWithText(others);
+      return isPrivate && conversations.current === MAIN_CONVERSATION
+        ? PRIVATE_CHAT
+        : whoLine(wordsOf(conversations.current).label, session.participants());
     }
     for (const end of [
       inRoom.call.onChange(draw),
       room.on('title', draw),
+      room.on('logo', draw),
       transport.onConnection(draw),
       conversations.onChange(draw),
     ]) {

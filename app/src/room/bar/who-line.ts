@@ -1,5 +1,7 @@
 import type { Participant } from '../../../../lib/session/people-view.ts';
 
+export const PRIVATE_CHAT = 'Private chat';
+
 /** The line under a room's title: which conversation is open, and who is here now. */
 export function whoLine(conversation: string, here: readonly Pick<Participant, 'agent'>[]): string {
   const hasAgents = here.some(({ agent }) => agent);

@@ -17,6 +17,8 @@ export interface KeyChecks {
   chipOf(participant: string): CheckChip | null;
   /** Has the person and somebody else read words to each other. `name` counts for those who are not here yet. */
   compare(participant: string, name: string): void;
+  /** Who has asked this person to, and waits for an answer. */
+  asking(): readonly string[];
   onChange(listener: () => void): () => void;
 }
 
@@ -25,11 +27,12 @@ export function followKeyChecks(room: OpenRoom, known: KnownPeople): KeyChecks {
   const { clock, seconds, window } = page;
   const changes = createListeners('key checks');
   const checks = createRoomChecks(room, known.isBlocked);
-  let chips: ReadonlyMap<string, CheckChip> | null = null;
+  /** How it stands, until something changes. */
+  let seen: { readonly chips: ReadonlyMap<string, CheckChip>; readonly asking: readonly string[] } | null = null;
   let stopWaiting = () => {};
 
   function changed(): void {
-    chips = null;
+    seen = null;
     changes.tell();
   }
 
@@ -58,19 +61,23 @@ export function followKeyChecks(room: OpenRoom, known: KnownPeople): KeyChecks {
   const isAsking = (check: ChannelCheck) =>
     check.request.to === session.participant && !check.acceptance && !checks.isOver(check);
 
-  function readChips(): ReadonlyMap<string, CheckChip> {
+  function look(): NonNullable<typeof seen> {
+    if (seen) return seen;
     const all = checks.byPeer();
     // what nobody answers runs out by itself
     const ends = [...all.values()].flat().flatMap((check) => (isAsking(check) ? [check.request.expiresAt] : []));
     stopWaiting();
     if (ends.length > 0) stopWaiting = clock.later(changed, (Math.min(...ends) - nowSeconds(clock)) * 1000);
     const [, ...others] = session.participants();
-    return new Map(
+    const chips = new Map(
       others.map(({ participant, name }) => [
         participant,
         chipFor(participant, name ?? '', all.get(participant) ?? []),
       ]),
     );
+    const asking = [...all].flatMap(([peer, of]) => (of.some(isAsking) && !known.isBlocked(peer) ? [peer] : []));
+    seen = { chips, asking };
+    return seen;
   }
 
   function open(peer: string, name: string): void {
@@ -89,14 +96,12 @@ export function followKeyChecks(room: OpenRoom, known: KnownPeople): KeyChecks {
   for (const source of [checks, session, known]) room.onClose(source.onChange(changed));
   room.onClose(() => stopWaiting());
   return {
-    chipOf(participant) {
-      chips ??= readChips();
-      return chips.get(participant) ?? null;
-    },
+    chipOf: (participant) => look().chips.get(participant) ?? null,
     compare(participant, name) {
       const person = session.participants().find((each) => each.participant === participant);
       if (!known.isBlocked(participant)) open(participant, person?.name ?? name);
     },
+    asking: () => look().asking,
     onChange: changes.add,
   };
 }

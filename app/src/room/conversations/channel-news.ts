@@ -15,11 +15,11 @@ export type ChannelNews = {
   read(name: string, at: number, ids: readonly string[]): void;
 };
 
-export function createChannelNews({ session, access, person }: OpenRoom): ChannelNews {
+export function createChannelNews({ session, access, person, guest }: OpenRoom): ChannelNews {
   const { roomId, participant, participants } = session;
   const { records } = person;
   const policy = access?.policy ?? undefined;
-  const reader = { participant, name: person.name() };
+  const reader = { participant, guest, name: person.name() };
   const listUnread = { usual: createUnreadList(reader, policy), minutes: createUnreadList(reader, policy, true) };
   const findUnread = createUnreadSearch(reader, policy);
   let marks = loadChannelReads(records, roomId);

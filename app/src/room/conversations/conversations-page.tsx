@@ -57,7 +57,7 @@ export function ConversationsPage({ conversations, host, close }: ConversationsP
         ))}
       </div>
       {shown?.hasDraft && (
-        <button id="discardDraft" type="button" onClick={() => discardDraft(current)}>
+        <button id="discardDraft" type="button" onClick={() => void discardDraft(current)}>
           Discard draft
         </button>
       )}

@@ -2,6 +2,7 @@ import { CONTROL_CHANNEL } from '../../../../lib/chat/logo-image.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
+import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import type { Composer } from '../../conversation/composer/composer.ts';
 import { openRoomDraft } from '../../conversation/composer/room-draft.ts';
 import type { Conversation } from '../../conversation/conversation.ts';
@@ -40,7 +41,8 @@ export type FollowedConversations = Pick<ConversationChoice, 'current' | 'select
     readonly hasAgents: boolean;
     /** Where the person writes now. */
     readonly shown: OpenConversation;
-    discardDraft(name: string): void;
+    /** Asks first. */
+    discardDraft(name: string): Promise<void>;
     onChange(listener: () => void): () => void;
   };
 
@@ -60,6 +62,15 @@ export type FollowConversationsNeeds = Pick<RoomConversationsNeeds, 'files' | 'p
   tellNews(news: readonly RoomNews[]): void;
 };
 
+const DISCARD_DRAFT: Question = {
+  title: 'Discard this draft?',
+  message:
+    'Your unsent text and files will be removed from this conversation. Files still being added will stop. ' +
+    'Uploaded encrypted files are not deleted from their store.',
+  confirmLabel: 'Discard draft',
+  danger: true,
+};
+
 /** A burst of messages is looked at once. */
 const TOGETHER_MS = 40;
 /** Whoever has begun to read or write is not taken elsewhere. */
@@ -72,7 +83,10 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
   const { clock } = page;
   const changes = createListeners('conversations of a room');
   const news = createChannelNews(room);
-  const listUnread = createUnreadList({ participant, name: person.name() }, room.access?.policy ?? undefined);
+  const listUnread = createUnreadList(
+    { participant, guest: room.guest, name: person.name() },
+    room.access?.policy ?? undefined,
+  );
   const followed = new Set<string>();
   const enteredAt = clock.steadyMs();
   let comeBackTo = lastChannel(person.records, roomId);
@@ -176,7 +190,7 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
     return names().flatMap((name) => {
       if (name === MAIN_CONVERSATION || name === 'transcript') return [];
       const { conversation } = conversations.named(name);
-      const nameOf = labelsInRoom({ participants: session.participants, chat: conversation.log });
+      const nameOf = labelsInRoom({ participants: session.participants, known: session.known, chat: conversation.log });
       const title = `${room.title} · ${wordsOf(name).label}`;
       return [{ roomId, channel: name, title, unread: news.unread(conversation), nameOf }];
     });
@@ -259,7 +273,9 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
     get shown() {
       return conversations.named(choice.current);
     },
-    discardDraft: (name) => composer.discard(conversationKey(roomId, name)),
+    async discardDraft(name) {
+      if (await page.dialogs.confirmInRoom(room, DISCARD_DRAFT)) composer.discard(conversationKey(roomId, name));
+    },
     onChange: changes.add,
   };
 }

@@ -68,7 +68,15 @@ function openWindow() {
     clock,
     search: { follow: () => () => {}, open() {} },
     diagnose() {},
-    showLog: createLogScreen({ viewport, log, clock, arrivals: put('p'), invite() {}, joinRule: () => '' }),
+    showLog: createLogScreen({
+      viewport,
+      log,
+      clock,
+      arrivals: put('p'),
+      invite() {},
+      joinRule: () => '',
+      readers: () => null,
+    }),
   });
 
   /** Ann opens a room in which Ben sits already. */

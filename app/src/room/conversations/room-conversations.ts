@@ -11,6 +11,7 @@ import type { KeptPlace } from '../../conversation/log/kept-place.ts';
 import type { Writer } from '../../conversation/log/message-row.tsx';
 import type { News } from '../../conversation/news.ts';
 import { createRoomNotes, type RoomNotes } from '../../conversation/notes/room-notes.ts';
+import { keysOf } from '../../conversation/oneself.ts';
 import { type OpenConversation, openConversation } from '../../conversation/open-conversation.ts';
 import { createOutbox } from '../../conversation/outbox/outbox.ts';
 import { createSavedMessages } from '../../conversation/outbox/saved-messages.ts';
@@ -150,11 +151,15 @@ export function roomConversations(
   }
 
   /** What stands in the conversation is no unsent message any more. */
-  async function settleArrived({ log, me, name }: Conversation): Promise<void> {
+  async function settleArrived({ log, me, guest, name }: Conversation): Promise<void> {
     const unsent = outbox.messages(name);
     if (unsent.length === 0) return;
     const { byKey } = indexMessages(log.messages());
-    const here = unsent.flatMap(({ id }) => byKey.get(messageKey({ participant: me, messageId: id })) ?? []);
+    // a guest who has just signed in may have left one on its way
+    const writers = keysOf({ participant: me, guest });
+    const here = unsent.flatMap(({ id: messageId }) =>
+      writers.flatMap((participant) => byKey.get(messageKey({ participant, messageId })) ?? []),
+    );
     outbox.shown(here.map(({ id }) => id));
     const arrived = here.filter(({ lane }) => lane).map(({ id }) => id);
     if (arrived.length === 0) return;
@@ -221,7 +226,9 @@ function conversationOf(
     },
     log,
     me: session.participant,
+    guest: room.guest,
     people: session.participants,
+    known: session.known,
     photoOf: photos.of,
     onPeople: photos.onChange,
     connection: transport,

@@ -87,7 +87,7 @@ const PlaceRow = ({ id, icon, title, line, open }: RoomPlace) => (
 );
 
 type PeopleProps = {
-  invite(): void;
+  readonly invite: (() => void) | null;
   /** How the last thing went that was asked for. */
   readonly status: string;
   /** An item for each. */
@@ -98,9 +98,11 @@ export const People = ({ invite, status, children }: PeopleProps) => (
   <section aria-labelledby="peopleTitle">
     <div class="people-head">
       <h3 id="peopleTitle">People</h3>
-      <button id="infoInvite" class="link-button" type="button" onClick={invite}>
-        Invite
-      </button>
+      {invite && (
+        <button id="infoInvite" class="link-button" type="button" onClick={invite}>
+          Invite
+        </button>
+      )}
     </div>
     {status && (
       <p class="hint" role="status">
@@ -112,14 +114,22 @@ export const People = ({ invite, status, children }: PeopleProps) => (
 );
 
 /** Who has not come along since the shared key was replaced. */
-export const LeftBehind = ({ names, invite }: { readonly names: readonly string[]; invite(): void }) =>
+export const LeftBehind = ({
+  names,
+  invite,
+}: {
+  readonly names: readonly string[];
+  readonly invite: (() => void) | null;
+}) =>
   names.length > 0 && (
     <section class="part" aria-labelledby="leftBehindTitle">
       <h3 id="leftBehindTitle">Not here since the shared key was replaced</h3>
       <p dir="auto">{names.join(', ')}</p>
-      <button class="link-button" type="button" onClick={invite}>
-        Send them the new invitation.
-      </button>
+      {invite && (
+        <button class="link-button" type="button" onClick={invite}>
+          Send them the new invitation.
+        </button>
+      )}
     </section>
   );
 
@@ -132,13 +142,13 @@ export const ReplaceKey = ({ replaceKey }: { replaceKey(): void }) => (
   </section>
 );
 
-export const LeaveRow = ({ leave }: { leave(): void }) => (
+export const LeaveRow = ({ label, leave }: { readonly label: string; leave(): void }) => (
   <div class="rows">
     <button id="leave" class="row danger" type="button" onClick={leave}>
       <span class="row-icon">
         <Icon name="leave" />
       </span>
-      <span class="row-title">Leave room…</span>
+      <span class="row-title">{label}</span>
     </button>
   </div>
 );

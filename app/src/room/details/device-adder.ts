@@ -3,7 +3,7 @@ import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { EventSigner } from '../../../../lib/nostr/event.ts';
 import { hostDevicePairing } from '../../../../lib/room/pairing/pairing-host.ts';
-import { newPairingCode } from '../../../../lib/room/pairing/pairing-wire.ts';
+import { newPairingCode, pairingDigits } from '../../../../lib/room/pairing/pairing-wire.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import { signerOf } from '../../account/who-goes-in.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
@@ -57,8 +57,8 @@ export function createDeviceAdder(room: OpenRoom, onChange: () => void): DeviceA
       deviceSk,
       identity,
       endsAt: access.endsAt ?? undefined,
-      approve: (device) => dialogs.confirmInRoom(owner, question(device)),
-      onPaired: (device) => say(`Added ${short(device)} to this room.`),
+      approve: (device) => dialogs.confirmInRoom(owner, question(pairingDigits(code, roomId, device))),
+      onPaired: () => say('Added your other device to this room.'),
       onFailed: (_device, error) => say(`The device could not be added yet: ${messageOf(error)}`),
     });
     link = `${linkBase}#${fragment}`;
@@ -100,10 +100,8 @@ export function createDeviceAdder(room: OpenRoom, onChange: () => void): DeviceA
   };
 }
 
-const short = (device: string) => `${device.slice(0, 12)}…`;
-
-const question = (device: string) => ({
+const question = (digits: string) => ({
   title: 'Add this device?',
-  message: `Device ${short(device)} will join this room as you for the next 12 hours. Only approve a device you are pairing.`,
+  message: `Your other device shows ${digits}. It will be you in this room for the next 12 hours. If it shows anything else, somebody else is asking.`,
   confirmLabel: 'Add device',
 });

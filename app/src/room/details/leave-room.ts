@@ -8,12 +8,14 @@ export type WaysOut = {
   tidyUp(): void;
 };
 
+export const WHAT_LEAVING_DOES = 'You stop getting its messages. You can come back with the link.';
+
 /** Asks first. */
 export async function leaveRoom(room: OpenRoom, { leave, tidyUp }: WaysOut): Promise<void> {
   const { page, session, title, access } = room;
   const question = {
     title: isPrivateChat(access?.policy, session.participant) ? 'Leave this private chat?' : `Leave ${title}?`,
-    message: 'You stop getting its messages. You can come back with the link.',
+    message: WHAT_LEAVING_DOES,
     confirmLabel: 'Leave',
     danger: true,
     offer: 'Also ask relays and the file server to delete what I left',

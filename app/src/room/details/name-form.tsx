@@ -12,10 +12,12 @@ type NameFormProps = {
   readonly missing: string;
   /** Gives what to say then. */
   save(name: string): Promise<string>;
+  /** Takes back what was chosen before, in the words of its button. Gives what to say then. */
+  readonly takeBack?: { readonly label: string; run(): string } | null;
 };
 
 /** Where something or somebody is given another name. */
-export function NameForm({ id, label, name: before, missing, save }: NameFormProps) {
+export function NameForm({ id, label, name: before, missing, save, takeBack }: NameFormProps) {
   const field = useRef<HTMLInputElement | null>(null);
   const [answer, setAnswer] = useState({ text: '', isProblem: false });
   const [isBusy, setBusy] = useState(false);
@@ -36,6 +38,16 @@ export function NameForm({ id, label, name: before, missing, save }: NameFormPro
     }
     setBusy(false);
   };
+
+  function reset(run: () => string): void {
+    try {
+      setAnswer({ text: run(), isProblem: false });
+    } catch (error) {
+      setAnswer({ text: messageOf(error), isProblem: true });
+    }
+    // the button goes
+    field.current?.focus();
+  }
 
   return (
     <form class="field" noValidate autocomplete="off" onSubmit={submit}>
@@ -59,6 +71,13 @@ export function NameForm({ id, label, name: before, missing, save }: NameFormPro
       <p id={`${id}Status`} class={answer.isProblem ? 'error' : 'hint'} role="status">
         {answer.text}
       </p>
+      {takeBack && (
+        <div>
+          <button id={`${id}Reset`} class="link-button" type="button" onClick={() => reset(takeBack.run)}>
+            {takeBack.label}
+          </button>
+        </div>
+      )}
     </form>
   );
 }

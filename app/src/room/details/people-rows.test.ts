@@ -21,6 +21,7 @@ test('whoever gets the next key can be removed, also when they came for a second
     ['Ben', 'Not here now', true],
     [shortNpub(eve.pubkey), 'Not here now', true],
   ]);
+  expect(peopleRows(ann.here(), nobody, ben.pubkey).map(({ name }) => name)).toEqual(['Ann', shortNpub(eve.pubkey)]);
   const [fay, gus] = ['fa', 'ba'].map((byte) => byte.repeat(32)) as [string, string];
   const before = [ann.pubkey, ben.pubkey, eve.pubkey, gus].map((participant) => ({ participant, name: null }));
   const missing = () => leftBehind(ann.here(), [...before, { participant: fay, name: 'Fay' }]);

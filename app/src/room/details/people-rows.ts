@@ -16,6 +16,7 @@ export type PersonRow = {
 };
 
 type Room = Pick<RoomSession, 'participant' | 'participants' | 'keepsRoom' | 'nextMembers'> & {
+  readonly known?: RoomSession['known'];
   readonly chat: Pick<RoomSession['chat'], 'messages'>;
 };
 
@@ -34,13 +35,17 @@ export function leftBehind(
     .map(({ participant, name }) => nameOf(participant, name ?? undefined));
 }
 
-/** Everybody who gets the room's next key: first this person, then who is here, programs last, then the others. */
+/**
+ * Everybody who gets the room's next key: first this person, then who is here, programs last, then the others. `guest` is the
+ * reader, too.
+ */
 export function peopleRows(
-  { participant: own, participants, chat, keepsRoom, nextMembers }: Room,
+  { participant: own, participants, known, chat, keepsRoom, nextMembers }: Room,
   { isAdmin, keeper }: Pick<HostActions, 'isAdmin' | 'keeper'>,
+  guest: string | null = null,
 ): readonly PersonRow[] {
   const here = new Map(participants().map((person) => [person.participant, person]));
-  const nameOf = labelsInRoom({ participants, chat });
+  const nameOf = labelsInRoom({ participants, known, chat, reader: { participant: own, guest } });
   const place = (participant: string) => {
     const person = here.get(participant);
     if (participant === own) return 0;
@@ -48,6 +53,7 @@ export function peopleRows(
     return person.agent ? 2 : 1;
   };
   return [...new Set([...here.keys(), ...nextMembers()])]
+    .filter((participant) => participant !== guest)
     .map((participant) => {
       const person = here.get(participant);
       const notes = [

@@ -25,11 +25,14 @@ export const placeOf = (page: RoomPage): string => `infoRow-${page}`;
 /** What the places lead to. */
 export type PlacesNeeds = {
   readonly call: Pick<RoomCall, 'action' | 'press'>;
-  invite(): void;
+  /** Null in rooms for listed people alone. */
+  readonly invite: (() => void) | null;
   readonly conversations: Pick<FollowedConversations, 'rows'>;
   readonly appearance: {
     /** Undefined while this device does not know. */
     readonly logo: StillImage | null | undefined;
+    /** Null where everybody calls the room the same. */
+    readonly chatName: unknown;
     replaceLogo(image: StillImage | null): Promise<unknown>;
   };
   /** The relays of this room. */
@@ -63,7 +66,7 @@ export function roomPlaces(
         needs.call.press();
       },
     },
-    { id: 'infoRowInvite', icon: 'link', title: 'Who can join', open: needs.invite },
+    needs.invite && { id: 'infoRowInvite', icon: 'link', title: 'Who can join', open: needs.invite },
     rows.length > 0
       ? {
           id: placeOf('conversations'),
@@ -77,7 +80,7 @@ export function roomPlaces(
       id: placeOf('name'),
       icon: 'edit',
       title: 'Name',
-      line: 'Anyone here can change it',
+      line: needs.appearance.chatName ? 'Only you see it' : 'Anyone here can change it',
       open: () => go('name'),
     },
     { id: 'roomLogoEdit', icon: 'picture', title: 'Change the logo', open: () => void changeLogo(room, needs) },

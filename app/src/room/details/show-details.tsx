@@ -1,4 +1,6 @@
+import { leaveLabel } from '../../../../lib/menu-commands.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
+import { isPrivateChat } from '../../../../lib/room/access/room-policy.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { SwitchSetting } from '../../../../lib/ui/switch-setting.tsx';
@@ -9,7 +11,7 @@ import type { RoomFiles } from '../../files/page-files.ts';
 import type { PersonNotifications } from '../../notifications/room-notifications.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomContext } from '../../open/room-context.ts';
-import { peopleAndAgents } from '../bar/who-line.ts';
+import { PRIVATE_CHAT, peopleAndAgents } from '../bar/who-line.ts';
 import type { KeyChecks } from '../checks/key-checks.ts';
 import { AgentsList } from '../control/agents-list.tsx';
 import { createHostActions } from '../control/host-actions.ts';
@@ -19,7 +21,9 @@ import type { FollowedConversations } from '../conversations/follow-conversation
 import type { EndRoom } from '../endings/end-room.tsx';
 import { EndRoomButtons } from '../endings/end-room-button.tsx';
 import { AppearPage } from '../people/appear-page.tsx';
+import type { OwnPhotoNeeds } from '../people/own-photo.tsx';
 import type { RoomPhotos } from '../people/room-photos.ts';
+import type { ChatName } from './chat-name.ts';
 import { LeaveRow, LeftBehind, People, Places, ReplaceKey, RoomCard } from './details-view.tsx';
 import { createDeviceAdder } from './device-adder.ts';
 import { joinRule } from './join-rule.ts';
@@ -29,21 +33,23 @@ import { leftBehind, type PersonRow, peopleRows } from './people-rows.ts';
 import { PersonItem } from './person-item.tsx';
 import { type PlacesNeeds, placeOf, type RoomPage, roomPlaces } from './room-places.ts';
 
-/** Whether this device keeps the person's way back into the room. */
+/** What this device does for the person or for the others in the room. */
 type KeepSetting = { readonly isOn: boolean; readonly hint: string; choose(on: boolean): void };
 
 type RoomDetailsNeeds = PlacesNeeds & {
   /** Gives whether the room is open again, under another key. */
   replaceKey(room: RoomContext): Promise<boolean>;
-  readonly files: Pick<RoomFiles, 'whereTheyGo'>;
+  readonly files: Pick<RoomFiles, 'whereTheyGo' | 'onChange'>;
   /** Whether somebody in the room lets each newcomer in. */
   asks(): boolean;
   /** Null where it is no question whether this device keeps the way into the room. */
   keep(): KeepSetting | null;
+  /** Null where it is no question whether others here may use the person's call relay. */
+  shareRelay(): KeepSetting | null;
   readonly photos: RoomPhotos;
   readonly checks: Pick<KeyChecks, 'chipOf' | 'onChange'>;
   showPerson(person: Writer): void;
-  readonly appearance: { rename(name: string): Promise<unknown> };
+  readonly appearance: { rename(name: string): Promise<unknown>; readonly chatName: ChatName | null };
   leave(): void;
   /** Null where the person may not end the room for everybody. */
   readonly ending: EndRoom | null;
@@ -51,6 +57,7 @@ type RoomDetailsNeeds = PlacesNeeds & {
   openAccount(): void;
   /** Asks which profile of the person the room gets. */
   shareProfile(): void;
+  readonly people: OwnPhotoNeeds;
   readonly call: Pick<RoomCall, 'onChange'>;
   readonly notifications: Pick<PersonNotifications, 'in' | 'onChange'>;
   readonly control: RoomControl;
@@ -105,6 +112,7 @@ function detailsIn(
   const host = createHostActions(room, control);
   const { confirmInRoom } = page.dialogs;
   const { roomId } = session;
+  const isPrivate = isPrivateChat(room.access?.policy, session.participant);
   let shownPage: RoomPage = 'main';
   let removing: string | null = null;
   let status = '';
@@ -149,7 +157,7 @@ function detailsIn(
     try {
       if (!(await needs.replaceKey(room))) return;
       showStatus({ kind: 'done', text: KEY_IS_NEW });
-      needs.invite();
+      needs.invite?.();
     } catch (error) {
       console.warn('A room’s key could not be replaced:', error);
       showStatus({ kind: 'problem', text: messageOf(error) });
@@ -159,7 +167,7 @@ function detailsIn(
   const rule = () => joinRule({ policy: room.access?.policy ?? null, asks: needs.asks() });
 
   function main() {
-    const keep = needs.keep();
+    const [keep, shareRelay] = [needs.keep(), needs.shareRelay()];
     const { ending } = needs;
     return (
       <>
@@ -167,7 +175,7 @@ function detailsIn(
           roomId={roomId}
           title={room.title}
           logo={needs.appearance.logo}
-          line={`${peopleAndAgents(session.participants())} · ${rule()}`}
+          line={`${isPrivate ? PRIVATE_CHAT : peopleAndAgents(session.participants())} · ${rule()}`}
           files={needs.files.whereTheyGo()}
           lock={lockStateLine(session.epoch)}
         />
@@ -175,22 +183,21 @@ function detailsIn(
           places={roomPlaces(room, needs, { devices, go, close: sheet.close })}
           notifications={needs.notifications.in(roomId)}
         />
-        {keep && (
+        {(keep || shareRelay) && (
           <div class="rows">
-            <SwitchSetting
-              id="toggleKeep"
-              label="Remember this room here"
-              hint={keep.hint}
-              isOn={keep.isOn}
-              choose={(on) => {
-                keep.choose(on);
-                sheet.redraw();
-              }}
-            />
+            {keep && <Keeping id="toggleKeep" label="Remember this room here" setting={keep} redraw={sheet.redraw} />}
+            {shareRelay && (
+              <Keeping
+                id="toggleWirrelShare"
+                label="Share my call relay here"
+                setting={shareRelay}
+                redraw={sheet.redraw}
+              />
+            )}
           </div>
         )}
         <People invite={needs.invite} status={status}>
-          {peopleRows(session, host).map((person) => (
+          {peopleRows(session, host, room.guest).map((person) => (
             <PersonItem
               key={person.participant}
               person={person}
@@ -207,7 +214,7 @@ function detailsIn(
         <LeftBehind names={leftBehind(session, room.access?.approved?.before ?? [])} invite={needs.invite} />
         {session.keepsRoom && session.epoch === 0 && <ReplaceKey replaceKey={replaceKey} />}
         {agents()}
-        <LeaveRow leave={needs.leave} />
+        <LeaveRow label={leaveLabel(isPrivate)} leave={needs.leave} />
         {ending && <EndRoomButtons ending={ending} destruct={room.access?.destruct === true} confirmed={sheet.close} />}
         {!ending && host.isAdmin && (
           <button id="closeRoom" class="danger" type="button" onClick={() => run(host.closeRoomForEverybody)}>
@@ -230,24 +237,41 @@ function detailsIn(
 
   const views: Readonly<Record<RoomPage, () => ReturnType<typeof main>>> = {
     main,
-    name: () => (
-      <NameForm
-        id="roomNewName"
-        label="Room name"
-        name={room.title}
-        missing="A room name cannot be empty."
-        save={async (name) => {
-          await needs.appearance.rename(name);
-          return `Renamed the room to “${name}” for everyone.`;
-        }}
-      />
+    name: () => {
+      const { rename, chatName } = needs.appearance;
+      return (
+        <NameForm
+          id="roomNewName"
+          label={chatName ? 'Your name for this chat' : 'Room name'}
+          name={room.title}
+          missing="A room name cannot be empty."
+          save={async (name) => {
+            await rename(name);
+            return chatName ? `Your name for this chat is “${name}”.` : `Renamed the room to “${name}” for everyone.`;
+          }}
+          takeBack={
+            chatName?.own
+              ? {
+                  label: 'Use the other person’s name',
+                  run() {
+                    chatName.choose('');
+                    return 'This chat uses the other person’s name again.';
+                  },
+                }
+              : null
+          }
+        />
+      );
+    },
+    appear: () => (
+      <AppearPage room={room} people={needs.people} shareProfile={needs.shareProfile} openAccount={needs.openAccount} />
     ),
-    appear: () => <AppearPage room={room} shareProfile={needs.shareProfile} openAccount={needs.openAccount} />,
     devices: () => (devices ? <OtherDevices devices={devices} /> : main()),
     conversations: () => <ConversationsPage conversations={conversations} host={host} close={sheet.close} />,
   };
 
   for (const end of [
+    needs.files.onChange(sheet.redraw),
     needs.photos.onChange(sheet.redraw),
     needs.checks.onChange(sheet.redraw),
     session.chat.onChange(sheet.redraw),
@@ -288,3 +312,23 @@ const question = (name: string) => ({
   confirmLabel: 'Remove from room',
   danger: true,
 });
+
+type KeepingProps = {
+  readonly id: string;
+  readonly label: string;
+  readonly setting: KeepSetting;
+  redraw(): void;
+};
+
+const Keeping = ({ id, label, setting, redraw }: KeepingProps) => (
+  <SwitchSetting
+    id={id}
+    label={label}
+    hint={setting.hint}
+    isOn={setting.isOn}
+    choose={(on) => {
+      setting.choose(on);
+      redraw();
+    }}
+  />
+);

@@ -1,14 +1,10 @@
-import { type Clock, nowSeconds, pause } from '../../../../lib/flow/clock.ts';
-import type { NostrEvent } from '../../../../lib/nostr/event.ts';
-import type { Transport } from '../../../../lib/nostr/transport.ts';
-import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
-import { encodeInvitationRetirement, encodeRoomEnd } from '../../../../lib/room/invitations/retirement.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { endNotices, publishEndNotices, type RoomEndKeys } from '../../../../lib/session/keeper/end-notices.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import type { OpenRoom } from '../../open/open-room.ts';
-import type { KeyedLink } from '../../records/kept-admissions.ts';
-import { SELF_DESTRUCT_EXPLANATION } from './end-texts.ts';
+import { SELF_DESTRUCT_EXPLANATION, WHAT_ENDS } from './end-texts.ts';
 
 /** Each asks first. `confirmed` is called when the room is about to end. */
 export type EndRoom = {
@@ -21,11 +17,8 @@ export type EndRoom = {
 
 const NOT_ENDED = 'The room was not ended. Check your connection, then try again.';
 
-/** What leads into a room and ends with it. Null where another device has the key of the room's link. */
-type LinksToEnd = () => readonly KeyedLink[] | null;
-
 /** Null where the person has not the right to end the room for everybody. */
-export function createEndRoom(room: OpenRoom, links: LinksToEnd): EndRoom | null {
+export function createEndRoom(room: OpenRoom, keys: () => RoomEndKeys | null): EndRoom | null {
   const { session, access, page } = room;
   if (!session.keepsRoom || !access?.invitation) return null;
 
@@ -39,7 +32,7 @@ export function createEndRoom(room: OpenRoom, links: LinksToEnd): EndRoom | null
       view: () => <Ending title={room.title} destruct={destruct} />,
     });
     try {
-      await sheet.stayOpenFor(endRoomForEveryone(room, links(), destruct));
+      await sheet.stayOpenFor(endRoomForEveryone(room, keys(), destruct));
     } catch (error) {
       console.warn('A room could not be ended:', error);
       room.say({ kind: 'problem', text: NOT_ENDED });
@@ -51,7 +44,7 @@ export function createEndRoom(room: OpenRoom, links: LinksToEnd): EndRoom | null
   return {
     endRoom: (confirmed) => end(confirmed, endQuestion(room.title, access.destruct), access.destruct),
     selfDestructNow: (confirmed) => end(confirmed, destructQuestion(room.title), true),
-    endNow: () => endRoomForEveryone(room, links(), access.destruct),
+    endNow: () => endRoomForEveryone(room, keys(), access.destruct),
   };
 }
 
@@ -61,7 +54,7 @@ const endQuestion = (title: string, destruct: boolean): Question => ({
   title: `End ${title} for everyone?`,
   message: destruct
     ? `Everyone is taken out and every invite link stops working, and the room self-destructs on every member’s device. ${LASTS}`
-    : 'Everyone is taken out and every invite link stops working. People keep what they already received.',
+    : `${WHAT_ENDS} People keep what they already received.`,
   confirmLabel: 'End room',
   danger: true,
 });
@@ -85,32 +78,19 @@ const Ending = ({ title, destruct }: { readonly title: string; readonly destruct
   </SheetPage>
 );
 
-/** Devices that were away for longer have forgotten the way into the room. */
-const NOTICE_SECONDS = 30 * 24 * 60 * 60;
-const NOTICE_TRIES = 5;
-const NOTICE_PAUSE_MS = 30_000;
-
 /**
  * Takes everybody out, this person too. Rejects when nobody may have heard of it, and the room goes on as it was: only once it
  * has ended do its links say so.
  */
 export async function endRoomForEveryone(
   { session, access, page }: OpenRoom,
-  links: ReturnType<LinksToEnd>,
+  keys: RoomEndKeys | null,
   destruct: boolean,
 ): Promise<void> {
-  if (!access || !links) throw new Error('Only the browser that started this room can end it.');
+  if (!access || !keys) throw new Error('Only the browser that started this room can end it.');
   const { roomId, endsAt, relays } = access;
-  const now = nowSeconds(page.clock);
   // before the room closes, which takes its keys along
-  const terms = { now, destruct, ended: true, endsAt: destruct ? now + NOTICE_SECONDS : (endsAt ?? undefined) };
-  const notices = links.map(({ invitation, inviterSk }) =>
-    encodeInvitationRetirement({ invitation, inviterSk, ...terms }),
-  );
-  const authority = access.invitation && invitationAuthority(access.invitation);
-  const keeper = links.find(({ invitation }) => invitation.inviter === authority);
-  // for those who came in by links of others
-  if (keeper) notices.push(encodeRoomEnd({ roomId, authoritySk: keeper.inviterSk, ...terms }));
+  const notices = endNotices(keys, { roomId, destruct, now: nowSeconds(page.clock), endsAt: endsAt ?? undefined });
   const transport = page.relays.pool(`room:${roomId}`, relays);
   try {
     await session.rekey({ closed: true, by: session.participant, destruct });
@@ -118,18 +98,5 @@ export async function endRoomForEveryone(
     transport.close();
     throw error;
   }
-  void Promise.all(notices.map((notice) => publishNotice(notice, transport, page.clock))).then(transport.close);
-}
-
-/** Relays that have just taken a lot may ask for a pause. Until one has it, whoever opens the link learns of the end inside. */
-async function publishNotice(notice: NostrEvent, transport: Transport, clock: Clock): Promise<void> {
-  for (let tries = 1; tries <= NOTICE_TRIES; tries++) {
-    try {
-      await transport.publish(notice);
-      return;
-    } catch (error) {
-      console.warn('The link of an ended room does not say so yet:', error);
-      await pause(clock, NOTICE_PAUSE_MS);
-    }
-  }
+  void publishEndNotices(notices, transport, page.clock).then(transport.close);
 }

@@ -23,6 +23,8 @@ export function linkEndText(endsAt: number | null, destruct: boolean): string | 
 export const ENDED_BY_KEEPER = 'This room was ended by the person who started it.';
 export const ENDED_BY_YOU = 'You ended this room for everyone. Its invite link no longer works.';
 
+export const WHAT_ENDS = 'Everyone is taken out and every invite link stops working.';
+
 /** Said once, when a room that destroys itself comes nearer to its end. */
 export function destructStageNotice(stage: EndStage, secondsLeft: number): string | null {
   if (stage === 'final') return 'This room self-destructs in under a minute. Save anything you need now.';
@@ -43,7 +45,6 @@ export const DESTRUCT_STATUS = {
     text: 'The time of this room is over. If the clock still says so in two minutes, it is deleted from this device.',
   },
   erasing: { kind: 'progress', text: 'This room has ended for everyone. Deleting it from this device…' },
-  erased: { kind: 'done', text: 'This room self-destructed.' },
   unfinished: {
     kind: 'problem',
     text:

@@ -1,11 +1,18 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { toHex } from '../../../../lib/crypto/bytes.ts';
+import { newSecretKey, publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { extendDelegation } from '../../../../lib/room/invitations/delegation.ts';
+import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import { ROOM_ENDED_MESSAGE } from '../../../../lib/room/invitations/retirement.ts';
 import { KINDS } from '../../../../lib/room/kinds.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
-import { linksToEnd } from '../../joining/link/link-rights.ts';
+import type { AskToJoin } from '../../joining/asking/ask-to-join.ts';
+import { keysToEndRoom } from '../../joining/link/link-rights.ts';
 import { makeOwnLink } from '../../joining/link/own-link.ts';
 import { openWindow } from '../../joining/ways-in-fixture.ts';
+import { saveRoomOwnerRecord } from '../../records/room-owner.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { endingOf } from './countdown.ts';
 import { endRoomForEveryone } from './end-room.tsx';
@@ -15,7 +22,7 @@ import { scheduleRoomEnd } from './end-timer.ts';
 const LIFETIME = 300;
 
 const ends = ({ room }: Pick<ReturnType<typeof openWindow>, 'room'>, destruct = false) =>
-  endRoomForEveryone(room(), linksToEnd(room()), destruct);
+  endRoomForEveryone(room(), keysToEndRoom(room()), destruct);
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -26,8 +33,8 @@ beforeEach(() => {
 async function setUp(lifetime: number | null = null) {
   const clock = createFakeClock();
   const relay = createMemoryRelay();
-  const start = () => {
-    const window = openWindow({ clock, relay });
+  const start = (askToJoin?: AskToJoin) => {
+    const window = openWindow({ clock, relay }, askToJoin && { askToJoin });
     const opens = async (link: string) => {
       window.ways.open(link);
       await clock.pass(3000);
@@ -83,6 +90,39 @@ test('whoever keeps a room ends it for everybody, and its link says so afterward
 
   expect(await start().opens(link)).toMatchObject({ at: 'failed', problem: ROOM_ENDED_MESSAGE, isFinal: true });
   for (const { opens } of [ann, ben]) expect(await opens(link)).toMatchObject({ at: 'over', note: ENDED_BY_KEEPER });
+});
+
+test('whoever keeps a room ends it from each of their devices, by whatever link that one came in', async () => {
+  const { clock, relay, start, ann, ben, link } = await setUp();
+  await makeOwnLink(ben.room());
+  const { link: bens, access } = ben.room();
+  if (!access?.invitation || !access.inviterSk) throw new Error('Ben has no link.');
+  const delegateSk = newSecretKey();
+  const terms = {
+    invitation: deriveInvitationId(access.invitation),
+    room: access.roomId,
+    delegate: publicKeyOf(delegateSk),
+  };
+  const chain = extendDelegation([], terms, access.inviterSk, nowSeconds(clock));
+  const second = start(async () => ({ secret: access.secret, epoch: 0, delegate: { delegateSk, chain } }) as never);
+  await second.opens(bens);
+  const { shown } = second.stage;
+  if (!shown) throw new Error('The second device has no room.');
+  await second.ways.join(shown, { byNameAlone: true });
+  const { session } = second.room();
+  const key = toHex(ann.room().access?.inviterSk ?? new Uint8Array());
+  // as the account brings it to each device
+  saveRoomOwnerRecord(second.records, session.participant, session.roomId, { key, members: [], removed: [] });
+  second.stage.show(null);
+  await clock.pass(3000);
+  await second.opens(bens);
+
+  for (const work of [ends(second), clock.pass(3000)]) await work;
+  expect([second, ann, ben].map(({ stage }) => stage.shown)).toEqual([null, null, null]);
+  expect(second.said.at(-1)).toBe(ENDED_BY_YOU);
+  // of the room alone: it has the key of no link
+  expect(relay.events.filter(({ kind }) => kind === KINDS.INVITATION_RETIREMENT)).toHaveLength(1);
+  expect(await ann.opens(link)).toMatchObject({ at: 'over', note: ENDED_BY_KEEPER });
 });
 
 test('a room can be ended as soon as it is open', async () => {

@@ -1,17 +1,19 @@
 import type { OpenRoom } from '../../open/open-room.ts';
 import { NameForm } from '../details/name-form.tsx';
 import { appearanceIn } from './own-appearance.ts';
+import { OwnPhoto, type OwnPhotoNeeds } from './own-photo.tsx';
 
 type AppearPageProps = {
   readonly room: OpenRoom;
   /** Asks which of their profiles the room gets. */
   shareProfile(): void;
+  readonly people: OwnPhotoNeeds;
   /** Where they say who they are. */
   openAccount(): void;
 };
 
 /** How others in the room see this person, and what they can do about it. */
-export function AppearPage({ room, shareProfile, openAccount }: AppearPageProps) {
+export function AppearPage({ room, people, shareProfile, openAccount }: AppearPageProps) {
   const { session, person, access } = room;
   const { name, isGuest } = appearanceIn(room);
   const rename = async (next: string) => {
@@ -28,13 +30,16 @@ export function AppearPage({ room, shareProfile, openAccount }: AppearPageProps)
       </p>
       <NameForm id="guestName" label="Your name" name={name ?? ''} missing="Enter a name." save={rename} />
       {!isGuest && !access?.policy?.quiet && (
-        <section class="part" aria-labelledby="roomNostrProfile">
-          <h3 id="roomNostrProfile">Your Nostr profile</h3>
-          <p class="hint">Members of this room get it from you, and need not ask a server.</p>
-          <button id="roomProfileShare" type="button" onClick={shareProfile}>
-            Share your Nostr profile…
-          </button>
-        </section>
+        <>
+          <OwnPhoto room={room} name={name ?? ''} people={people} />
+          <section class="part" aria-labelledby="roomNostrProfile">
+            <h3 id="roomNostrProfile">Your Nostr profile</h3>
+            <p class="hint">Members of this room get it from you, and need not ask a server.</p>
+            <button id="roomProfileShare" type="button" onClick={shareProfile}>
+              Share your Nostr profile…
+            </button>
+          </section>
+        </>
       )}
       <p>
         <button class="link-button" type="button" onClick={openAccount}>

@@ -21,7 +21,8 @@ test('somebody’s card gives their key, and a place for a photo of them, until 
   const volumes = createPersonVolumes(personInMemory(), heard);
   const checks = { chipOf: () => null, onChange: () => () => {} };
   const needs = { photos, checks, volumesFor: () => volumes, cardOf: () => null, messagePrivately: () => null };
-  const offers = { ...needs, inviteToRoom: () => null };
+  const addressOf = () => 'ben@example.com';
+  const offers = { ...needs, addressOf, inviteToRoom: () => null };
   openParticipantCard(room, offers, { participant: BEN, name: 'Ben' });
   const card = page.getByRole('dialog', { name: 'Participant details' });
   await expect.element(card.getByRole('heading', { name: 'Ben' })).toBeVisible();
@@ -29,6 +30,9 @@ test('somebody’s card gives their key, and a place for a photo of them, until 
   await expect.element(card.getByLabelText('npub', { exact: true })).toHaveValue(npubEncode(BEN));
   await card.getByRole('button', { name: 'Copy npub' }).click();
   await expect.element(card.getByRole('button', { name: 'Copied npub' })).toBeVisible();
+
+  await expect.element(card.getByLabelText('NIP-05')).toHaveValue('ben@example.com');
+  await expect.element(card.getByRole('button', { name: 'Copy NIP-05' })).toBeVisible();
 
   const volume = card.getByRole('slider', { name: 'Volume for Ben' });
   await volume.fill('105');

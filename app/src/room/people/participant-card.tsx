@@ -23,6 +23,8 @@ export type ParticipantCardNeeds = Pick<RoomCall, 'volumesFor'> & {
   readonly checks: Pick<KeyChecks, 'chipOf' | 'onChange'>;
   /** The contact card that they have handed to this person. */
   cardOf(participant: string): Pick<Contact, 'name' | 'readAt'> | null;
+  /** Their Nostr address, once its domain has confirmed it. Nobody is asked for it. */
+  addressOf(participant: string): string | null;
   /** Gives what opens a chat of the two, or says why it did not; null where that is not offered. */
   messagePrivately(person: Writer): (() => Promise<string | null>) | null;
   /** Gives what lets this person choose a room for them; null where that is not offered. */
@@ -32,7 +34,7 @@ export type ParticipantCardNeeds = Pick<RoomCall, 'volumesFor'> & {
 /** Shows who somebody in the room is, and what this person can do about them. */
 export function openParticipantCard(
   room: OpenRoom,
-  { photos, volumesFor, checks, cardOf, messagePrivately, inviteToRoom }: ParticipantCardNeeds,
+  { photos, volumesFor, checks, cardOf, addressOf, messagePrivately, inviteToRoom }: ParticipantCardNeeds,
   { participant, name }: Writer,
 ): void {
   const { document } = room.page.window;
@@ -79,6 +81,7 @@ export function openParticipantCard(
           setPhoto={setPhoto}
           check={checks.chipOf(participant)}
           card={cardOf(participant)}
+          address={addressOf(participant)}
           isOpening={isOpening}
           note={note}
           writeAlone={openChat && (() => void writeAlone(openChat))}
@@ -107,6 +110,7 @@ type CardProps = Writer & {
   readonly volumes: PersonVolumes | null;
   readonly check: CheckChip | null;
   readonly card: ReturnType<ParticipantCardNeeds['cardOf']>;
+  readonly address: string | null;
   readonly isOpening: boolean;
   /** How it stands with the chat of the two. */
   readonly note: string;
@@ -116,7 +120,17 @@ type CardProps = Writer & {
   close(): void;
 };
 
-const ParticipantCard = ({ participant, name, photo, hasProfile, volumes, check, card, ...actions }: CardProps) => (
+const ParticipantCard = ({
+  participant,
+  name,
+  photo,
+  hasProfile,
+  volumes,
+  check,
+  card,
+  address,
+  ...actions
+}: CardProps) => (
   <SheetPage
     id="participantCardTitle"
     title="Participant details"
@@ -154,7 +168,15 @@ const ParticipantCard = ({ participant, name, photo, hasProfile, volumes, check,
       )}
     </div>
     {volumes && <VolumeSlider participant={participant} name={name} volumes={volumes} />}
-    <Npub npub={npubEncode(participant)} />
+    <Copied id="participantNpub" label="npub" text={npubEncode(participant)} />
+    {address && (
+      <Copied
+        id="participantAddress"
+        label="NIP-05"
+        text={address}
+        hint="NIP-05: the address domain maps this public key."
+      />
+    )}
     <p class="hint" role="status">
       {actions.note}
     </p>
@@ -164,27 +186,29 @@ const ParticipantCard = ({ participant, name, photo, hasProfile, volumes, check,
 const heldCard = (readAt: number) =>
   `You hold this person’s contact card, read ${formatDate(readAt)}. Its name is theirs to claim, like any other; the key is what the card binds.`;
 
-function Npub({ npub }: { readonly npub: string }) {
+type CopiedProps = {
+  readonly id: string;
+  readonly label: string;
+  readonly text: string;
+  readonly hint?: string;
+};
+
+function Copied({ id, label, text, hint }: CopiedProps) {
   const field = useRef<HTMLInputElement>(null);
-  const [label, setLabel] = useState('Copy npub');
+  const [said, setSaid] = useState(`Copy ${label}`);
   const copy = async () => {
-    if (field.current) setLabel((await copyField(field.current)) ? 'Copied npub' : 'Copy failed');
+    if (field.current) setSaid((await copyField(field.current)) ? `Copied ${label}` : 'Copy failed');
   };
   return (
     <div class="field">
-      <label for="participantNpub">npub</label>
+      <label for={id}>{label}</label>
       <div class="with-button">
-        <input
-          id="participantNpub"
-          ref={field}
-          value={npub}
-          readOnly
-          onFocus={(event) => event.currentTarget.select()}
-        />
+        <input id={id} ref={field} value={text} readOnly onFocus={(event) => event.currentTarget.select()} />
         <button type="button" onClick={copy}>
-          {label}
+          {said}
         </button>
       </div>
+      {hint && <p class="hint">{hint}</p>}
     </div>
   );
 }

@@ -9,13 +9,14 @@ export type RoomPhotos = {
   setHere(participant: string): StillImage | null;
   /** Null takes away what was set here. Throws the sentence to show. */
   set(participant: string, photo: StillImage | null): void;
-  /** Also told of who comes and goes. */
+  /** Also told of who comes and goes, and when the person calls somebody otherwise. */
   onChange(listener: () => void): () => void;
 };
 
 export function createRoomPhotos(
   { participant: me, profileOf, onChange }: Pick<RoomSession, 'participant' | 'profileOf' | 'onChange'>,
   photos: ParticipantPhotos,
+  onNames: RoomPhotos['onChange'] = () => () => {},
 ): RoomPhotos {
   const setHere = (participant: string) => photos.get(me, participant);
   return {
@@ -23,7 +24,7 @@ export function createRoomPhotos(
     setHere,
     set: (participant, photo) => photos.save(me, participant, photo),
     onChange(listener) {
-      const endings = [onChange(listener), photos.onChange(listener)];
+      const endings = [onChange(listener), photos.onChange(listener), onNames(listener)];
       return () => {
         for (const end of endings) end();
       };

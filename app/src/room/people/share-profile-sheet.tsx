@@ -21,7 +21,7 @@ export async function openShareProfile(
 
   /** Throws the sentence to show. */
   async function share(text: string): Promise<void> {
-    people.keepProfile(participant, { event: parseJson(text) });
+    people.keepProfile(participant, parseJson(text));
     const profile = await people.profileFor(participant);
     if (!profile || !room.current()) return;
     session.shareProfile(profile);

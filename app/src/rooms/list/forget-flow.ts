@@ -21,8 +21,8 @@ export const SIGNERS: Readonly<Record<SessionMethod, string>> = {
   redirect: 'your Nostr signer',
 };
 
-const WHAT_STAYS =
-  'You will need its invitation link to come back. This does not revoke access or erase relay history.';
+export const WAY_BACK = 'You will need its invitation link to come back.';
+const WHAT_STAYS = `${WAY_BACK} This does not revoke access or erase relay history.`;
 const NOT_ON_ACCOUNT = 'Signed in, and this room is not saved to that account. Nothing was forgotten.';
 
 /** Takes a room out of the person's list for good, once they have confirmed it. */

@@ -53,7 +53,11 @@ test('a row says on which day the person was there', () => {
     ['Untitled room', true, undefined],
     ['Untitled room', false, endsAt + 1],
   ]);
-  expect(ended[0]?.note).toBe('Ended');
+  const left = roomRows([room('plan', 1, { left: true }), room('walk', 1, { left: true, endedAt: 2 })], {
+    ...NOTHING_NEW,
+    now,
+  });
+  expect([ended[0], ...left].map((row) => row?.note)).toEqual(['Ended', 'Left', 'Ended']);
 });
 
 test('rows stay where they are while a room is on screen; new ones come on top', () => {

@@ -11,13 +11,15 @@ export type RoomRow = {
   readonly link: string;
   readonly title: string;
   readonly logo: StillImage | null;
-  /** When the latest message came, or the person was there last; or that the room has ended. */
+  /** When the latest message came, or the person was there last; or that the room has ended, or they have left it. */
   readonly note: string | null;
   readonly unread: number;
   /** Who is there now, in words. */
   readonly here: string | null;
   readonly latest: RoomSummary['latest'];
   readonly ended: boolean;
+  /** The person has left it. */
+  readonly left: boolean;
   /** The end that it will have, or null. */
   readonly ending: RoomEnding | null;
   readonly pinned: boolean;
@@ -54,7 +56,8 @@ export function roomRows(rooms: readonly SavedRoom[], moment: ListMoment): reado
 function rowOf(room: SavedRoom, { shownLink, now, pins, isMuted, timeOfDay, summary }: ListMoment): RoomRow {
   const { name, logo, ...current } = summary(room) ?? NOTHING_NEW;
   const ended = isRoomOver(room, now.getTime() / 1000);
-  const { unread, here, latest } = ended || room.left ? NOTHING_NEW : current;
+  const left = room.left === true;
+  const { unread, here, latest } = ended || left ? NOTHING_NEW : current;
   const activity = Math.max(room.openedAt, latest?.sentAt ?? 0);
   const pinned = pins.has(room.roomId);
   return {
@@ -62,11 +65,12 @@ function rowOf(room: SavedRoom, { shownLink, now, pins, isMuted, timeOfDay, summ
     link: room.link,
     title: name ?? roomTitle(room),
     logo,
-    note: ended ? 'Ended' : (earlierDay(activity, now.getTime()) ?? timeOfDay(activity)),
+    note: ended ? 'Ended' : left ? 'Left' : (earlierDay(activity, now.getTime()) ?? timeOfDay(activity)),
     unread,
     here,
     latest,
     ended,
+    left,
     pinned,
     activity,
     group: roomGroup({ pinned, ended, unread: unread > 0, activity }, now.getTime() / 1000),

@@ -4,7 +4,7 @@ import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { callsAmong } from '../../../../lib/session/people-view.ts';
 import { formatClock } from '../../../../lib/ui/dates.ts';
 import type { Person } from '../../account/person.ts';
-import { noteWhatIsRead } from '../../conversation/log/read-marks.ts';
+import { isReadingLatest, noteWhatIsRead } from '../../conversation/log/read-marks.ts';
 import { takeListedLink } from '../../joining/link/follow-link.ts';
 import type { CallNews } from '../../notifications/call-news.ts';
 import type { Notices, RoomNews } from '../../notifications/notices.ts';
@@ -24,12 +24,13 @@ import { createRoomEnded } from '../../room/endings/room-ended.ts';
 import { dismissSelfDestructed, recentSelfDestructs } from '../../tidy-up/recent-self-destructs.ts';
 import { createRoomForgetting } from '../forget-room.ts';
 import { followAccount } from '../of-account/follow-account.ts';
-import { followOpenRoomAppearance, type RoomAppearance } from '../room-appearance.ts';
+import { followOpenRoomAppearance, type OpenRoomAppearance } from '../room-appearance.ts';
 import { followSelfDestructs } from '../self-destructs.ts';
 import { createForgetFlow } from './forget-flow.ts';
 import { createLeaving, type Leaving } from './leaving.ts';
 import { pinnedRooms, pinRoom } from './pins.ts';
 import { createRoomSummaries, type RoomSummaries } from './room-summaries.ts';
+import type { SummaryWithNews } from './room-summary.ts';
 import { createRoomListScreen } from './show-room-list.ts';
 import { summaryOfShownRoom } from './shown-room.ts';
 import { createTidyUpFlow, type TidyUpRoom } from './tidy-up-flow.ts';
@@ -71,7 +72,7 @@ export type RoomList = {
   /** One to which somebody else has invited the person. */
   add(room: Parameters<typeof rememberRoom>[1]): void;
   /** The person is in the room. Gives what its people call it. */
-  entered(room: OpenRoom): RoomAppearance;
+  entered(room: OpenRoom): OpenRoomAppearance;
   /** The room's own conversation is on screen, until `shown` ends. `onRead` hears when the person has read on. */
   reads(room: OpenRoom, shown: Life, onRead: () => void): void;
   /** The person is in the room no more, but keeps it in their list. */
@@ -86,10 +87,13 @@ export type RoomList = {
   readonly tidyUp: TidyUpRoom;
 };
 
+const NOTHING_UNREAD: SummaryWithNews['news']['unread'] = [];
 const NOT_PINNED = 'This device could not keep that. Check that its disk has space left, then try again.';
 
 /** A hundred rooms have their first news within seconds, and are drawn a few times meanwhile. */
 const TOGETHER_MS = 100;
+/** By then it is noted how far somebody has read who looks on. */
+const NOTED_AFTER_MS = 2500;
 
 /** So often it is looked whether a room will soon destroy itself. */
 const HEADS_UP_SECONDS = 10;
@@ -105,6 +109,11 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   const entered = new Map<string, OpenRoom>();
   const watchedChats = new Map<string, SavedRoomWatch>();
   let shownLink: string | null = null;
+  /** The room whose own conversation is on screen. */
+  let readRoom: string | null = null;
+  /** The same, if its latest message is in sight. */
+  let seenRoom: string | null = null;
+  let stopLooking: (() => void) | null = null;
   let rooms: readonly SavedRoom[] = [];
   let pins = pinnedRooms(records);
   const pinned = createListeners('pins');
@@ -118,7 +127,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   let nextEnd = Number.POSITIVE_INFINITY;
 
   const ended = createRoomEnded({ ...page, person });
-  const summaries = createRoomSummaries(drawSoon);
+  const summaries = createRoomSummaries(drawSoon, blocked.known);
   const watches = watchRooms({ clock, open: watch });
   const forgettingOf = (own: PersonStore, pubkey: () => string | null) =>
     createRoomForgetting({
@@ -171,7 +180,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
       },
     },
     timeOfDay: (seconds) => (hasFormats ? formatClock(seconds) : null),
-    summary: summaries.of,
+    summary: summaryOf,
     pins: () => pins,
     selfDestructed: () => recentSelfDestructs(store, nowSeconds(clock)),
     isMuted: notifications.isMuted,
@@ -260,9 +269,22 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     if (person.current()) stopWaitingToRead ??= clock.later(read, TOGETHER_MS);
   }
 
+  /** What the person sees coming is not new to them. */
+  function summaryOf(room: SavedRoom): SummaryWithNews | null {
+    const summary = summaries.of(room);
+    if (!summary?.unread || room.roomId !== seenRoom) return summary;
+    // they may look away before it is noted
+    stopLooking ??= clock.later(() => {
+      stopLooking = null;
+      drawSoon();
+    }, NOTED_AFTER_MS);
+    return { ...summary, unread: 0, news: { ...summary.news, unread: NOTHING_UNREAD } };
+  }
+
   function draw(): void {
     stopWaiting?.();
     stopWaiting = null;
+    seenRoom = readRoom && isReadingLatest(needs.viewport, page.attendance) ? readRoom : null;
     screen.draw(rooms, shownLink);
     const news = rooms.flatMap(newsIn);
     needs.onDrawn({ rooms: rooms.length, news, calls: news.flatMap(callIn), isOpen });
@@ -280,7 +302,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   }
 
   function newsIn(room: SavedRoom): readonly RoomNews[] {
-    const summary = !room.left && !isRoomOver(room, nowSeconds(clock)) && summaries.of(room);
+    const summary = !room.left && !isRoomOver(room, nowSeconds(clock)) && summaryOf(room);
     return summary ? [{ roomId: room.roomId, title: summary.name ?? roomTitle(room), ...summary.news }] : [];
   }
 
@@ -321,6 +343,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     stopWaitingForEnds();
     stopWaiting?.();
     stopWaitingToRead?.();
+    stopLooking?.();
     forgetSummaries();
   });
   read();
@@ -375,7 +398,11 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
         late: () => unreadLate(loadSavedRoom(records, roomId) ?? {}),
         onSeen: (late) => reading.saw(roomId, late),
       });
-      shown.onClose(end);
+      readRoom = roomId;
+      shown.onClose(() => {
+        readRoom = null;
+        end();
+      });
     },
     leave: leaving.leave,
     find: screen.find,

@@ -5,11 +5,11 @@ import { loadSavedRoom } from '../../records/saved-room.ts';
 
 /** What is new in a room's own conversation, by the same rule as in the list of rooms. */
 export const roomNews =
-  ({ session, access, person }: OpenRoom) =>
+  ({ session, access, person, guest }: OpenRoom) =>
   (): News => {
     const { roomId, participant, participants } = session;
     const read = loadSavedRoom(person.records, roomId) ?? { readAt: 0, readIds: [] };
-    const search = createUnreadSearch({ participant, name: person.name() }, access?.policy ?? undefined);
+    const search = createUnreadSearch({ participant, guest, name: person.name() }, access?.policy ?? undefined);
     return {
       // whoever made the room has missed nothing that was said before they came
       hasRead: read.readAt > 0 || access?.startedHere === true,

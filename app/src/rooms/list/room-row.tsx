@@ -10,6 +10,7 @@ import type { RoomNotifications } from '../../notifications/room-notifications.t
 import { type RoomEnding, roomCountdown } from '../../room/endings/countdown.ts';
 import { FusePill } from '../../room/endings/fuse-pill.tsx';
 import { useNow } from '../../room/endings/use-now.ts';
+import { WAY_BACK } from './forget-flow.ts';
 import type { RoomRow } from './room-list-model.ts';
 
 /** What can be done with a room of the list. They stay the same ones: a row is drawn anew only when it tells something else. */
@@ -94,14 +95,16 @@ const MutedNote = ({ note }: Pick<RoomRow, 'note'>) => (
   </span>
 );
 
+const WHAT_GOES = 'Also asks relays and the file server to delete what you left.';
+
 const menuOf = (row: RoomRow, { pin, tidyUp, forget, notifications }: RowActions): MenuSections => [
   [
     { label: row.pinned ? 'Unpin' : 'Pin', icon: 'pin', run: () => pin(row) },
     notificationsItem(`notifications-${row.roomId}`, notifications(row)),
   ],
   [
-    { label: 'Leave and tidy up…', danger: true, run: () => tidyUp(row) },
-    { label: 'Forget room…', danger: true, run: () => forget(row) },
+    { label: row.left ? 'Tidy up…' : 'Leave and tidy up…', detail: WHAT_GOES, danger: true, run: () => tidyUp(row) },
+    { label: 'Forget room…', detail: WAY_BACK, danger: true, run: () => forget(row) },
   ],
 ];
 

@@ -1,3 +1,4 @@
+import type { SessionPerson } from '../../../../lib/session/session-options.ts';
 import { unreadLate } from '../../records/late-messages.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import { type SummarySource, type SummaryWithNews, summaryOf } from './room-summary.ts';
@@ -17,7 +18,7 @@ export interface RoomSummaries {
 /** A summary, and all that it was made from. */
 type MadeSummary = { readonly summary: SummaryWithNews; readonly facts: readonly unknown[] };
 
-export function createRoomSummaries(changed: () => void): RoomSummaries {
+export function createRoomSummaries(changed: () => void, names?: SessionPerson['known']): RoomSummaries {
   const newest = new Map<string, SummarySource>();
   const asked = new Map<string, SummarySource>();
   const made = new WeakMap<SummarySource, MadeSummary>();
@@ -32,10 +33,10 @@ export function createRoomSummaries(changed: () => void): RoomSummaries {
 
   /** All rooms are drawn again when something changes in one of them. */
   function summaryFrom(source: SummarySource, room: SavedRoom): SummaryWithNews {
-    const facts = factsOf(source, room);
+    const facts = [...factsOf(source, room), names?.()];
     const known = made.get(source);
     if (known && facts.every((fact, index) => fact === known.facts[index])) return known.summary;
-    const summary = summaryOf(source, room);
+    const summary = summaryOf(source, room, names);
     made.set(source, { summary, facts });
     return summary;
   }

@@ -2,7 +2,9 @@ import { buildConversation } from '../../../../lib/chat/conversation-view.ts';
 import { type ChatMessage, isPlainMessage } from '../../../../lib/chat/message.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { everybodyIn } from '../../../../lib/session/people-view.ts';
+import type { SessionPerson } from '../../../../lib/session/session-options.ts';
 import { labelPeople } from '../../conversation/log/person-label.ts';
+import { isOneself, type Oneself } from '../../conversation/oneself.ts';
 import { replySnippet } from '../../conversation/text/message-words.ts';
 import type { RoomNews } from '../../notifications/notices.ts';
 import type { ReadUpTo } from '../../records/late-messages.ts';
@@ -24,17 +26,21 @@ export type SummaryWithNews = RoomSummary & { readonly news: Pick<RoomNews, 'unr
 
 export type LatestMessage = { readonly by: string; readonly text: string; readonly sentAt: number };
 
-export type SummarySource = {
+/** Whose list it is. */
+export type SummarySource = Oneself & {
   readonly watch: Pick<RoomWatch, 'name' | 'logo' | 'chat' | 'present' | 'connected' | 'unread'>;
-  /** Whose list it is. */
-  readonly participant: string;
 };
 
-export function summaryOf({ watch, participant: reader }: SummarySource, read: ReadUpTo): SummaryWithNews {
+export function summaryOf(
+  { watch, participant, guest }: SummarySource,
+  read: ReadUpTo,
+  known?: SessionPerson['known'],
+): SummaryWithNews {
+  const reader = { participant, guest };
   const messages = watch.chat?.messages() ?? [];
   const present = watch.present();
-  const label = labelPeople(everybodyIn(present, messages));
-  const others = present.filter(({ participant }) => participant !== reader);
+  const label = labelPeople(everybodyIn(present, messages), reader, known);
+  const others = present.filter((person) => !isOneself(reader, person.participant));
   const latest = latestOf(messages);
   const unread = watch.unread(read);
   return {
@@ -44,7 +50,7 @@ export function summaryOf({ watch, participant: reader }: SummarySource, read: R
     news: { unread, nameOf: label },
     here: watch.connected ? whoIsHere(others.map(({ participant }) => label(participant))) : null,
     latest: latest && {
-      by: latest.participant === reader ? 'You' : label(latest.participant),
+      by: isOneself(reader, latest.participant) ? 'You' : label(latest.participant),
       text: replySnippet(latest),
       sentAt: latest.sentAt,
     },

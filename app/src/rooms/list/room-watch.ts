@@ -7,17 +7,23 @@ import { guardCalls } from '../../../../lib/flow/listeners.ts';
 import { bundleSubscriptions, type Line } from '../../../../lib/nostr/bundled-subscriptions.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { offlineTransport } from '../../../../lib/nostr/offline-transport.ts';
+import { isPrivateChat } from '../../../../lib/room/access/room-policy.ts';
 import { credentialExpiry, verifyDeviceCredential } from '../../../../lib/room/credentials/device-credential.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
+import { createCredentialDirectory } from '../../../../lib/session/credential-directory.ts';
 import { followRoom } from '../../../../lib/session/follow-room.ts';
+import { keepWatchedRoom, type WatchingKeeper } from '../../../../lib/session/keeper/keep-watched-room.ts';
 import { type Participant, peopleHere, secondsOnCall } from '../../../../lib/session/people-view.ts';
 import type { BlockList, KnownRoom, SessionEvents } from '../../../../lib/session/session-options.ts';
 import { createUnreadList, type UnreadMessage } from '../../conversation/unread.ts';
 import type { ReadUpTo } from '../../records/late-messages.ts';
 import { type AppearanceNeeds, followAppearance } from '../room-appearance.ts';
 
-/** A saved room as the room list sees it: nobody in the room is told that anybody looks. */
+/**
+ * A saved room as the room list sees it: nobody in the room is told that anybody looks. On the device that keeps the room, it
+ * hands its key to members who missed a change, and repeats removals that were lost.
+ */
 export interface RoomWatch {
   readonly roomId: string;
   /** What its people call it now. Null while only the link names it. */
@@ -47,8 +53,11 @@ export type RoomWatchNeeds = Omit<AppearanceNeeds, 'onChange'> & {
   readonly transport: Line;
   readonly archive: ArchivePort;
   readonly blocked?: BlockList | undefined;
+  /** Only where this device keeps the room. */
+  readonly keeper?: WatchingKeeper | undefined;
   /** Whose list it is. */
   readonly participant: string;
+  readonly guest?: string | null;
   readonly selfName: string | null;
   /** Nothing older is asked for. Whole seconds, 0 for never. */
   readonly since: number;
@@ -76,6 +85,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
   const life = new AbortController();
   const on = guardCalls(needs.on, 'room watch');
   const line = bundleSubscriptions(needs.transport);
+  const directory = needs.keeper && createCredentialDirectory(clock);
   let present: readonly Participant[] = [];
 
   const followed = followRoom(
@@ -89,14 +99,32 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
       on,
       transport: line,
       since,
-      presence: { onChange: presenceChanged },
-      onMoved: changed,
+      presence: { onChange: presenceChanged, directory },
+      onMoved() {
+        keeper?.moved();
+        changed();
+      },
       onStanding(standing) {
+        keeper?.serve(standing);
         if (standing === 'behind') on.unreachable?.();
         changed();
       },
     },
   );
+  const keeper =
+    needs.keeper && device && directory
+      ? keepWatchedRoom(followed, {
+          keeper: needs.keeper,
+          room,
+          device,
+          participant,
+          line,
+          directory,
+          clock,
+          random,
+          signal: life.signal,
+        })
+      : null;
 
   const writer = device?.credential ? { credential: device.credential, deviceSk: device.deviceSk } : undefined;
   /** Most rooms have nothing to confirm, and this check takes longer than all else that opens a watch. */
@@ -110,8 +138,14 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
   const chat = policy?.quiet
     ? null
     : logs.open(undefined, { since: since || undefined, writer, canSend, silent: true });
-  const listUnread = createUnreadList({ participant, name: needs.selfName }, policy);
-  const appearance = followAppearance(followed, { clock, random, kept, onChange: changed });
+  const listUnread = createUnreadList({ participant, guest: needs.guest, name: needs.selfName }, policy);
+  const appearance = followAppearance(followed, {
+    clock,
+    random,
+    kept,
+    isPrivateChat: isPrivateChat(policy, participant),
+    onChange: changed,
+  });
 
   function changed(): void {
     if (life.signal.aborted) return;
@@ -153,6 +187,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
       life.abort();
       stopHearing?.();
       appearance.close();
+      keeper?.close();
       followed.close();
     },
   };

@@ -94,7 +94,7 @@ test('A room has a menu, by its button and by the other mouse button', async () 
   await userEvent.keyboard('{Tab}{Tab}{ArrowRight}');
   expect(focused()).toBe('Menu for Attic');
   await userEvent.keyboard('{ArrowLeft}{ArrowRight}{ArrowUp}');
-  await expect.poll(() => document.activeElement?.textContent).toBe('Forget room…');
+  await expect.poll(() => document.activeElement?.ariaLabel).toBe('Forget room…');
   await userEvent.keyboard('{Enter}');
   expect(actions.forget.mock.lastCall?.[0]).toMatchObject({ title: 'Attic' });
   expect(focused()).toBe('Menu for Attic');

@@ -12,12 +12,13 @@ export type ShownRoomNeeds = {
 
 /** A room that the person is in, as the list sees it. */
 export function summaryOfShownRoom(room: OpenRoom, { appearance, name, changed }: ShownRoomNeeds): SummarySource {
-  const { session, transport } = room;
+  const { session, transport, guest } = room;
   const { participant, chat } = session;
-  const listUnread = createUnreadList({ participant, name }, room.access?.policy ?? undefined);
+  const listUnread = createUnreadList({ participant, guest, name }, room.access?.policy ?? undefined);
   for (const each of [chat.onChange, session.onChange, transport.onConnection]) room.onClose(each(changed));
   return {
     participant,
+    guest,
     watch: {
       get name() {
         return appearance.name;

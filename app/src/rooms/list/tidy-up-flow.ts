@@ -22,8 +22,8 @@ export const createTidyUpFlow =
     if (remembered && !current && rooms.isOnAccount(roomId)) {
       const signer = SIGNERS[remembered.method];
       const text =
-        `This room is saved to your Nostr account, and ${signer} is not connected in this tab. Leave the room, reconnect ` +
-        `${signer}, then tidy up so your account’s records go too.`;
+        `This room is saved to your Nostr account, and ${signer} is not connected in this tab. Reconnect ${signer}, then ` +
+        'tidy up, so that your account’s records go too.';
       showStatus({ kind: 'problem', text });
       return;
     }

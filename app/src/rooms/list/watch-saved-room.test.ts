@@ -1,20 +1,24 @@
 import { expect, test, vi } from 'vitest';
 import { NO_ARCHIVE } from '../../../../lib/chat/archive-port.ts';
 import { watchRoomName } from '../../../../lib/chat/room-name.ts';
-import { randomBytes } from '../../../../lib/crypto/bytes.ts';
+import { randomBytes, toHex } from '../../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
+import { generateDeviceKeys, localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
 import { roomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { encodeInvitationRetirement } from '../../../../lib/room/invitations/retirement.ts';
 import { ROOM_EVENT_KINDS } from '../../../../lib/room/kinds.ts';
 import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
+import { ONLY_DESK } from '../../../../lib/session/keeper/desk.ts';
 import { createPerson } from '../../../../lib/session/person-fixture.ts';
 import { authoritySk, createWorld, roomId, secret } from '../../../../lib/session/session-fixture.ts';
 import { keepOwnCredential, roomDeviceKey } from '../../records/device-records.ts';
 import { readRoomEpochRecord } from '../../records/epoch-records.ts';
 import { keepAdmission } from '../../records/kept-admissions.ts';
 import { deviceInMemory, personInMemory } from '../../records/records-fixture.ts';
+import { saveRoomOwnerRecord } from '../../records/room-owner.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { invitationOf, markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
@@ -27,8 +31,11 @@ async function setUp() {
   const store = personInMemory();
   const now = nowSeconds(clock);
   const invitation = roomInvitation(randomBytes(32), publicKeyOf(authoritySk), true);
-  const link = encodeRoomLink('https://rooms.example/j/', { invitation, relays: ['wss://a.example'], iceUrls: [] });
-  rememberRoom(store, { roomId, link, openedAt: now });
+  const remember = (policy: RoomPolicy | null) => {
+    const room = { invitation, policy, relays: ['wss://a.example'], iceUrls: [] };
+    rememberRoom(store, { roomId, link: encodeRoomLink('https://rooms.example/j/', room), openedAt: now });
+  };
+  remember(null);
 
   const deviceSk = roomDeviceKey(store, roomId, now);
   const retainCredential = async (credential: NostrEvent, sealSk: Uint8Array) =>
@@ -59,13 +66,19 @@ async function setUp() {
         flushed: async () => true,
         pace: async () => {},
       },
+      keeperDesk: () => ONLY_DESK,
       lock: async <T>(_name: string, work: () => Promise<T>) => work(),
     };
     const person = { records: store, name: () => null };
-    return watchSavedRoom(room, person, page, { participant: () => '', changed() {}, resaved, ended });
+    return watchSavedRoom(room, person, page, {
+      participant: () => '',
+      changed() {},
+      resaved,
+      ended,
+    });
   };
   const open = () => keepAdmission(store, invitation, { roomSecret: secret }, now);
-  return { ...world, store, ann, pool, resaved, ended, saved, watch, open };
+  return { ...world, store, ann, ben, pool, resaved, ended, saved, remember, watch, open };
 }
 
 test('what a watch learns is there on the next visit, and people hear that their messages arrived', async () => {
@@ -93,6 +106,25 @@ test('what a watch learns is there on the next visit, and people hear that their
   watched?.close();
 });
 
+test('the list hands on the key of a room that the person keeps', async () => {
+  const { clock, relay, store, ann, ben, watch, open } = await setUp();
+  open();
+  const person = { identity: localIdentity(generateDeviceKeys().secretKey) };
+  const ofCat = () => createPerson({ clock, relay }, 'Cat', { person });
+  const [phone, laptop] = [ofCat(), ofCat()];
+  await phone.comes();
+  await ann.here().rekey({ removed: ['d'.repeat(64)] });
+  for (const each of [phone, ann]) await each.goes();
+  const owner = { key: toHex(authoritySk), members: [], removed: [] };
+  saveRoomOwnerRecord(store, ben.pubkey, roomId, owner);
+
+  const watched = watch();
+  await laptop.comes();
+  await clock.pass(10_000);
+  expect(laptop.epoch).toBe(1);
+  watched?.close();
+});
+
 test('a watch is over when another window has replaced the key by which it goes', async () => {
   const { store, watch, open } = await setUp();
   open();
@@ -106,6 +138,17 @@ test('a watch is over when another window has replaced the key by which it goes'
 test('a room to which somebody would have to open the door is left alone', async () => {
   const { pool, watch } = await setUp();
   expect([watch(), pool.mock.calls]).toEqual([null, []]);
+});
+
+test('nobody reads along in a chat of other people', async () => {
+  const { ann, ben, remember, watch, open } = await setUp();
+  open();
+  remember({ tier: 'open', members: [ann.pubkey, 'c'.repeat(64)] });
+  expect(watch()).toBeNull();
+  remember({ tier: 'open', members: [ann.pubkey, ben.pubkey] });
+  const watched = watch();
+  expect(watched).not.toBeNull();
+  watched?.close();
 });
 
 test('a device that cannot follow the room’s keys learns at its link that it has to delete the room', async () => {

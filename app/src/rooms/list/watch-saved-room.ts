@@ -1,7 +1,7 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
-import { isPrivateChat } from '../../../../lib/room/access/room-policy.ts';
+import { isClosedTo, isPrivateChat } from '../../../../lib/room/access/room-policy.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom, type RoomKeys } from '../../../../lib/room/room-keys.ts';
@@ -9,11 +9,13 @@ import type { BlockList } from '../../../../lib/session/session-options.ts';
 import type { Person } from '../../account/person.ts';
 import { createKeptKeys } from '../../joining/enter/kept-keys.ts';
 import { createEndNotices } from '../../joining/link/end-notice.ts';
+import { keeperKey } from '../../joining/link/keeper-key.ts';
 import { createKnownAdmissions } from '../../joining/link/known-admission.ts';
 import type { Page } from '../../open/page.ts';
 import { createApprovedRooms } from '../../records/approved-rooms.ts';
 import { keptDeviceKey, ownCredential, ownSealKeys, pairedCredential } from '../../records/device-records.ts';
 import { watchedSince } from '../../records/late-messages.ts';
+import { guestBefore } from '../../records/participant-key.ts';
 import { hasRotatedRoom, isAccessReplaced } from '../../records/rotated-rooms.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
@@ -22,7 +24,7 @@ import { keptAppearance } from '../room-appearance.ts';
 import { confirmArrivals } from './confirm-arrivals.ts';
 import { createRoomWatch, type RoomWatch, type WatchingDevice } from './room-watch.ts';
 
-export type WatchingPage = Pick<Page, 'store' | 'clock' | 'random' | 'lock' | 'archives'> & {
+export type WatchingPage = Pick<Page, 'store' | 'clock' | 'random' | 'lock' | 'keeperDesk' | 'archives'> & {
   readonly relays: Pick<Page['relays'], 'pool'>;
 };
 
@@ -40,6 +42,8 @@ export type SavedRoomWatchNeeds = {
 export type SavedRoomWatch = {
   readonly watch: RoomWatch;
   readonly participant: string;
+  /** As whom they were there before they signed in. */
+  readonly guest: string | null;
   readonly keys: RoomKeys;
   /** Between the person and one other. */
   readonly isPrivate: boolean;
@@ -61,8 +65,10 @@ export function watchSavedRoom(
   const { records: store } = person;
   const { clock, random, archives } = page;
   const { roomId, joinedAs: participant = needs.participant(), readAt } = saved;
+  const guest = guestBefore(store, roomId, participant);
   const approved = createApprovedRooms({ store, clock, lock: page.lock });
   const { invitation, secret, policy, relays } = parseRoomLink(saved.link);
+  if (isClosedTo(policy, [participant, needs.participant()])) return null;
   const known = createKnownAdmissions({ store, clock, approved, participant: () => participant });
   const admission = invitation ? known(invitation) : { roomSecret: secret };
   if (!admission || (!admission.approved && hasRotatedRoom(store, roomId))) return null;
@@ -70,6 +76,11 @@ export function watchSavedRoom(
   const { roomSecret } = admission;
   const keys = createKeptKeys({ store, clock, approved, archives }, roomId, admission.approved);
   const device = deviceIn(store, roomId, participant, nowSeconds(clock));
+  // the owner of a room with an approved key hands it out by hand
+  const authoritySk =
+    invitation && !admission.approved
+      ? keeperKey(store, participant, { roomId, invitation, inviterSk: admission.inviterSk ?? null })
+      : null;
   const transport = page.relays.pool(`room:${roomId}`, cleanRelayUrls(relays));
   const ended = (end: RoomEnd) => {
     needs.ended(end);
@@ -99,7 +110,9 @@ export function watchSavedRoom(
     clock,
     random,
     device,
+    keeper: authoritySk ? { authoritySk, desk: page.keeperDesk(roomId, false) } : undefined,
     participant,
+    guest,
     since: watchedSince(saved),
     archive: archives.of(roomId, store),
     blocked: needs.blocked,
@@ -120,6 +133,7 @@ export function watchSavedRoom(
   return {
     watch,
     participant,
+    guest,
     keys: deriveRoom(roomSecret),
     isPrivate: isPrivateChat(policy, participant),
     isReplaced: () => isAccessReplaced(store, roomId, admission.approved?.participant),
@@ -128,7 +142,8 @@ export function watchSavedRoom(
       stopConfirming?.();
       watch.close();
       transport.close();
-      for (const key of [roomSecret, admission.inviterSk, admission.delegate?.delegateSk, device?.deviceSk]) wipe(key);
+      const { inviterSk, delegate } = admission;
+      for (const key of [roomSecret, authoritySk, inviterSk, delegate?.delegateSk, device?.deviceSk]) wipe(key);
     },
   };
 }

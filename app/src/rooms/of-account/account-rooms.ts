@@ -66,7 +66,7 @@ export function createAccountRooms(needs: AccountRoomsNeeds): AccountRooms {
       // of a room that is new here, the link may tell an older name than the account
       const followed = loadSavedRoom(own, roomId);
       const name = nameByPeople(records, roomId) ?? followed?.name ?? room.name;
-      const claimed = { ...joinReading(room, followed), name };
+      const claimed = { ...joinReading(room, followed), name, chatLabel: room.chatLabel ?? followed?.chatLabel };
       writeSavedRoom(records, claimed);
       // an account that has its records to itself has the very same one in either place
       if (!followed?.joinedAs) removeSavedRoom(own, roomId);

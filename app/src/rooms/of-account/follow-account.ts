@@ -4,6 +4,7 @@ import type { Person } from '../../account/person.ts';
 import type { Page } from '../../open/page.ts';
 import type { RoomContext } from '../../open/room-context.ts';
 import { countLostRooms, listRoomRecords, loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
+import { roomTitle } from '../../records/saved-rooms.ts';
 import type { Status } from '../../shell/status-line.ts';
 import { type AccountRoomSync, startAccountRoomSync } from './account-room-sync.ts';
 import { type AccountRooms, createAccountRooms } from './account-rooms.ts';
@@ -104,7 +105,7 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
   function follow(room: RoomContext): void {
     const saved = save(room);
     // in a room that is new here, the account may know a newer name than the link
-    if (saved?.name) room.rename(saved.name);
+    if (saved?.name) room.rename(roomTitle(saved));
   }
 
   /** As this device last heard of them. */

@@ -1,14 +1,53 @@
 import { useState } from 'preact/hooks';
-import { parseStunAddresses, readStunOverride, saveStunOverride } from '../../../../lib/calls/ice/stun-list.ts';
+import {
+  NEW_ROOM_STUN_RECORD,
+  parseStunAddresses,
+  readStunOverride,
+  STUN_RECORD,
+  type StunRecord,
+  saveStunOverride,
+} from '../../../../lib/calls/ice/stun-list.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { SettingsPageProps } from '../pages.ts';
 import { hostOf } from './route-summary.ts';
 
 const NOT_KEPT = 'This browser would not save it. Check its storage settings and try again.';
 
-export function CallAdvancedPage({ store }: SettingsPageProps) {
+const usedHere = ([first]: readonly string[]): string =>
+  first ? `Using your STUN server: ${hostOf(first)}.` : "Using Cloudflare's public STUN server.";
+
+export const CallAdvancedPage = ({ store }: SettingsPageProps) => (
+  <div class="rows">
+    <StunField
+      id="callStun"
+      label="Your STUN server"
+      record={STUN_RECORD}
+      store={store}
+      status={usedHere}
+      hint="STUN helps a call find a direct path. Calls use the call relay's STUN server when it supplies a login, or Cloudflare's public STUN server otherwise. Enter your own to replace these, for example stun:stun.example.org:3478. Kept on this device and never added to room links."
+    />
+    <StunField
+      id="iceServers"
+      label="STUN servers for new rooms"
+      record={NEW_ROOM_STUN_RECORD}
+      store={store}
+      hint="Rooms you start put these addresses in their link, so everyone who joins uses them. Separate addresses with commas."
+    />
+  </div>
+);
+
+type StunFieldProps = Pick<SettingsPageProps, 'store'> & {
+  readonly id: string;
+  readonly label: string;
+  readonly record: StunRecord;
+  readonly hint: string;
+  /** What the addresses come to. */
+  status?(kept: readonly string[]): string;
+};
+
+function StunField({ id, label, record, store, hint, status }: StunFieldProps) {
   const [{ problem }, say] = useState<{ readonly problem: string | null }>({ problem: null });
-  const kept = readStunOverride(store);
+  const kept = readStunOverride(store, record);
 
   function choose(field: HTMLInputElement): void {
     let addresses: readonly string[];
@@ -19,7 +58,7 @@ export function CallAdvancedPage({ store }: SettingsPageProps) {
       return;
     }
     try {
-      saveStunOverride(store, addresses);
+      saveStunOverride(store, addresses, record);
       field.value = addresses.join(', ');
       say({ problem: null });
     } catch (error) {
@@ -28,31 +67,25 @@ export function CallAdvancedPage({ store }: SettingsPageProps) {
     }
   }
 
-  const [first] = kept;
-  const inUse = first ? `Using your STUN server: ${hostOf(first)}.` : "Using Cloudflare's public STUN server.";
   return (
-    <div class="rows">
-      <div class="field">
-        <label for="callStun">Your STUN server</label>
-        <input
-          id="callStun"
-          defaultValue={kept.join(', ')}
-          placeholder="stun:stun.example.org:3478"
-          spellcheck={false}
-          autocomplete="off"
-          aria-invalid={problem !== null && problem !== NOT_KEPT}
-          aria-describedby="callStunStatus callStunHint"
-          onChange={({ currentTarget }) => choose(currentTarget)}
-        />
-        <p id="callStunStatus" class={problem ? 'error' : 'hint'} role="status">
-          {problem ?? inUse}
-        </p>
-        <p id="callStunHint" class="hint">
-          STUN helps a call find a direct path. Calls use the call relay's STUN server when it supplies a login, or
-          Cloudflare's public STUN server otherwise. Enter your own to replace these, for example
-          stun:stun.example.org:3478. Kept on this device and never added to room links.
-        </p>
-      </div>
+    <div class="field">
+      <label for={id}>{label}</label>
+      <input
+        id={id}
+        defaultValue={kept.join(', ')}
+        placeholder="stun:stun.example.org:3478"
+        spellcheck={false}
+        autocomplete="off"
+        aria-invalid={problem !== null && problem !== NOT_KEPT}
+        aria-describedby={`${id}Status ${id}Hint`}
+        onChange={({ currentTarget }) => choose(currentTarget)}
+      />
+      <p id={`${id}Status`} class={problem ? 'error' : 'hint'} role="status">
+        {problem ?? status?.(kept)}
+      </p>
+      <p id={`${id}Hint`} class="hint">
+        {hint}
+      </p>
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import { SwitchSetting } from '../../../../lib/ui/switch-setting.tsx';
+import { useHostedRelay } from '../../call-relay-node/hosted/panel.tsx';
 import { hideAddress, hidesAddress } from '../../calls/connections/hidden-address.ts';
 import { setSpeaksOnJoin, speaksOnJoin } from '../../calls/join-choices.ts';
 import type { SettingsPageProps } from '../pages.ts';
@@ -11,6 +12,7 @@ export const CallsLine = (props: SettingsPageProps) => <>{useCallRelayRoute(prop
 export function CallsPage(props: SettingsPageProps) {
   const { store, open, change } = props;
   const { head, body, rows } = useCallRelayRoute(props);
+  const hosted = useHostedRelay({ ...props, relay: props.hostedRelay });
   return (
     <>
       <div class="rows">
@@ -23,6 +25,15 @@ export function CallsPage(props: SettingsPageProps) {
         <div class="rows-head">
           <h2 id="callRelaysHeading">Relays for your calls</h2>
         </div>
+        {hosted && (
+          <SettingsRow
+            icon="router"
+            title="Call relay on this computer"
+            line={hosted.row}
+            opens="callRelay"
+            onClick={() => open('callRelay')}
+          />
+        )}
         <SettingsRow
           icon="relay"
           title="Relay server"

@@ -10,7 +10,8 @@ import type { SettingsPageProps } from '../pages.ts';
 import { type CallRelayRoute, type CallRelaySettingsState, describeCallRelayRoute, hostOf } from './route-summary.ts';
 
 /** How calls connect from this device, as it is chosen now. */
-export function useCallRelayRoute({ store, network, clock, publicRelays }: SettingsPageProps): CallRelayRoute {
+export function useCallRelayRoute(props: SettingsPageProps): CallRelayRoute {
+  const { store, network, clock, publicRelays, hostedRelay } = props;
   const relays = usePublicRelays(publicRelays);
   const [defaultRelay, setDefaultRelay] = useState(false);
   useEffect(() => {
@@ -19,6 +20,7 @@ export function useCallRelayRoute({ store, network, clock, publicRelays }: Setti
   return describeCallRelayRoute({
     defaultRelay,
     server: readServer(store),
+    builtIn: hostedRelay?.state?.status === 'running',
     stun: readStunOverride(store)[0],
     hideIp: hidesAddress(store),
     publicRelays: { enabled: relays?.isOn === true, chosen: relays?.chosen != null },

@@ -20,6 +20,7 @@ test.each<[Partial<CallRelaySettingsState>, head: string, row: string]>([
     'Direct only',
     "Can't be read · save it again",
   ],
+  [{ builtIn: true, publicRelays }, "Direct, or through this computer's relay", 'Not set up'],
   [{ server, hideIp: true }, 'Always through your relay server', 'Set up · relay.example'],
   [{ hideIp: true, publicRelays: { enabled: true, chosen: false } }, 'No relay for calls', 'Not set up'],
 ])('%j', (changes, head, row) => {

@@ -1,6 +1,8 @@
 /** What of this device's settings decides how its calls connect. */
 export type CallRelaySettingsState = {
   readonly server: { readonly state: 'none' | 'unreadable' | 'saved'; readonly host?: string };
+  /** The relay on this computer runs. */
+  readonly builtIn?: boolean;
   /** The first of the person's own STUN servers. */
   readonly stun?: string | undefined;
   readonly publicRelays: { readonly enabled: boolean; readonly chosen: boolean };
@@ -17,10 +19,11 @@ export type CallRelayRoute = {
   readonly rows: { readonly server: string; readonly publicRelays: string; readonly advanced: string };
 };
 
-type Winner = 'server' | 'public' | 'default';
+type Winner = 'server' | 'builtIn' | 'public' | 'default';
 
 const WORDS: Readonly<Record<Winner, string>> = {
   server: 'your relay server',
+  builtIn: "this computer's relay",
   public: 'a public relay',
   default: 'the default call relay',
 };
@@ -42,11 +45,12 @@ export function describeCallRelayRoute(state: CallRelaySettingsState): CallRelay
 }
 
 /** One that cannot be read counts as the person's own, too: nothing else takes its place. */
-const hasOwn = ({ server }: CallRelaySettingsState) => server.state !== 'none';
+const hasOwn = ({ server, builtIn }: CallRelaySettingsState) => server.state !== 'none' || builtIn === true;
 
 function winnerOf(state: CallRelaySettingsState): Winner | null {
   const { server, publicRelays, defaultRelay } = state;
   if (server.state === 'saved') return 'server';
+  if (state.builtIn) return 'builtIn';
   if (hasOwn(state)) return null;
   if (publicRelays.enabled && publicRelays.chosen) return 'public';
   return defaultRelay ? 'default' : null;

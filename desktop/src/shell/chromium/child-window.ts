@@ -3,10 +3,7 @@ import { createEvents } from './events.ts';
 import type { Page } from './page.ts';
 import type { WindowPlace } from './window-place.ts';
 
-/**
- * A window that the page writes itself. The engine gives it a frame and a place like any other window. Shapes, staying
- * on top and letting the mouse through need the window system, which nobody speaks to yet.
- */
+/** A window that the page writes itself. The system gives it a frame and a place like any other window. */
 export function createChildWindow(page: Page, place: WindowPlace, { bounds = {} }: ChildOptions): ChildWindow {
   const closed = createEvents<'closed'>();
   page.on('closed', () => closed.emit('closed'));
@@ -19,14 +16,16 @@ export function createChildWindow(page: Page, place: WindowPlace, { bounds = {} 
   done(place.move(bounds));
 
   return {
-    captureId: '',
     bounds: () => place.bounds,
     setBounds: (to) => done(place.move(to)),
+    // these are for windows without a frame
     setShape() {},
+    shapeByPicture() {},
     takeMouse() {},
     onTop() {},
-    above: () => false,
+    above() {},
     show: (on) => done(on ? place.restore() : place.minimize()),
+    focus: () => done(page.activate()),
     close: () => void page.destroy(),
     on: (event, listener) => (event === 'closed' ? closed.on(event, listener) : place.on(event, listener)),
   };

@@ -10,6 +10,7 @@ import { createSystem } from '../system.ts';
 import type { Session } from './connection.ts';
 import { readDisplays, watchDisplays } from './displays.ts';
 import { type Engine, launchEngine } from './launch.ts';
+import { createOwnScreen } from './own-screen.ts';
 import type { Page } from './page.ts';
 import { createPageScripts } from './page-scripts.ts';
 import { runStandardItem } from './standard-items.ts';
@@ -28,6 +29,8 @@ export type ChromiumShellOptions = {
   readonly extraFlags?: readonly string[];
   /** Base64 SHA-256 of the public key of a certificate that counts as valid: servers on this computer use one. */
   readonly trustedCertificate?: string;
+  /** Names of those servers. */
+  readonly localNames?: readonly string[];
   /** Connections to this computer and its network need no question. */
   readonly grantLocalNetwork?: boolean;
   /** The engine's program, where it is not the installed one. */
@@ -74,6 +77,7 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
       headless: options.headless ?? false,
       extraFlags: options.extraFlags ?? [],
       ...(options.trustedCertificate && { trustedCertificate: options.trustedCertificate }),
+      ...(options.localNames && { localNames: options.localNames }),
     });
     engine = started;
     return started;
@@ -84,6 +88,12 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
     const running = engine ?? startEngine({ title: 'Quendle', bounds: {}, maximized: false });
     return readDisplays((await running).connection);
   };
+
+  const screen = createOwnScreen({
+    system: options.headless ? null : system.screen,
+    displays,
+    engine: async () => (await engine)?.pid,
+  });
 
   function run(item: MenuItem, page: Page): void {
     item.click?.();
@@ -148,6 +158,7 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
         files: options.files,
         options: wanted,
         rules,
+        screen,
         run,
       });
       opening.catch(() => {}); // the engine knows better what went wrong
@@ -155,6 +166,7 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
       const opened = await opening;
       windows = opened;
       opened.main.on('closed', () => {
+        screen.close();
         windows = undefined;
         engine = undefined;
         engineEnds = running.close();
@@ -166,11 +178,23 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
     },
     async openViewer(wanted) {
       if (!engine) throw new Error('A viewer needs the main window');
-      return openViewer((await engine).connection, wanted);
+      const viewer = await openViewer((await engine).connection, wanted);
+      screen.newWindows?.letGo();
+      return viewer;
     },
     displays,
-    onDisplays: (changed) => watchDisplays(async () => (engine ? displays() : []), changed),
-    cursor: async () => ({ x: 0, y: 0 }),
+    onDisplays(changed) {
+      const ends = [watchDisplays(async () => (engine ? displays() : []), changed), screen.onOutputs(changed)];
+      return () => {
+        for (const end of ends) end();
+      };
+    },
+    cursor: screen.cursor,
+    hasScreen: screen.hasScreen,
+    openScreen: screen.openScreen,
+    displayOf: screen.displayOf,
+    captureIds: screen.captureIds,
+    follow: screen.follow,
 
     power: system.power,
     keepAwake: system.keepAwake,

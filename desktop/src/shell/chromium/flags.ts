@@ -13,6 +13,8 @@ export type EngineOptions = {
   readonly headless: boolean;
   /** Base64 SHA-256 of the public key of a certificate that counts as valid. */
   readonly trustedCertificate?: string;
+  /** Names of servers on this computer. */
+  readonly localNames?: readonly string[];
   readonly extraFlags: readonly string[];
 };
 
@@ -61,7 +63,11 @@ export function engineFlags(options: EngineOptions, isRoot: boolean): string[] {
     ...FLAGS,
     `--user-data-dir=${options.folder}`,
     `--app=data:text/html,${encodeURIComponent(emptyPage(options.title))}`,
-    `--host-resolver-rules=MAP ${new URL(options.origin).hostname} ~NOTFOUND`,
+    // one flag for all: the engine heeds only the last
+    `--host-resolver-rules=${[
+      `MAP ${new URL(options.origin).hostname} ~NOTFOUND`,
+      ...(options.localNames ?? []).map((name) => `MAP ${name} 127.0.0.1`),
+    ].join(', ')}`,
     ...(width !== undefined && height !== undefined ? [`--window-size=${width},${height}`] : []),
     ...(x !== undefined && y !== undefined ? [`--window-position=${x},${y}`] : []),
     ...(options.maximized ? ['--start-maximized'] : []),

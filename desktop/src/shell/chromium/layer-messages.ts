@@ -1,4 +1,4 @@
-import type { ContextClick } from '../shell.ts';
+import type { ContextClick, Rect } from '../shell.ts';
 
 /**
  * What the shell's own script in every document (the layer: an isolated world that no page can reach) and the desktop
@@ -19,10 +19,14 @@ export type DrawnItem = {
 export type Click = Omit<ContextClick, 'replaceMisspelling' | 'copyText'> & { readonly x: number; readonly y: number };
 
 export type FromLayer =
+  /** The engine is about to ask what to share, within this window, or has done so. Answered once there is room. */
+  | { readonly is: 'choosing'; readonly call: number; readonly on: boolean }
   /** The page wants to share this source: answered like a request. */
   | { readonly is: 'capture'; readonly call: number; readonly source: string }
+  /** Where something is painted, in a window that is only there. */
+  | { readonly is: 'painted'; readonly parts: readonly Rect[] }
   /** Something about the window itself. `held`: the layer kept it from closing, so that the desktop can ask first. */
-  | { readonly is: 'window'; readonly event: 'focus' | 'shown' | 'moved' | 'held' }
+  | { readonly is: 'window'; readonly event: 'focus' | 'blur' | 'shown' | 'moved' | 'held' }
   /** A message over the bridge, or with `call` a request that waits for its answer. */
   | { readonly is: 'bridge'; readonly call?: number; readonly channel: string; readonly args: readonly unknown[] }
   /** An item of the menu bar, chosen there or by its accelerator. */
@@ -37,6 +41,7 @@ export type FromLayer =
 export type ToLayer =
   /** Whether the layer keeps the window from closing. */
   | { readonly is: 'hold'; readonly on: boolean }
+  | { readonly is: 'tell-painted' }
   | { readonly is: 'answer'; readonly call: number; readonly value?: unknown; readonly failed?: true }
   | { readonly is: 'event'; readonly channel: string; readonly args: readonly unknown[] }
   | { readonly is: 'menu'; readonly items: readonly DrawnItem[] }

@@ -32,12 +32,19 @@ export async function watchTargets({ connection, opened }: TargetNeeds): Promise
         resolve(attached);
       } else if (browserContextId !== context) {
         resume(sessionId); // a viewer's, which looks after itself
-      } else if (!opened(attached, opening.get(openerId) ?? '', openerId)) {
+      } else if (!opened(attached, takeAddress(openerId), openerId)) {
         resume(sessionId); // or the page that opens it would hang
         browser.send('Target.closeTarget', { targetId }).catch(() => {}); // it has closed already
       }
     });
   });
+
+  /** A window that floats over all others is opened without one. */
+  function takeAddress(opener: string): string {
+    const url = opening.get(opener) ?? '';
+    opening.delete(opener);
+    return url;
+  }
 
   function resume(session: string): void {
     const resumed = connection.session(session).send('Runtime.runIfWaitingForDebugger');

@@ -15,10 +15,20 @@ export type WindowServiceNeeds = {
   run(item: MenuItem, page: Page): void;
   /** The item of the menu bar with this id. */
   menuItem(id: number): MenuItem | undefined;
+  /** The engine asks within this window what to share. */
+  choosing?(on: boolean): Promise<void>;
 };
 
 /** What the layer asks for in every window of the program. */
-export function createWindowServices({ page, mainWindow, platform, rules, run, menuItem }: WindowServiceNeeds) {
+export function createWindowServices({
+  page,
+  mainWindow,
+  platform,
+  rules,
+  run,
+  menuItem,
+  choosing,
+}: WindowServiceNeeds) {
   let shown: DrawnMenu | undefined;
 
   async function answer(call: number, layer: Layer, give: () => unknown): Promise<void> {
@@ -39,6 +49,7 @@ export function createWindowServices({ page, mainWindow, platform, rules, run, m
       if (call === undefined) await handle();
       else await answer(call, layer, handle);
     },
+    choosing: ({ call, on }: Message<'choosing'>, layer: Layer) => answer(call, layer, () => choosing?.(on)),
     capture: ({ call, source }: Message<'capture'>, layer: Layer) =>
       answer(call, layer, () => rules.capture({ id: source }, mainWindow ? 'main' : 'area')),
     async context({ click }: Message<'context'>, layer: Layer) {

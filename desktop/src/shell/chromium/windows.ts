@@ -7,6 +7,8 @@ import { careForHanging } from './hanging-page.ts';
 import { createLeaving } from './leaving.ts';
 import { createMainWindow } from './main-window.ts';
 import { drawMenu } from './menu-items.ts';
+import { createOverlayWindow } from './overlay-window.ts';
+import type { OwnScreen } from './own-screen.ts';
 import { Page } from './page.ts';
 import type { createPageScripts, PageScripts } from './page-scripts.ts';
 import { createPermissions } from './permissions.ts';
@@ -27,6 +29,7 @@ export type WindowsNeeds = {
   readonly files: ProgramFiles;
   readonly options: MainOptions;
   readonly rules: MainRules;
+  readonly screen: OwnScreen;
   /** Carries out an item of a menu for the window in which it was chosen. */
   run(item: MenuItem, page: Page): void;
 };
@@ -66,8 +69,16 @@ export async function openWindows(needs: WindowsNeeds): Promise<Windows> {
   }
 
   const menuItem = (id: number) => bar.choose(id) ?? lastBar.choose(id);
-  const services = (page: Page) =>
-    createWindowServices({ page, mainWindow: page === main, platform, rules, run, menuItem });
+  const services = (page: Page, choosing?: (on: boolean) => Promise<void>) =>
+    createWindowServices({
+      page,
+      mainWindow: page === main,
+      platform,
+      rules,
+      run,
+      menuItem,
+      ...(choosing && { choosing }),
+    });
 
   function openMain(attached: Attached): Windows {
     const page = addPage(attached, mainScripts);
@@ -110,6 +121,13 @@ export async function openWindows(needs: WindowsNeeds): Promise<Windows> {
       return false;
     }
     const page = addPage(attached, childScripts);
+    if (!wanted.frame) {
+      const { window, receivers, choosing } = createOverlayWindow({ page, screen: needs.screen, options: wanted });
+      page.receive({ ...services(page, choosing), ...receivers });
+      rules.opened(url, window);
+      return true;
+    }
+    needs.screen.newWindows?.letGo();
     const place = new WindowPlace(connection, page, wanted);
     page.receive({ ...services(page), window: ({ event }) => event === 'moved' && place.look() });
     rules.opened(url, createChildWindow(page, place, wanted));

@@ -9,6 +9,7 @@ import { enterMenu, leaveMenuToPackage } from './menu-entry.ts';
 import { openOutside } from './open-outside.ts';
 import { sayFailure } from './say-failure.ts';
 import { watchSleep } from './sleep.ts';
+import { hasXServer, openXScreen } from './x-display.ts';
 
 export const createLinux = (installed: InstalledCopy | undefined): System => ({
   power: (sleep, wake) => watchSleep({ sleep, wake }),
@@ -26,4 +27,5 @@ export const createLinux = (installed: InstalledCopy | undefined): System => ({
   },
   keys: createKeyStorage(),
   sayFailure,
+  screen: { isThere: () => hasXServer(process.env), open: openXScreen },
 });

@@ -52,6 +52,7 @@ export function followCallMarks(room: OpenRoom, call: MarkedCall): CallMarks {
     const now = clock.steadyMs();
     if (now < (announced.get(participant) ?? Number.NEGATIVE_INFINITY) + QUIET_MS) return;
     announced.set(participant, now);
+    // no notice of the system: the engine hides what it says while a screen is shared
     page.showStatus({ kind: 'done', text: `${author(participant).label} is drawing on your screen` });
   }
 

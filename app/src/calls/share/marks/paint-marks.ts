@@ -7,13 +7,22 @@ export type MarkSize = { readonly width: number; readonly height: number };
 type LegendEntry = Pick<MarkAuthor, 'label'> & { readonly color: string; readonly alpha: number };
 
 const SHADOW = 'rgb(0 0 0 / 75%)';
+/** Where a window is cut out along what is painted, nothing can be half there. */
+const OUTLINE = '#101716';
+const OUTLINE_WIDTH = 1.5;
 const EDGE = 8;
 const SQUARE = 8;
 const CHIP_GAP = 6;
 const ROW_GAP = 4;
 
 /** Draws the marks as large as the picture, and who has made them below. What was on the canvas goes. */
-export function paintMarks(canvas: HTMLCanvasElement, marks: readonly ShownMark[], { width, height }: MarkSize): void {
+export function paintMarks(
+  canvas: HTMLCanvasElement,
+  shown: readonly ShownMark[],
+  { width, height }: MarkSize,
+  isCutOut = false,
+): void {
+  const marks = isCutOut ? shown.map((mark) => ({ ...mark, alpha: 1 })) : shown;
   const colours = colourAuthors(marks.map(({ author }) => author.key));
   const colourOf = ({ key }: MarkAuthor) => colours.get(key) as string;
   const legend = new Map<string, LegendEntry>();
@@ -34,18 +43,22 @@ export function paintMarks(canvas: HTMLCanvasElement, marks: readonly ShownMark[
   pen.scale(scale, scale);
   pen.lineCap = 'round';
   pen.lineJoin = 'round';
-  pen.lineWidth = Math.max(3, width / 260);
-  pen.shadowColor = SHADOW;
-  pen.shadowBlur = pen.lineWidth;
-  for (const { points, author, alpha } of marks) {
-    pen.globalAlpha = alpha;
-    pen.strokeStyle = colourOf(author);
+  const lineWidth = Math.max(isCutOut ? 5 : 3, width / 260);
+  if (!isCutOut) Object.assign(pen, { shadowColor: SHADOW, shadowBlur: lineWidth });
+  const stroke = (points: ShownMark['points'], strokeStyle: string, lineWidth: number) => {
+    Object.assign(pen, { strokeStyle, lineWidth });
     pen.beginPath();
     for (const { x, y } of points) pen.lineTo(x * width, y * height);
     pen.stroke();
+  };
+  // first of all, since one line comes in several pieces
+  if (isCutOut) for (const { points } of marks) stroke(points, OUTLINE, lineWidth + 2 * OUTLINE_WIDTH);
+  for (const { points, author, alpha } of marks) {
+    pen.globalAlpha = alpha;
+    stroke(points, colourOf(author), lineWidth);
   }
   pen.shadowBlur = 0;
-  paintLegend(pen, [...legend.values()], { width, height });
+  paintLegend(pen, [...legend.values()], { width, height }, isCutOut ? OUTLINE : SHADOW);
 }
 
 /** In rows from below. */
@@ -53,6 +66,7 @@ function paintLegend(
   pen: CanvasRenderingContext2D,
   entries: readonly LegendEntry[],
   { width, height }: MarkSize,
+  ground: string,
 ): void {
   const fontSize = clamp(Math.round(width / 70), 11, 16);
   const chip = fontSize + 14;
@@ -69,7 +83,7 @@ function paintLegend(
       y -= chip + ROW_GAP;
     }
     pen.globalAlpha = alpha;
-    pen.fillStyle = SHADOW;
+    pen.fillStyle = ground;
     pen.fillRect(x, y, chipWidth, chip);
     pen.fillStyle = color;
     pen.fillRect(x + EDGE, y + (chip - SQUARE) / 2, SQUARE, SQUARE);

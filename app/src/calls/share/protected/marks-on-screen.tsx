@@ -64,6 +64,7 @@ export function showMarksOnScreen(life: Life, { page, desktop, marks, shareId, s
         pen={pen}
         shareId={shareId}
         isDrawing={isDrawing}
+        isCutOut
         name="Draw on your shared window or screen"
       />,
       boardBody,

@@ -19,10 +19,10 @@ export function openScreen(first: Rect) {
     ctx.fillRect(secret.x, secret.y, secret.width, secret.height);
   };
   draw(first);
-  const stream = canvas.captureStream(60);
-  const picture = stream.getVideoTracks()[0] as MediaStreamTrack;
+  const { picture, source, delay } = delayFrames(canvas.captureStream(60).getVideoTracks()[0] as MediaStreamTrack);
+  const stream = new MediaStream([picture]);
   // engines capture a screen again and again, also when nothing changes on it
-  const timer = setInterval(() => isFrozen || picture.readyState === 'ended' || draw(shown, colour), 16);
+  const timer = setInterval(() => isFrozen || source.readyState === 'ended' || draw(shown, colour), 16);
   onTestFinished(() => clearInterval(timer));
   const context = new AudioContext();
   const sound = context.createMediaStreamDestination().stream.getAudioTracks()[0] as MediaStreamTrack;
@@ -33,9 +33,37 @@ export function openScreen(first: Rect) {
     stream,
     sound,
     picture,
+    delay,
     /** The capture gives no frames for a while. */
     freeze(next: boolean) {
       isFrozen = next;
+    },
+  };
+}
+
+/** As a busy computer does, which hands them on late and with the time at which they were captured. */
+function delayFrames(source: MediaStreamTrack) {
+  const picture = new MediaStreamTrackGenerator({ kind: 'video' });
+  const writer = picture.writable.getWriter();
+  let lateMs = 0;
+  const pass = new WritableStream<VideoFrame>({
+    write(frame) {
+      const hand = () => writer.write(frame).catch(() => frame.close());
+      if (lateMs > 0) setTimeout(hand, lateMs);
+      else void hand();
+    },
+  });
+  void new MediaStreamTrackProcessor({ track: source, maxBufferSize: 100 }).readable.pipeTo(pass).catch(() => {});
+  const stop = picture.stop.bind(picture);
+  picture.stop = () => {
+    source.stop();
+    stop();
+  };
+  return {
+    picture,
+    source,
+    delay(milliseconds: number) {
+      lateMs = milliseconds;
     },
   };
 }

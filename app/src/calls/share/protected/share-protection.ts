@@ -21,7 +21,12 @@ export function offerShareProtection(life: Life, needs: ShareToolsNeeds): ShareP
       return tools;
     },
     async load() {
-      const { createShareTools } = await import('./share-tools.ts');
+      const { desktop } = needs;
+      const [{ createShareTools }] = await Promise.all([
+        import('./share-tools.ts'),
+        // by its answer it is ready to place the windows of these tools
+        desktop?.supportsRedaction ? desktop.redactionState() : null,
+      ]);
       tools ??= createShareTools(life, needs);
       return tools;
     },

@@ -55,7 +55,8 @@ export function createShareTools(life: Life, needs: ShareToolsNeeds): ShareTools
       return (boxes ? boxes.sourceOf(surface)?.kind : SURFACES[surface]) ?? null;
     },
     whole() {
-      const plain = plainShare(page.navigator);
+      // boxes cannot follow a single window
+      const plain = plainShare(page.navigator, () => boxes?.anyOn === true);
       const noted: ShareSource = {
         ...plain,
         async start() {

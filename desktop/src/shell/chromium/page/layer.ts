@@ -6,6 +6,7 @@ import type { LayerPort } from './layer-port.ts';
 import { startMenuBar } from './menu-bar.ts';
 import { startNotices } from './notices.ts';
 import { startOutsideLinks } from './outside-links.ts';
+import { startPaintedParts } from './painted-parts.ts';
 import { CONNECT, PORT } from './port-events.ts';
 import { startPrivateFields } from './private-fields.ts';
 import { startQuestions } from './questions.ts';
@@ -26,7 +27,7 @@ declare global {
 }
 
 /** All that the page's world may say. */
-const FROM_PAGE: readonly FromLayer['is'][] = ['bridge', 'capture', 'outside'];
+const FROM_PAGE: readonly FromLayer['is'][] = ['bridge', 'choosing', 'capture', 'outside'];
 
 type Bytes = Uint8Array & { toBase64?(): string };
 type FromBase64 = typeof Uint8Array & { fromBase64?(text: string): Uint8Array };
@@ -72,6 +73,7 @@ startMenuBar(port);
 startContextMenu(port);
 startOutsideLinks(port);
 startPrivateFields();
+startPaintedParts(port);
 if (isTop) startWindowEvents(port);
 if (port.main) {
   startQuestions(port);

@@ -103,7 +103,9 @@ function judgeShares(): void {
   if (!globalThis.MediaDevices) return;
   const share = uncurry(MediaDevices.prototype.getDisplayMedia);
   MediaDevices.prototype.getDisplayMedia = async function (options) {
-    const stream = await share(this, options);
+    const choosing = (on: boolean) => ask((call) => ({ is: 'choosing', call, on })).catch(() => {});
+    await choosing(true);
+    const stream = await share(this, options).finally(() => choosing(false));
     const source = stream.getVideoTracks()[0]?.getSettings().deviceId ?? '';
     if (await ask((call) => ({ is: 'capture', call, source })).catch(() => false)) return stream;
     for (const track of stream.getTracks()) track.stop();

@@ -22,6 +22,7 @@ export function startWindowEvents(port: LayerPort): void {
     look();
     tell('focus');
   });
+  listen('blur', (event) => event.target === window && tell('blur'));
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'visible') tell('shown');
   });

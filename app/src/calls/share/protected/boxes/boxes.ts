@@ -2,6 +2,7 @@ import type { CaptureSource, QuendleDesktop, RedactionState } from '../../../../
 import type { Clock } from '../../../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../../../lib/flow/listeners.ts';
+import { createCaptureTime } from '../picture/capture-time.ts';
 import { sizeOf } from '../picture/cover-paint.ts';
 import { cover, type Plan, planRedaction, sourceFor, windowShareRefusal } from '../picture/plan.ts';
 import { createRedactionHold } from '../picture/redaction-hold.ts';
@@ -45,8 +46,6 @@ export type RedactionBoxesNeeds = {
 };
 
 const NO_BOXES: RedactionState = { boxes: [], displays: [], source: null, settleUntil: 0 };
-/** Without a new frame for so long, the screen stands still. Before, frames may only be late. */
-const STILL_AFTER_MS = 5000;
 /** The desktop names a time of day, which somebody may have set back. */
 const LONGEST_SETTLING_MS = 2000;
 
@@ -54,6 +53,8 @@ export function createRedactionBoxes(life: Life, { page, clock, desktop }: Redac
   const windows = new Map<string, BoxWindow>();
   const hold = createRedactionHold();
   const [hides, changes] = [createListeners('redaction boxes'), createListeners('redaction boxes')];
+  // frames carry the engine's own time, which rests while the computer sleeps
+  const now = () => page.performance.now();
   let state = NO_BOXES;
   let settledAt = Number.NEGATIVE_INFINITY;
   let isHidden = false;
@@ -63,10 +64,10 @@ export function createRedactionBoxes(life: Life, { page, clock, desktop }: Redac
   function take(next: RedactionState | null): void {
     if (!next) return;
     if (next.settleUntil !== state.settleUntil) {
-      settledAt = clock.steadyMs() + Math.min(LONGEST_SETTLING_MS, next.settleUntil - clock.nowMs());
+      settledAt = now() + Math.min(LONGEST_SETTLING_MS, next.settleUntil - clock.nowMs());
     }
     state = next;
-    hold.next(state.boxes, clock.steadyMs());
+    hold.change(state.boxes, now());
     for (const { id, on } of state.boxes) windows.get(id)?.draw(on);
     changes.tell();
   }
@@ -109,23 +110,19 @@ export function createRedactionBoxes(life: Life, { page, clock, desktop }: Redac
       const refusal = windowShareRefusal(state, surface());
       if (refusal) throw new Error(refusal);
       const change = createScreenChangeCheck();
-      let latest: VideoFrame | null = null;
-      let cameAt = clock.steadyMs();
+      const timeOf = createCaptureTime();
       return (frame) => {
-        if (frame !== latest) cameAt = clock.steadyMs();
-        latest = frame;
-        // what a frame shows is as old as the frame
-        const now = Math.max(cameAt, clock.steadyMs() - STILL_AFTER_MS);
-        const rects = hold.next(state.boxes, now);
+        if (!frame) return cover(isHidden ? 'hidden' : 'geometry');
+        const capturedAt = timeOf(frame, now());
+        const rects = hold.at(capturedAt);
         if (rects.length === 0) change.reset();
-        const isChanging = rects.length > 0 && frame !== null && change.check(frame, now);
+        const isChanging = rects.length > 0 && change.check(frame, capturedAt);
         if (isHidden) return cover('hidden');
         if (isChanging) return cover('moving');
-        if (!frame) return cover('geometry');
         return planRedaction({
           rects,
           surface: surface(),
-          isSettling: now < settledAt,
+          isSettling: capturedAt < settledAt,
           displays: state.displays,
           // the person has gone on to another screen, of which the desktop knows nothing
           source: nameSource(captured) === chosen ? state.source : null,

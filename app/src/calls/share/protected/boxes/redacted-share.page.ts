@@ -54,14 +54,21 @@ test('what lies below a box never leaves the device: not at first, nor while the
   }
   expect(most(seen)).toBe(0);
 
-  // frames are late, and the box has gone on
+  // frames come late, then none come at all, and the box has gone on with what it hides
+  screen.delay(700);
+  await wait(800);
+  const higher = { ...THERE, y: 0 };
+  desktop.change(box(higher));
+  screen.draw(higher);
+  await wait(1500);
   screen.freeze(true);
-  await wait(100);
-  desktop.change(box({ ...THERE, y: 0 }));
-  await wait(700);
+  await wait(800);
+  desktop.change(box(THERE));
+  await wait(6000);
   expect(most(seen)).toBe(0);
-  screen.draw({ ...THERE, y: 0 });
+  screen.draw(THERE);
   screen.freeze(false);
+  screen.delay(0);
 
   // another desktop slides in below the box
   screen.draw(HERE, '#0f0');

@@ -1,5 +1,6 @@
 import { type Clock, every } from '../../../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../../../lib/flow/life.ts';
+import { FULL_FRAME } from '../../../camera/worker/auto-framer.ts';
 import { openCanvas, type Picture, paintPicture } from './cover-paint.ts';
 
 export type PaintedShareNeeds = {
@@ -31,8 +32,8 @@ export function screenOf(captured: MediaStream): MediaStreamTrack {
 }
 
 /**
- * Sends a captured picture as the page has painted it, frame by frame. Nothing of the capture goes out in any other way, and
- * with the first frame that cannot be painted the share ends. A hidden share is silent. The capture belongs to it from here on.
+ * Sends a captured picture as it was planned, frame by frame. Nothing of the capture goes out in any other way, and with the
+ * first frame that cannot be painted the share ends. A hidden share is silent. The capture belongs to it from here on.
  */
 export function paintShare(life: Life, captured: MediaStream, needs: PaintedShareNeeds): PaintedShare {
   const { clock, canvas, pictureOf, failed } = needs;
@@ -59,13 +60,20 @@ export function paintShare(life: Life, captured: MediaStream, needs: PaintedShar
       for (const each of sound) each.enabled = plan.mode !== 'cover' || plan.reason !== 'hidden';
       const look = JSON.stringify(picture);
       if (frame === sent.frame && look === sent.look && now < sent.at + SEND_EVERY_MS) return;
-      paintPicture(openCanvas(canvas), frame, picture);
-      const painted = new VideoFrame(canvas, { timestamp: now * 1000 });
-      writer.write(painted).then(() => painted.close(), fail);
+      const next = new VideoFrame(sourceOf(picture), { timestamp: now * 1000 });
+      writer.write(next).then(() => next.close(), fail);
       sent = { frame, look, at: now };
     } catch (error) {
       fail(error);
     }
+  }
+
+  /** Where nothing is hidden the frame goes on as it is: at the size of a large screen, painting costs every second one. */
+  function sourceOf(picture: Picture): VideoFrame | HTMLCanvasElement {
+    const isWhole = picture.plan.mode === 'pass' && picture.part === FULL_FRAME;
+    if (frame && isWhole && !canvas.isConnected) return frame; // otherwise the person looks at the canvas
+    paintPicture(openCanvas(canvas), frame, picture);
+    return canvas;
   }
 
   async function follow(): Promise<void> {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Rect } from '../../../../../../lib/desktop-bridge.ts';
 import { NOTHING_HIDDEN, picturePrepared } from '../preview/preparation.ts';
+import { createCaptureTime } from './capture-time.ts';
 import { type Plan, planRedaction, type Scene, scaleRedaction, windowShareRefusal } from './plan.ts';
 import { createRedactionHold } from './redaction-hold.ts';
 import { FrameJump } from './screen-change.ts';
@@ -81,16 +82,32 @@ test('a single window is not shared while something is to be hidden', () => {
   expect(windowShareRefusal({ boxes: one(true), source: null }, 'monitor')).toBeNull();
 });
 
-test('a box that moves or goes leaves its whole way covered for a moment', () => {
+test('what a box leaves stays covered until a frame comes that was captured well after it', () => {
   const hold = createRedactionHold();
   const box = (x: number, on = true) => [{ id: 'a', on, bounds: rect(x, 0, 10, 10) }];
-  expect(hold.next(box(0), 0)).toEqual([rect(0, 0, 10, 10)]);
-  expect(hold.next(box(50), 100)).toEqual([rect(50, 0, 10, 10), rect(0, 0, 60, 10)]);
-  expect(hold.next(box(50), 499)).toHaveLength(2);
-  expect(hold.next(box(50), 500)).toEqual([rect(50, 0, 10, 10)]);
-  expect(hold.next(box(50, false), 600)).toEqual([rect(50, 0, 10, 10)]);
-  expect(hold.next([], 999)).toEqual([rect(50, 0, 10, 10)]);
-  expect(hold.next([], 1000)).toEqual([]);
+  hold.change(box(0), 0);
+  expect(hold.at(0)).toEqual([rect(0, 0, 10, 10)]);
+  hold.change(box(50), 100);
+  // frames are late, and meanwhile the box goes on
+  hold.change(box(50), 900);
+  expect(hold.at(499)).toEqual([rect(50, 0, 10, 10), rect(0, 0, 60, 10)]);
+  expect(hold.at(500)).toEqual([rect(50, 0, 10, 10)]);
+  hold.change(box(50, false), 600);
+  expect(hold.at(999)).toEqual([rect(50, 0, 10, 10)]);
+  expect(hold.at(1000)).toEqual([]);
+
+  for (let x = 0; x < 1000; x++) hold.change(box(x), 2000 + x);
+  const covered = hold.at(2000);
+  expect(covered.length).toBeLessThan(300);
+  expect(Math.min(...covered.map(({ x }) => x))).toBe(0);
+});
+
+test('frames tell when they were captured, however late they come', () => {
+  const timeOf = createCaptureTime();
+  const came = (timestampMs: number, now: number) => timeOf({ timestamp: 1000 * timestampMs }, now);
+  expect([came(0, 1020), came(33, 1043), came(66, 1786), came(99, 9000)]).toEqual([1020, 1043, 1076, 1109]);
+  const other = { timestamp: 0 };
+  expect([timeOf(other, 9500), timeOf(other, 9900)]).toEqual([9500, 9500]);
 });
 
 test('a screen that changes as a whole counts as moving until it has stood still for a while', () => {

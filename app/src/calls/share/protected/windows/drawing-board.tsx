@@ -10,18 +10,20 @@ type DrawingBoardProps = {
   readonly shareId: string;
   readonly name: string;
   readonly isDrawing: boolean;
+  /** It lies over the real screen, and the desktop cuts out what is painted. */
+  readonly isCutOut?: boolean;
 };
 
 /** Lies over what the person shares: shows what everybody draws there, and takes what they draw themselves. */
-export function DrawingBoard({ marks, pen, shareId, name, isDrawing }: DrawingBoardProps) {
+export function DrawingBoard({ marks, pen, shareId, name, isDrawing, isCutOut }: DrawingBoardProps) {
   const place = useRef<HTMLCanvasElement>(null);
   useLayoutEffect(() => {
     const canvas = place.current as HTMLCanvasElement;
     const paint = () =>
-      paintMarks(canvas, marks.on(shareId), { width: canvas.clientWidth, height: canvas.clientHeight });
+      paintMarks(canvas, marks.on(shareId), { width: canvas.clientWidth, height: canvas.clientHeight }, isCutOut);
     paint();
     return marks.onChange(paint);
-  }, [marks, shareId]);
+  }, [marks, shareId, isCutOut]);
   useLayoutEffect(() => {
     if (!isDrawing) pen.end();
   }, [pen, isDrawing]);

@@ -1,0 +1,79 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { BoardsStart } from '../../../../lib/board/frame.ts';
+import { createLife } from '../../../../lib/flow/life.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import type { Person } from '../../account/person.ts';
+import { connectBoards } from './connect-boards.tsx';
+
+const ANN = 'a'.repeat(64);
+
+afterEach(() => document.body.replaceChildren());
+
+function openPage() {
+  const place = document.body.appendChild(document.createElement('section'));
+  place.style.display = 'none';
+  const account = createListeners();
+  const choice = createListeners();
+  const network = { nostr: true, listen: choice.add };
+  let firstToDo = () => null as string | null;
+  let pubkey: string | null = null;
+  const person = {
+    ...createLife(),
+    get pubkey() {
+      return pubkey;
+    },
+    account: {
+      onChange: account.add,
+      beforeEnd(ask: typeof firstToDo) {
+        firstToDo = ask;
+      },
+    },
+  } as unknown as Person;
+  connectBoards(person, { place, clock: createFakeClock(), network });
+  return {
+    place,
+    firstToDo: () => firstToDo(),
+    look: () =>
+      document.dispatchEvent(new CustomEvent('shell:destination', { detail: { destination: 'boards' } as const })),
+    signIn(as: string | null) {
+      pubkey = as;
+      account.tell();
+    },
+    mayUse(nostr: boolean) {
+      network.nostr = nostr;
+      choice.tell();
+    },
+    /** The page in the frame has loaded. Gives whom it was handed. */
+    loads() {
+      const frame = place.querySelector('iframe') as HTMLIFrameElement;
+      const start = vi.fn(async (_options?: BoardsStart) => {});
+      const embed = { start, prepareMove: vi.fn(), hasPendingEdits: () => true };
+      Object.assign(frame.contentWindow as Window, { plosketEmbed: embed });
+      frame.dispatchEvent(new Event('load'));
+      return start.mock.lastCall?.[0]?.person;
+    },
+  };
+}
+
+test('whoever is signed in is handed to the boards page, for as long as they are and may use public relays', () => {
+  const { place, look, signIn, mayUse, loads, firstToDo } = openPage();
+  expect(place.childElementCount).toBe(0);
+  look();
+  expect(place.textContent).toContain('Boards belong to an account.');
+  signIn(ANN);
+  const person = loads();
+  expect([person?.pubkey, person?.current()]).toEqual([ANN, true]);
+  expect(firstToDo()).toBe('Finish what you are writing on your board');
+
+  mayUse(false);
+  expect(person?.signal.aborted).toBe(true);
+  expect(place.textContent).toContain('This feature uses public Nostr relays');
+  expect(firstToDo()).toBeNull();
+  mayUse(true);
+  const next = loads();
+  // the page was loaded anew by itself
+  expect([loads()?.current(), next?.current()]).toEqual([true, false]);
+  signIn(null);
+  expect(place.querySelector('iframe')).toBeNull();
+});

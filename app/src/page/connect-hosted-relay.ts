@@ -1,0 +1,18 @@
+import type { AccountContext } from '../account/account-context.ts';
+import { createHostedRelay, type HostedRelay } from '../call-relay-node/hosted/hosted-relay.ts';
+import type { Page } from '../open/page.ts';
+
+/** The call relay that this computer can run for the rooms of whoever is signed in. Null in a browser. */
+export function connectHostedRelay({ window, clock, relays }: Page, account: AccountContext): HostedRelay | null {
+  const { quendleDesktop: desktop } = window;
+  if (!desktop) return null;
+  return createHostedRelay({
+    desktop,
+    clock,
+    context: () => ({
+      ...(account.current && { participant: account.current.pubkey }),
+      relays: relays.configuration('default').flatMap(({ url, read, write }) => (read && write ? url : [])),
+      handPaired: false,
+    }),
+  });
+}

@@ -1,0 +1,33 @@
+import type { ProgramFiles } from '../program-files.ts';
+import type { KeyStorage } from '../shell/shell.ts';
+import { packagedNode, triedNode } from './node-program.ts';
+import type { RelayHosting } from './relay-hosting.ts';
+
+export type HostingNeeds = {
+  readonly env: Readonly<Record<string, string | undefined>>;
+  readonly packaged: boolean;
+  readonly files: ProgramFiles;
+  /** Holds what other programs open, and the node program. */
+  readonly folder: string;
+  readonly profile: string;
+  readonly keys: KeyStorage;
+};
+
+type MakeHosting = (changed: () => void) => RelayHosting;
+
+/** Undefined where this computer cannot host a call relay: then nobody is offered one, and nothing of it is loaded. */
+export async function chooseHosting(needs: HostingNeeds): Promise<MakeHosting | undefined> {
+  const { env, packaged, files, folder, profile, keys } = needs;
+  if (!packaged && env.QUENDLE_DESKTOP_RELAY_PREVIEW) {
+    const { createPreviewHost, readRelayPreview } = await import('./preview-host.ts');
+    const preview = readRelayPreview(env);
+    if (preview) return (changed) => createPreviewHost(preview, changed);
+  }
+  if (env.QUENDLE_DESKTOP_RELAY === 'off') return undefined;
+  const program = packaged
+    ? await packagedNode(files, folder)
+    : await triedNode(env.QUENDLE_DESKTOP_WIRREL_NODE, folder);
+  if (!program) return undefined;
+  const { startHosting } = await import('./start-hosting.ts');
+  return (changed) => startHosting({ profile, keys, program, changed });
+}

@@ -1,0 +1,204 @@
+import { isFiniteNumber } from '../../../lib/check.ts';
+import { clamp } from '../../../lib/clamp.ts';
+import type { CaptureSource, RedactionState } from '../../../lib/desktop-bridge.ts';
+import type { Clock } from '../../../lib/flow/clock.ts';
+import type { ChildWindow, Display, Off, Point, Rect, Shell } from '../shell/shell.ts';
+import {
+  boxShape,
+  type ChosenSource,
+  type Corner,
+  captureOf,
+  clampBox,
+  isCorner,
+  moveTo,
+  onOneDisplay,
+  placeBox,
+  resizeFrom,
+} from './box-geometry.ts';
+import { createDisplaySettle } from './display-settle.ts';
+import { displayNearest, displayUnder } from './displays.ts';
+import type { Redaction } from './share-tools.ts';
+
+export type RedactionNeeds = {
+  readonly shell: Pick<Shell, 'openScreen' | 'displays' | 'onDisplays' | 'cursor'>;
+  readonly clock: Clock;
+  send(channel: 'desktop:redaction-state', state: RedactionState): void;
+};
+
+type Drag = { readonly cursor: Point; readonly bounds: Rect; readonly corner: Corner | null };
+type Box = { readonly window: ChildWindow; on: boolean; isPlaced: boolean; drag: Promise<Drag> | null };
+
+const ADDRESS = 'about:blank#quendle-redaction-box-';
+const ID = /^[a-z0-9-]{1,40}$/;
+/** Of one arrow key. */
+const LONGEST_NUDGE = 50;
+
+/** The id of the box for which the page opens this address. */
+export function boxId(url: string): string | undefined {
+  const id = url.startsWith(ADDRESS) ? url.slice(ADDRESS.length) : '';
+  return ID.test(id) ? id : undefined;
+}
+
+/** The page draws a box; where it lies on the screen is known here alone. */
+export function createRedaction({ shell, clock, send }: RedactionNeeds): Redaction {
+  const boxes = new Map<string, Box>();
+  const settle = createDisplaySettle(clock, report);
+  let displays: readonly Display[] = [];
+  let capture: CaptureSource | null = null;
+  let stopWatching: Off | undefined;
+
+  const state = (): RedactionState => ({
+    boxes: [...boxes].flatMap(([id, { window, on, isPlaced }]) =>
+      isPlaced ? [{ id, on, bounds: window.bounds() }] : [],
+    ),
+    displays: displays.map(({ id, bounds, scaleFactor }) => ({ id, bounds, scaleFactor })),
+    source: capture,
+    settleUntil: settle.until,
+  });
+
+  function report(): void {
+    send('desktop:redaction-state', state());
+  }
+
+  async function look(): Promise<void> {
+    displays = await shell.displays();
+  }
+
+  /** Frames are covered at once, and the new places follow. */
+  async function displaysChanged(): Promise<void> {
+    settle.changed();
+    await look();
+    report();
+  }
+
+  function attach(window: ChildWindow, id: string): void {
+    if (boxes.has(id)) {
+      window.close();
+      return;
+    }
+    const box: Box = { window, on: true, isPlaced: false, drag: null };
+    const count = boxes.size;
+    boxes.set(id, box);
+    stopWatching ??= shell.onDisplays(() => void displaysChanged());
+    window.on('move', report);
+    window.on('resize', () => {
+      window.setShape(boxShape(window.bounds()));
+      report();
+    });
+    window.on('closed', () => {
+      if (boxes.get(id) === box) boxes.delete(id);
+      if (boxes.size === 0) rest();
+      report();
+    });
+    void place(box, count);
+  }
+
+  async function place(box: Box, count: number): Promise<void> {
+    const { window } = box;
+    const [cursor] = await Promise.all([shell.cursor(), look()]);
+    const display = displayNearest(cursor, displays);
+    box.isPlaced = true;
+    // told first: what lies there is covered before the person counts on it
+    if (display) window.setBounds(placeBox(display.workArea, count));
+    window.setShape(boxShape(window.bounds()));
+    report();
+  }
+
+  function rest(): void {
+    stopWatching?.();
+    stopWatching = undefined;
+    settle.stop();
+  }
+
+  function closeAll(): void {
+    for (const { window } of boxes.values()) window.close();
+    boxes.clear();
+    rest();
+    report();
+  }
+
+  function put({ window }: Box, next: Rect, from: Rect | null): void {
+    const display = displayUnder(from ?? next, displays);
+    window.setBounds(display ? onOneDisplay(next, display.bounds, from !== null) : next);
+  }
+
+  function grab(box: Box, corner: Corner | null): void {
+    const bounds = box.window.bounds();
+    box.drag = shell.cursor().then((cursor) => ({ cursor, bounds, corner }));
+    box.window.focus();
+  }
+
+  /** After the real pointer: what a page hears of it lags behind a window that moves below it. */
+  async function drag(box: Box): Promise<void> {
+    const holding = box.drag;
+    const [held, cursor] = await Promise.all([holding, shell.cursor()]);
+    if (!held || box.drag !== holding) return;
+    const { bounds, corner } = held;
+    const [dx, dy] = [cursor.x - held.cursor.x, cursor.y - held.cursor.y];
+    if (corner) put(box, resizeFrom(corner, bounds, dx, dy), bounds);
+    else put(box, moveTo(cursor, { x: held.cursor.x - bounds.x, y: held.cursor.y - bounds.y }, bounds), null);
+  }
+
+  /** Whoever lets go at once after a movement means that one, too. */
+  async function release(box: Box): Promise<void> {
+    const holding = box.drag;
+    await drag(box);
+    if (box.drag === holding) box.drag = null;
+  }
+
+  function nudge(box: Box, value: unknown): void {
+    const { dx, dy, corner } = Object(value) as Readonly<Record<string, unknown>>;
+    if (!isFiniteNumber(dx) || !isFiniteNumber(dy) || (corner !== undefined && !isCorner(corner))) return;
+    const [right, down] = [dx, dy].map((step) => clamp(step, -LONGEST_NUDGE, LONGEST_NUDGE)) as [number, number];
+    const bounds = box.window.bounds();
+    if (corner) put(box, resizeFrom(corner, bounds, right, down), bounds);
+    else put(box, clampBox({ ...bounds, x: bounds.x + right, y: bounds.y + down }), null);
+  }
+
+  function turn(box: Box, on: boolean): void {
+    box.on = on;
+    report();
+  }
+
+  const acts: Readonly<Record<string, (box: Box, value: unknown) => void>> = {
+    close: ({ window }) => window.close(),
+    toggle: (box, value) => turn(box, typeof value === 'boolean' ? value : !box.on),
+    'move-start': (box) => grab(box, null),
+    'resize-start': (box, corner) => isCorner(corner) && grab(box, corner),
+    drag: (box) => void drag(box),
+    'drag-end': (box) => void release(box),
+    nudge,
+  };
+
+  return {
+    begin() {
+      capture = null;
+      report();
+    },
+    async state() {
+      // the page asks before it opens the first window
+      await Promise.all([shell.openScreen(), look()]);
+      return state();
+    },
+    get capture() {
+      return capture;
+    },
+    async captured(source: ChosenSource) {
+      await look();
+      capture = captureOf(source, displays);
+      report();
+    },
+    attach,
+    action(id, action, value) {
+      if (action === 'close-all') closeAll();
+      else if (action === 'all' && typeof value === 'boolean') {
+        for (const box of boxes.values()) box.on = value;
+        report();
+      } else {
+        const box = boxes.get(id ?? '');
+        if (box && Object.hasOwn(acts, action)) acts[action]?.(box, value);
+      }
+    },
+    closeAll,
+  };
+}

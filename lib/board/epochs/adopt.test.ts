@@ -1,0 +1,200 @@
+import { expect, test, vi } from 'vitest';
+import { runAttempt } from '../../flow/attempt.ts';
+import { nowSeconds } from '../../flow/clock.ts';
+import type { NostrEvent } from '../../nostr/event.ts';
+import type { KeeperChange } from '../keeper/change.ts';
+import { buildKeeperRekey, cancelKeeperRekey, type KeeperIntent } from '../keeper/intent.ts';
+import { A, createKeeperDevice } from '../keeper/keeper-fixture.ts';
+import { publishKeeperRekey } from '../keeper/publish.ts';
+import { repairBoardEpoch } from '../repair/repair.ts';
+import { ACTIVITY_STORES, inspectBoardActivity } from '../session/activity.ts';
+import { deviceKey, ensureCurrentCertificate } from '../session/installation.ts';
+import type { ReadSnapshot } from '../snapshot/read-snapshot.ts';
+import { signState } from '../snapshot/sign-state.ts';
+import { stateOf } from '../snapshot/snapshot-fixture.ts';
+import { NOW } from '../wire/wire-fixture.ts';
+import { endBoardMembership } from './ending.ts';
+import { joinBoard } from './member-fixture.ts';
+
+vi.mock('../../crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
+vi.mock('../../crypto/nip44.ts', () => import('../../../testing/quick-crypto.ts'));
+
+type KeeperDevice = Awaited<ReturnType<typeof createKeeperDevice>>;
+type Keeper = Awaited<ReturnType<KeeperDevice['open']>>;
+type Member = Awaited<ReturnType<typeof joinBoard>>;
+
+/** Ann keeps the board, Ben, Carl and Dora are on it. */
+async function createBoard() {
+  const device = await createKeeperDevice();
+  const ann = await device.open();
+  const [ben, carl, dora] = [await joinBoard(device, 21), await joinBoard(device, 22), await joinBoard(device, 23)];
+  const { needs, run } = ann;
+  const build = (change: KeeperChange) =>
+    run(runAttempt(needs.person, (attempt) => buildKeeperRekey(attempt, needs, change)));
+  const prepare = ({ member }: Member) => build({ kind: 'remove', people: [member.person] });
+  const publish = async () => expect(await run(publishKeeperRekey(needs))).toMatchObject({ status: 'adopted' });
+  return {
+    device,
+    ann,
+    ben,
+    carl,
+    dora,
+    prepare,
+    publish,
+    async replaceLink(): Promise<void> {
+      await build({ kind: 'replace-link' });
+      await publish();
+    },
+    async remove(member: Member): Promise<void> {
+      await prepare(member);
+      await publish();
+    },
+  };
+}
+
+test('somebody types while they are removed: the others go on, with all that is theirs', async () => {
+  const { ann, ben, carl, prepare, publish } = await createBoard();
+  const first = await ben.write('name', 'Tea', NOW + 10);
+  for (const each of [ann, carl]) await each.receive(first);
+  const own = await carl.write('carl', 'before', NOW + 11);
+  for (const each of [ann, ben]) await each.receive(own);
+
+  await prepare(ben);
+  const late = await ben.write('name', 'Mine', NOW + 20);
+  for (const each of [ann, carl]) await each.receive(late);
+  await carl.write('name', 'Our board', NOW + 21);
+  await carl.write('other', 'after', NOW + 22);
+  await publish();
+
+  expect(await carl.follow()).toEqual({ status: 'followed', epoch: 1, outcome: 'opened' });
+  expect(await carl.adopt()).toMatchObject({ status: 'entered', epoch: 1 });
+  expect(carl.fullReads()).toBe(0);
+  expect(await carl.meta()).toEqual({ name: 'Our board', carl: 'before', other: 'after' });
+  expect(await carl.counters()).toMatchObject({ currentEpoch: 1, epochEntry: null, k: 1 });
+
+  expect(await ben.follow()).toEqual({ status: 'followed', epoch: 1, outcome: 'removed' });
+  expect(await endBoardMembership(ben.needs, 1)).toMatchObject({ kind: 'removed', epoch: 1 });
+  expect(ben.session.snapshot().ended).toMatchObject({ kind: 'removed' });
+  await expect(ben.write('name', 'Still mine')).rejects.toThrow('read-only');
+});
+
+test('whoever was away for several changes goes into the newest epoch, and says again what only the first one had', async () => {
+  const { ann, ben, carl, dora, remove } = await createBoard();
+  const first = [await ben.write('ben', 'a'), await dora.write('dora', 'b'), await carl.write('carl', 'c')];
+  for (const event of first) for (const each of [ann, ben, carl, dora]) await each.receive(event);
+  await carl.deliver();
+  await remove(ben);
+  await remove(dora);
+  // typed on the way
+  await carl.write('draft', 'd');
+
+  expect(await carl.follow()).toMatchObject({ status: 'followed', epoch: 1 });
+  expect(await carl.adopt()).toMatchObject({ status: 'entered', epoch: 1, resent: 1 });
+  expect(await carl.follow()).toMatchObject({ status: 'followed', epoch: 2 });
+  expect(await carl.adopt()).toMatchObject({ status: 'entered', epoch: 2 });
+  expect(await carl.follow()).toEqual({ status: 'current' });
+  expect(await carl.adopt()).toEqual({ status: 'none' });
+  expect(await carl.meta()).toEqual({ ben: 'a', dora: 'b', carl: 'c', draft: 'd' });
+  const waiting = await carl.rows((all) => all.outbox.all());
+  expect(waiting.map(({ docSeq, resend }) => [docSeq, resend?.fromEpoch])).toEqual([
+    [4, undefined],
+    [1, 0],
+  ]);
+  expect(await dora.follow()).toMatchObject({ outcome: 'opened' });
+  expect(await dora.adopt()).toMatchObject({ status: 'entered' });
+  expect(await dora.follow()).toMatchObject({ outcome: 'removed' });
+});
+
+/** As the keeper's device writes one, and as others read it. */
+async function snapshotBy({ session, needs }: Keeper, device: KeeperDevice): Promise<ReadSnapshot> {
+  const { person, epochs, clock } = needs;
+  const now = nowSeconds(clock);
+  await ensureCurrentCertificate(session, { person: person.pubkey, now, epochs });
+  const signed = await session.turn(ACTIVITY_STORES, async (turn) => {
+    const activity = await inspectBoardActivity(turn, { person: person.pubkey, now, epochs });
+    const { secretKey: deviceSecretKey } = await deviceKey(turn.rows);
+    const { state, svh, dg } = stateOf(turn.doc);
+    const { snapshot } = signState({ signer: { activity, deviceSecretKey, at: now }, state, what: 'snapshot' });
+    return { snapshot, svh, dg };
+  });
+  const parts = signed.snapshot.map(({ bytes }) => JSON.parse(new TextDecoder().decode(bytes)) as NostrEvent);
+  const { svh, dg } = signed;
+  return { parts, participant: person.pubkey, device: device.device, svh, dg, createdAt: now };
+}
+
+test('what relays have lost comes with the keeper’s snapshot', async () => {
+  const { device, ann, ben, carl, dora, remove } = await createBoard();
+  const first = await ben.write('ben', 'a');
+  const doraSays = dora.write('dora', 'd');
+  await ann.receive(first);
+  await ann.receive(await carl.write('carl', 'b'));
+  for (const each of [ann, carl]) await each.receive(await doraSays);
+  await carl.deliver();
+  await carl.write('draft', 'c');
+  await remove(ben);
+
+  await carl.follow();
+  expect(await carl.adopt()).toEqual({ status: 'gapped', epoch: 1 });
+  expect(carl.fullReads()).toBe(1);
+
+  // it does not stop the way
+  await remove(dora);
+  await carl.follow();
+  expect(await carl.adopt()).toEqual({ status: 'gapped', epoch: 2 });
+  const missing = { ...carl.needs, readSnapshot: async () => ({ status: 'none', tried: [] }) as const };
+  expect(await repairBoardEpoch(missing)).toEqual({ status: 'waiting-snapshot' });
+
+  const snapshot = await snapshotBy(ann, device);
+  const found = { ...carl.needs, readSnapshot: async () => ({ status: 'found', tried: [], snapshot }) as const };
+  expect(await repairBoardEpoch(found)).toMatchObject({ status: 'entered', epoch: 2 });
+  expect(await carl.meta()).toEqual({ ben: 'a', carl: 'b', dora: 'd', draft: 'c' });
+  expect(await repairBoardEpoch(found)).toEqual({ status: 'none' });
+});
+
+test('another key turns out to have won: all go on under that one, with what was written meanwhile', async () => {
+  const { device, ann, ben, carl, dora, prepare } = await createBoard();
+  for (const event of [await ben.write('ben', 'a'), await dora.write('dora', 'b'), await carl.write('carl', 'c')]) {
+    for (const each of [ann, ben, carl, dora]) await each.receive(event);
+  }
+  const rivals: KeeperIntent[] = [];
+  for (const each of [ben, dora]) {
+    rivals.push((await prepare(each)) as KeeperIntent);
+    await cancelKeeperRekey(ann.needs);
+  }
+  const [lower, higher] = rivals.sort((a, b) => (a.rekey.id < b.rekey.id ? -1 : 1)) as [KeeperIntent, KeeperIntent];
+  const send = ({ rekey, record }: KeeperIntent) => {
+    for (const event of [rekey, record.outer]) device.relay(A).held.set(event.id, event);
+  };
+  send(higher);
+  await carl.follow();
+  expect(await carl.adopt()).toMatchObject({ status: 'entered', epoch: 1 });
+  await carl.write('later', 'd');
+  await carl.deliver();
+  expect(await carl.switch()).toEqual({ status: 'current' });
+
+  send(lower);
+  expect(await carl.switch()).toEqual({ status: 'followed', epoch: 1, outcome: 'opened' });
+  expect(await carl.adopt()).toMatchObject({ status: 'entered', epoch: 1, resent: 1 });
+  expect(await carl.rows((all) => all.get('epochs', 1))).toMatchObject({ winnerId: lower.rekey.id });
+  expect(await carl.meta()).toEqual({ ben: 'a', dora: 'b', carl: 'c', later: 'd' });
+  expect(await carl.switch()).toEqual({ status: 'current' });
+});
+
+test('nothing counts that somebody sends after they were removed, under whichever key', async () => {
+  const { ann, ben, carl, replaceLink, remove } = await createBoard();
+  const first = [await ben.write('ben', 'a'), await carl.write('carl', 'a')];
+  for (const event of first) for (const each of [ann, carl]) await each.receive(event);
+  await replaceLink();
+  await carl.follow();
+  expect(await carl.adopt()).toMatchObject({ status: 'entered', epoch: 1 });
+  // Carl hears of the removal later than of this
+  expect(await carl.receive(await ben.write('ben', 'b'))).toMatchObject({ status: 'applied' });
+  await remove(ben);
+  await carl.follow();
+  expect(await carl.adopt()).toMatchObject({ status: 'entered', epoch: 2 });
+  expect(await carl.meta()).toEqual({ ben: 'a', carl: 'a' });
+  const last = await ben.write('ben', 'c');
+  for (const each of [ann, carl]) {
+    expect(await each.receive(last)).toEqual({ status: 'refused', reason: 'frozen-cut' });
+  }
+});

@@ -1,0 +1,39 @@
+/** What is known of the client ids in a document that somebody else has made. Devices are named by the beginnings of their keys. */
+export type ClientsToJudge = {
+  readonly clients: readonly number[];
+  /** Ids that records name, and those that are known to count. */
+  readonly listed: ReadonlySet<number>;
+  /** Under which ids this device has heard somebody write, and in which epochs. */
+  readonly known: ReadonlyMap<number, { readonly prefix: string; readonly posted: readonly number[] }>;
+  /** Whose an id must be that nobody has heard. */
+  readonly derived: ReadonlyMap<number, string>;
+  /** Of this device. */
+  readonly ownPrefix: string;
+  /** The epoch that begins with the document, and the devices that went on into it. */
+  readonly target: number;
+  readonly keep: readonly string[];
+  /** The first epoch of which this device has seen no records. */
+  readonly gapFloor?: number | undefined;
+  readonly voided?: ReadonlySet<number>;
+};
+
+/** `contrary` are of devices that did not go on, and no record says how far they count. Of the `unproven` nobody knows whose they are. */
+export function classifyUnlistedClients(judged: ClientsToJudge): {
+  readonly contrary: readonly number[];
+  readonly unproven: readonly number[];
+} {
+  const { clients, listed, known, derived, ownPrefix, target, keep, gapFloor = 0, voided } = judged;
+  const contrary: number[] = [];
+  const unproven: number[] = [];
+  for (const client of clients.toSorted((a, b) => a - b)) {
+    const { prefix, posted = [] } = known.get(client) ?? {};
+    const prefixes = [prefix, derived.get(client)].filter((each) => each !== undefined);
+    const isHeard = gapFloor === 0 || posted.some((epoch) => epoch >= gapFloor);
+    if (listed.has(client) || prefixes.includes(ownPrefix) || !isHeard) continue;
+    // whoever has written since is judged by what they wrote there
+    if (posted.some((epoch) => epoch >= target)) continue;
+    if (prefixes.some((each) => !keep.includes(each))) contrary.push(client);
+    else if (prefixes.length === 0 || voided?.has(client)) unproven.push(client);
+  }
+  return { contrary, unproven };
+}

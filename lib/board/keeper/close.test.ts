@@ -1,0 +1,92 @@
+import { expect, test, vi } from 'vitest';
+import { endBoardMembership } from '../epochs/ending.ts';
+import { createEpochWatch } from '../epochs/epoch-watch.ts';
+import { followBoardEpoch } from '../epochs/follow.ts';
+import { epochKeys, rekeyAfter } from '../epochs/rekey-fixture.ts';
+import { createOther } from '../receive/receive-fixture.ts';
+import { createMemberDevice } from '../session/session-fixture.ts';
+import { removeBoardFromDevice } from '../store/remove-board.ts';
+import { BOARD } from '../wire/wire-fixture.ts';
+import { type CloseNeeds, closeBoard, resumeCloseBoard } from './close.ts';
+import { A, B, createKeeperDevice } from './keeper-fixture.ts';
+
+vi.mock('../../crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
+vi.mock('../../crypto/nip44.ts', () => import('../../../testing/quick-crypto.ts'));
+
+const REFUSED = { status: 'waiting', reason: 'changes' } as const;
+
+/** Ann keeps a board, and nothing that she writes is sent. */
+async function createAnn() {
+  const ann = await createKeeperDevice();
+  const { session, needs, run, receive } = await ann.open();
+  await receive((await createOther(21)).write('ben', 1));
+  const closing: CloseNeeds = { ...needs, flush: async () => {} };
+  return {
+    ...ann,
+    session,
+    closing,
+    close: (discardUnsent = false) => run(closeBoard(closing, { discardUnsent })),
+    resume: (changes: Partial<CloseNeeds> = {}) => run(resumeCloseBoard({ ...closing, ...changes })),
+  };
+}
+
+test('the keeper closes a board for everybody, and each hears what of theirs reached nobody', async () => {
+  const ann = await createAnn();
+  expect(await ann.resume()).toEqual({ status: 'none' });
+  await ann.session.dispatch({ type: 'addColumn', name: 'To do' });
+  expect(await ann.close()).toEqual(REFUSED);
+  await expect(ann.session.dispatch({ type: 'addColumn', name: 'Done' })).rejects.toThrow('This board is closing');
+  expect(await ann.close(true)).toMatchObject({
+    status: 'ended',
+    ended: { kind: 'closed', epoch: 1, unsentChanges: 1 },
+  });
+  expect(ann.session.snapshot()).toMatchObject({ status: 'read-only', ended: { kind: 'closed' } });
+
+  const ben = await createMemberDevice(5, 6, { relays: [A, B] });
+  const session = await ben.open();
+  for (const name of ['Mine', 'Mine, too']) await session.dispatch({ type: 'addColumn', name });
+  const { clock, member, database } = ben;
+  const epochs = createEpochWatch({ session, clock, relays: ann.ports, person: member.person });
+  const person = { ...session, pubkey: member.person, signer: {} as never };
+  await clock.pass(60_000);
+  expect(await followBoardEpoch({ session, person, clock, epochs })).toMatchObject({ outcome: 'closed' });
+  expect(await endBoardMembership({ session, person, clock }, 1)).toMatchObject({ kind: 'closed', unsentChanges: 2 });
+
+  const removal = { boardId: BOARD, person: member.person };
+  await session.close();
+  const lock = <T>(_name: string, work: () => Promise<T>) => work();
+  expect(await removeBoardFromDevice({ database, clock, lock }, removal)).toEqual({ unsentChanges: 2 });
+});
+
+test('a board that no relay closes stays open for all others, and closes when one is back', async () => {
+  const ann = await createAnn();
+  for (const address of [A, B]) ann.relay(address).answer = () => 'unavailable';
+  expect(await ann.close()).toEqual({ status: 'waiting', reason: 'relay' });
+  expect(await ann.resume({ isOnline: () => false })).toEqual({ status: 'waiting', reason: 'offline' });
+  ann.relay(B).answer = () => 'returned';
+  await ann.clock.pass(60_000);
+  expect(await ann.resume()).toMatchObject({ status: 'ended', ended: { kind: 'closed' } });
+});
+
+test('a key that another computer of the keeper has made comes first', async () => {
+  const ann = await createAnn();
+  for (const address of [A, B]) ann.relay(address).answer = () => 'unavailable';
+  await ann.close();
+  const own = ann.offered[0]?.event;
+  if (!own) throw new Error('Nothing was sent');
+  const rival = rekeyAfter(epochKeys(0), { to: [ann.member.subKeyPubkey], below: own });
+  for (const address of [A, B]) {
+    ann.relay(address).answer = () => 'returned';
+    ann.relay(address).held.set(rival.id, rival);
+  }
+  await ann.clock.pass(60_000);
+  expect(await ann.resume()).toEqual({ status: 'waiting', reason: 'lower-winner' });
+  const { board, counters, transition } = await ann.rows(async (rows) => ({
+    board: await rows.get('boards'),
+    counters: await rows.get('counters'),
+    transition: await rows.get('epochTransitions', 1),
+  }));
+  expect(board).not.toHaveProperty('ended');
+  expect(counters).toMatchObject({ closingBoard: null, closeRequested: { person: ann.member.person } });
+  expect(transition).toMatchObject({ outcome: 'opened', winner: { id: rival.id }, closureLoser: own.id });
+});

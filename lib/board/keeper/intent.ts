@@ -1,0 +1,267 @@
+import * as Y from 'yjs';
+import { wipe } from '../../crypto/bytes.ts';
+import type { Attempt } from '../../flow/attempt.ts';
+import { nowSeconds } from '../../flow/clock.ts';
+import type { NostrEvent } from '../../nostr/event.ts';
+import { createSlices } from '../../nostr/slices.ts';
+import { parseJson } from '../../parse-json.ts';
+import { readRevokedDevices, withRevoked } from '../people/revoked-devices.ts';
+import type { BoardSession, EpochWatch } from '../ports.ts';
+import type { BoardFeed } from '../receive/feed-types.ts';
+import type { BoardRecordBody } from '../record/check-record.ts';
+import { type Deliveries, NOTHING_SENT } from '../relays/delivery.ts';
+import { relaysOf } from '../send/relay-health.ts';
+import { WriterFenceError } from '../session/errors.ts';
+import { deviceKey, ensureCurrentCertificate, ensureSenderInstallation } from '../session/installation.ts';
+import type { BoardCounters, KeeperRekeyRow } from '../store/row-types.ts';
+import type { BoardRows } from '../store/rows.ts';
+import { type KeeperChange, keeperChangeOfPlan } from './change.ts';
+import { type ComposedRekey, composeKeeperRekey } from './compose.ts';
+import { findUnreadableRival, type GatheredEvidence, gatherKeeperEvidence } from './evidence.ts';
+import { checkKeeperRekeyHold, isUnsentKeeperRekeyIntent } from './hold.ts';
+import { createKeeperTurns, type KeeperTurn, type KeeperTurnNeeds } from './keeper-turn.ts';
+import { planKeeperRekey, type RekeyPlan, whyPlanIsStale } from './plan.ts';
+import { KeeperRekeyRefusal } from './refusal.ts';
+import { attributeCarriedOwners } from './registry.ts';
+
+/** A change of key that this device has prepared, and how far it has come. Dates are whole seconds. */
+export type KeeperIntent = KeeperRekeyRow & {
+  readonly builtAt: number;
+  readonly plan: RekeyPlan;
+  /** It takes the place of one that another device's change has beaten. */
+  readonly redo?: boolean;
+  /** The new link, what it opens, and the end of the one before. */
+  readonly invitation: { readonly link: string; readonly welcome: NostrEvent; readonly retirement: NostrEvent };
+  readonly certificate: NostrEvent;
+  readonly credentialId: string;
+  /** The next epoch's first record, as the authority signed it and as this device sends it. */
+  readonly record: { readonly inner: NostrEvent; readonly outer: NostrEvent };
+  /** Records that have moved the board since then. */
+  readonly bridges?: readonly { readonly inner: NostrEvent; readonly outer: NostrEvent }[];
+  readonly owners: readonly (readonly [devicePrefix: string, people: readonly string[]])[];
+  /** People one of whose devices was not carried over, because edits of it waited here. */
+  readonly pendingWork: readonly string[];
+  readonly sent: Deliveries;
+  readonly adoptedAt?: number;
+  /** Since then, these relays have said what rekeys they hold. */
+  readonly answeredBy?: readonly string[];
+  readonly finishedAt?: number;
+  readonly lost?: { readonly at: number; readonly winnerId: string };
+};
+
+export type BuildNeeds = KeeperTurnNeeds & {
+  readonly feed: BoardFeed;
+  readonly isOnline: () => boolean;
+};
+
+type Begun = {
+  readonly evidence: GatheredEvidence;
+  readonly plan: RekeyPlan;
+  readonly rivalId: string | undefined;
+  readonly turn: Pick<KeeperTurn, 'activity' | 'keeper' | 'current'>;
+  readonly deviceSecretKey: Uint8Array;
+};
+
+/** What a change would do, and to whom. Stores nothing: the keeper may take all the time to read it. */
+export const reviewKeeperChange = (needs: BuildNeeds, change: KeeperChange): Promise<RekeyPlan> =>
+  createKeeperTurns(needs)(async (turn) => plan(await gatherKeeperEvidence(turn, needs.feed.clockSamples()), change));
+
+/** Writes down what the keeper wants. The board's upkeep carries it out from then on, whatever happens to this window. */
+export const requestKeeperChange = ({ turn }: BoardSession, change: KeeperChange): Promise<void> =>
+  turn(['keeper', 'keeperRekeys'], async ({ rows, counters, save }) => {
+    const epoch = counters.currentEpoch + 1;
+    if (!(await rows.get('keeper')))
+      throw new KeeperRekeyRefusal('invalid-state', 'this device does not keep the board');
+    const isFree = checkKeeperRekeyHold(await readUsable(rows, epoch), counters, change) === null;
+    if (isFree && !counters.keeperRekeyHold) save({ keeperRekeyHold: { epoch, intentId: null, change } });
+  });
+
+/**
+ * Prepares a change of key, or gives the one that is prepared already. From the first moment on the device remembers what the keeper wants:
+ * whatever ends this run, the next one goes on with it.
+ */
+export async function buildKeeperRekey(
+  attempt: Attempt,
+  needs: BuildNeeds,
+  change: KeeperChange,
+): Promise<KeeperIntent> {
+  const { session, person, clock, epochs, feed, isOnline } = needs;
+  const turn = createKeeperTurns(needs);
+  if (!isOnline()) throw new KeeperRekeyRefusal('offline', 'Removing someone needs a connection');
+  await attempt.step(() => ensureSenderInstallation(session, person.pubkey));
+  // nobody can open the key that others wait for: that is a reason to go on
+  const moving: EpochWatch = { ...epochs, hold: (step) => epochs.hold(step, { isMoving: true }) };
+  const sender = { person: person.pubkey, now: nowSeconds(clock), epochs: moving };
+  await attempt.step(() => ensureCurrentCertificate(session, sender));
+  await attempt.step(() => epochs.catchUp(attempt.signal));
+  await attempt.step(() => feed.catchUp({ signal: attempt.signal }));
+
+  const begun = await attempt.step(() => turn((step) => begin(step, change, needs)));
+  if ('intentId' in begun) return begun;
+  const { activity, keeper, current } = begun.turn;
+  const { authoritySecretKey } = keeper;
+  const { deviceSecretKey } = begun;
+  try {
+    const composed = await composeKeeperRekey(
+      attempt,
+      {
+        boardId: activity.boardId,
+        roomId: activity.roomId,
+        authoritySecretKey,
+        deviceSecretKey,
+        person,
+        epoch: activity.epochKeys,
+        credential: activity.credential,
+        current,
+        plan: begun.plan,
+        at: begun.evidence.at,
+        rivalId: begun.rivalId,
+      },
+      createSlices(clock),
+    );
+    return await attempt.step(() => turn((step) => keep(step, begun, composed)));
+  } finally {
+    wipe(deviceSecretKey);
+    wipe(authoritySecretKey);
+  }
+}
+
+async function begin(turn: KeeperTurn, change: KeeperChange, needs: BuildNeeds): Promise<Begun | KeeperIntent> {
+  const { rows, counters, activity, keeper, current, save } = turn;
+  const epoch = activity.epoch + 1;
+  const prepared = checkKeeperRekeyHold(await readUsable(rows, epoch), counters, change);
+  if (prepared) return prepared;
+  const rivalId = await findUnreadableRival(turn);
+  const relays = (await relaysOf(turn)).filter(({ counting }) => counting).map(({ relay }) => relay);
+  const isWhole = (relay: string) => needs.feed.isCaughtUp(relay) && needs.epochs.isCaughtUp(relay);
+  if (relays.length === 0) throw new KeeperRekeyRefusal('incomplete-query', 'no relay is counting');
+  if (!relays.every(isWhole)) throw new KeeperRekeyRefusal('incomplete-query', 'catch-up incomplete');
+
+  const evidence = await gatherKeeperEvidence(turn, needs.feed.clockSamples());
+  const planned = plan(evidence, change);
+  const { redo } = counters.keeperRekeyHold ?? {};
+  save({ keeperRekeyHold: { epoch, intentId: null, change, keep: planned.keep, ...(redo && { redo }) } });
+  const { secretKey: deviceSecretKey } = await deviceKey(rows);
+  return { evidence, plan: planned, rivalId, turn: { activity, keeper, current }, deviceSecretKey };
+}
+
+function plan(evidence: GatheredEvidence, change: KeeperChange): RekeyPlan {
+  const planned = planKeeperRekey(evidence, change);
+  if (!planned.ok) throw new KeeperRekeyRefusal(planned.reason);
+  return planned.value;
+}
+
+async function keep(turn: KeeperTurn, begun: Begun, composed: ComposedRekey): Promise<KeeperIntent> {
+  const { rows, counters, doc, activity, save } = turn;
+  const { evidence, plan, rivalId, turn: before } = begun;
+  const { boardId, person, device, credential } = activity;
+  const { toEpoch: epoch, fromEpoch, frozen, members, dropped } = plan;
+  const hold = counters.keeperRekeyHold;
+  const isSame =
+    activity.epoch === fromEpoch &&
+    activity.recordId === before.activity.recordId &&
+    hold?.epoch === epoch &&
+    hold.intentId === null &&
+    String(hold.keep) === String(plan.keep) &&
+    frozen.entries.every(([client, clock]) => Y.getState(doc.store, client) === clock) &&
+    (await findUnreadableRival(turn)) === rivalId;
+  if (!isSame) throw new WriterFenceError();
+
+  const { rekey, certificate, record, secret } = composed;
+  const { link, welcome, retirement } = composed.invitation;
+  if (!retirement) throw new Error('Rekey invitation has no retirement');
+  const people = new Set(members.map(({ p }) => p));
+  const waiting = new Set(dropped.filter(({ why }) => why === 'pending-work').map((each) => each.device));
+  const pendingWork = evidence.registry.filter((each) => waiting.has(each.device)).map((each) => each.participant);
+  const { owners } = attributeCarriedOwners(evidence.registry, Number.POSITIVE_INFINITY);
+  const intent: KeeperIntent = {
+    boardId,
+    epoch,
+    intentId: crypto.randomUUID(),
+    phase: 'built',
+    person,
+    device,
+    builtAt: evidence.at,
+    secret,
+    plan,
+    ...(hold.redo && { redo: true }),
+    rekey,
+    invitation: { link, welcome, retirement },
+    certificate,
+    credentialId: credential.id,
+    record: { inner: record.inner.event, outer: record.outer },
+    owners: [...owners]
+      .filter(([prefix]) => plan.keep.includes(prefix))
+      .map(([prefix, each]) => [prefix, each.filter((one) => people.has(one))] as const),
+    pendingWork: [...new Set(pendingWork)].sort(),
+    sent: NOTHING_SENT,
+  };
+  await rows.put('keeperRekeys', intent);
+  save({
+    keeperRekeyHold: { epoch, intentId: intent.intentId, keep: plan.keep, rekeyId: rekey.id },
+    lastSignedAt: Math.max(evidence.at, counters.lastSignedAt ?? 0),
+  });
+  return intent;
+}
+
+export const readIntent = async (rows: BoardRows, epoch: number): Promise<KeeperIntent | undefined> =>
+  (await rows.get('keeperRekeys', epoch)) as KeeperIntent | undefined;
+
+/** One that was beaten is kept only to tell what is left of it. */
+async function readUsable(rows: BoardRows, epoch: number): Promise<KeeperIntent | undefined> {
+  const intent = await readIntent(rows, epoch);
+  return intent?.phase === 'lost' ? undefined : intent;
+}
+
+/** The one that is on its way into the next epoch. */
+export async function readHeldIntent({ rows, counters }: Pick<KeeperTurn, 'rows' | 'counters'>) {
+  const { keeperRekeyHold: hold } = counters;
+  if (!hold?.intentId) return undefined;
+  const intent = await readIntent(rows, hold.epoch);
+  if (intent?.intentId === hold.intentId) return intent;
+  throw new KeeperRekeyRefusal('intent-inconsistent', 'the stored intent and the hold disagree');
+}
+
+/** As long as no relay can have the new key. Gives false when it is too late. */
+export const cancelKeeperRekey = (needs: KeeperTurnNeeds): Promise<boolean> =>
+  createKeeperTurns(needs)(async (turn) => {
+    const { rows, counters, save } = turn;
+    const intent = await readHeldIntent(turn);
+    if (!counters.keeperRekeyHold || (intent && !isUnsent(intent))) return false;
+    if (intent) await rows.delete('keeperRekeys', intent.epoch);
+    save({ keeperRekeyHold: null });
+    return true;
+  });
+
+export const isUnsent = ({ phase, sent }: KeeperIntent): boolean =>
+  isUnsentKeeperRekeyIntent({ phase, publication: { rekey: sent.events.rekey } });
+
+/** Takes back what was prepared, and remembers what for. Gives the change that is to be prepared anew. */
+export async function discardIntent({ rows, save }: KeeperTurn, intent: KeeperIntent): Promise<KeeperChange> {
+  const { epoch, plan, redo } = intent;
+  const change = keeperChangeOfPlan(plan);
+  await rows.delete('keeperRekeys', epoch);
+  save({ keeperRekeyHold: { epoch, intentId: null, change, ...(redo && { redo }) } });
+  return change;
+}
+
+/** Whether too much has changed since an intent was prepared that nobody has yet. */
+export async function isStale({ rows, current, now }: KeeperTurn, intent: KeeperIntent): Promise<boolean> {
+  const { plan, builtAt } = intent;
+  const next = recordOf(intent);
+  const placesOf = ({ relays, servers }: BoardRecordBody) => String([relays, servers]);
+  const endpointsChanged = placesOf(next) !== placesOf(current.body);
+  const revoked = await readRevokedDevices(rows, intent.boardId, plan.fromEpoch);
+  const registry = withRevoked(await rows.all('registry'), revoked);
+  return isUnsent(intent) && whyPlanIsStale({ plan, builtAt, registry, endpointsChanged }, now) !== null;
+}
+
+/** The next epoch's first record. */
+export const recordOf = ({ record }: Pick<KeeperIntent, 'record'>): BoardRecordBody =>
+  parseJson(record.inner.content) as BoardRecordBody;
+
+/** What the keeper wants, and is not prepared yet. */
+export const waitingChange = ({
+  keeperRekeyHold: hold,
+}: Pick<BoardCounters, 'keeperRekeyHold'>): KeeperChange | null =>
+  hold?.intentId === null ? ((hold.change as KeeperChange | undefined) ?? null) : null;

@@ -1,0 +1,47 @@
+/** Why the keeper can't change the board's key, at least for now. */
+export type KeeperRefusal =
+  | PlanRefusal
+  | 'clock'
+  | 'competing-epoch'
+  | 'evidence-invalid'
+  | 'inbox-pending'
+  | 'incomplete-query'
+  | 'intent-finished'
+  | 'intent-fresh'
+  | 'intent-inconsistent'
+  | 'intent-published'
+  | 'intent-superseded'
+  | 'invalid-confirmation'
+  | 'invalid-state'
+  | 'lower-candidate'
+  | 'no-answer'
+  | 'no-readback'
+  | 'not-confirmed'
+  | 'offline'
+  | 'own-rekey-missing'
+  | 'rekey-in-flight'
+  | 'relay-grace'
+  | 'unsupported-epoch';
+
+/** Why a change can't be planned. */
+export type PlanRefusal =
+  | 'approve-mode'
+  | 'cut-state-mismatch'
+  | 'cut-too-large'
+  | 'invalid-input'
+  | 'keeper-removal'
+  | 'not-a-member'
+  | 'nothing-to-remove'
+  | 'seen-above-state'
+  | 'unknown-client';
+
+/** Its message is for the log. Screens have words of their own for each reason. */
+export class KeeperRekeyRefusal extends Error {
+  override readonly name = 'KeeperRekeyRefusal';
+  readonly reason: KeeperRefusal;
+
+  constructor(reason: KeeperRefusal, detail = '') {
+    super(`Keeper rekey refused (${reason})${detail && `: ${detail}`}`);
+    this.reason = reason;
+  }
+}

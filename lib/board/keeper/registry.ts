@@ -1,0 +1,76 @@
+import { devicePrefix } from '../receive/policy.ts';
+import type { CarriedOwners } from '../record/carried.ts';
+import type { RegistryEntry } from './selection.ts';
+
+/** An event of the board that was accepted, as far as it tells of the device that sent it. Times are whole seconds. */
+export type DeviceObservation = {
+  readonly participant: string;
+  readonly device: string;
+  /** With which it was signed. */
+  readonly subKey: string;
+  readonly epoch: number;
+  readonly at: number;
+  readonly credentialExpiresAt: number;
+  readonly receivedAt: number;
+};
+
+/** Adds to what is known of a device. Asked for each event as it comes, so that nobody has to look through all of them later. */
+export function hearOfDevice(known: RegistryEntry | undefined, heard: DeviceObservation): RegistryEntry {
+  const { participant, device, subKey, epoch, at, credentialExpiresAt, receivedAt } = heard;
+  const latest = { latestSubKey: subKey, latestSubKeyEpoch: epoch, credentialExpiresAt };
+  if (!known) {
+    const times = { firstSeen: at, lastSeen: at, firstReceived: receivedAt };
+    return {
+      participant,
+      device,
+      prefix: devicePrefix(device),
+      ...latest,
+      ...times,
+      revoked: false,
+      conflicted: false,
+    };
+  }
+  // relays give old events at any time. Within an epoch a device signs with one key, and each new approval runs out later
+  const isLatest =
+    epoch > known.latestSubKeyEpoch ||
+    (epoch === known.latestSubKeyEpoch && credentialExpiresAt > known.credentialExpiresAt);
+  return {
+    ...known,
+    ...(isLatest && latest),
+    firstSeen: Math.min(known.firstSeen, at),
+    lastSeen: Math.max(known.lastSeen, at),
+    firstReceived: Math.min(known.firstReceived, receivedAt),
+  };
+}
+
+/** The devices of one epoch: those that have sent something in it, and those that its record has carried on for members. */
+export function buildDeviceRegistry(
+  known: readonly RegistryEntry[],
+  {
+    epoch,
+    keep,
+    members,
+  }: { readonly epoch: number; readonly keep: readonly string[]; readonly members: readonly string[] },
+): readonly RegistryEntry[] {
+  const owners = new Map<string, number>();
+  for (const { device } of known) owners.set(device, (owners.get(device) ?? 0) + 1);
+  return known
+    .filter(
+      ({ latestSubKeyEpoch, prefix, participant }) =>
+        latestSubKeyEpoch === epoch || (keep.includes(prefix) && members.includes(participant)),
+    )
+    .map((entry) => ({ ...entry, conflicted: (owners.get(entry.device) ?? 0) > 1 }));
+}
+
+/** Whose the devices are that a record carries on, among those that were heard of before its date. */
+export function attributeCarriedOwners(
+  known: readonly Pick<RegistryEntry, 'participant' | 'prefix' | 'firstSeen'>[],
+  cutTime: number,
+): CarriedOwners {
+  const owners = new Map<string, readonly string[]>();
+  for (const { participant, prefix, firstSeen } of known) {
+    if (firstSeen > cutTime) continue;
+    owners.set(prefix, [...new Set([...(owners.get(prefix) ?? []), participant])].sort());
+  }
+  return { owners, complete: false };
+}

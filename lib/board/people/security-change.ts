@@ -1,0 +1,34 @@
+import type { KeeperChange } from '../keeper/change.ts';
+import type { KeeperIntent } from '../keeper/intent.ts';
+import type { KeeperTurn } from '../keeper/keeper-turn.ts';
+import { readRevokedDevices } from './revoked-devices.ts';
+
+const DAY_SECONDS = 24 * 60 * 60;
+/** Devices that nobody has approved for a while are left behind only now and then. */
+const LAPSED_EPOCH_SECONDS = 30 * DAY_SECONDS;
+const LAPSED_SECONDS = 7 * DAY_SECONDS;
+
+/**
+ * Whether the board needs a new key because a device has it that should not. Once a day at most: a member can take back as many devices as they
+ * like, also invented ones, and whoever is away has to follow each change.
+ */
+export async function findSecurityChange(turn: KeeperTurn): Promise<KeeperChange | null> {
+  const { rows, counters, activity, current, now } = turn;
+  const { boardId, epoch, rekeyCreatedAt } = activity;
+  if (counters.keeperRekeyHold || counters.epochEntry || counters.repairPending) return null;
+  const intents = (await rows.all('keeperRekeys')) as readonly KeeperIntent[];
+  const wasToday = intents.some(({ plan, builtAt }) => plan.security && Math.abs(now - builtAt) < DAY_SECONDS);
+  if (wasToday) return null;
+
+  const change = { kind: 'replace-link', security: true } as const;
+  const revoked = await readRevokedDevices(rows, boardId, epoch);
+  const deferred = intents.find((intent) => intent.epoch === epoch)?.plan.deferredDevices ?? [];
+  if (revoked.size > 0 || deferred.length > 0) return change;
+  if (now - (rekeyCreatedAt ?? current.body.created) < LAPSED_EPOCH_SECONDS) return null;
+  const { keep } = current.body;
+  const hasLapsed = (await rows.all('registry')).some(
+    ({ prefix, device, credentialExpiresAt }) =>
+      device !== activity.device && keep.includes(prefix) && now - credentialExpiresAt > LAPSED_SECONDS,
+  );
+  return hasLapsed ? change : null;
+}

@@ -1,0 +1,108 @@
+import { wipe } from '../../crypto/bytes.ts';
+import { type NostrEvent, readEvent, signEvent } from '../../nostr/event.ts';
+import { boardScope } from '../keys/scope.ts';
+import { boardSignerKey } from '../keys/signing-keys.ts';
+import { deliver, type ParcelOwner } from '../relays/deliver.ts';
+import { type Deliveries, deliveryOf, NOTHING_SENT, noteAnswer, noteSending, waitFor } from '../relays/delivery.ts';
+import type { PassStep, SendPassNeeds } from '../send/send-pass.ts';
+import { createSenderTurns, type SenderTurn } from '../send/sender-turn.ts';
+import { deviceKey, signedAt } from '../session/installation.ts';
+import type { BoardRows } from '../store/rows.ts';
+import { retractionPayload } from '../wire/build-payloads.ts';
+import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
+import { boardEventTemplate, sealBoardEnvelope } from '../wire/seal.ts';
+import { type DeviceRevocation, readRevocations } from './revocations.ts';
+import { noteRevokedDevice } from './revoked-devices.ts';
+
+type RevocationNeeds = Pick<SendPassNeeds, 'session' | 'person' | 'relays' | 'epochs' | 'clock' | 'pace'>;
+
+/** What this device has told a board of a device that its person has taken back. */
+type ToldRevocation = {
+  readonly deletionId: string;
+  readonly epoch: number;
+  readonly event: NostrEvent;
+  readonly sent: Deliveries;
+};
+
+const SKEW_SECONDS = 300;
+
+const rowId = (boardId: string, target: string) => `revocation:${boardId}:${target}`;
+
+/** Tells a board which of their devices its person has taken back. */
+export function createRevocationStep(needs: RevocationNeeds): PassStep {
+  const { session, relays, clock, pace } = needs;
+  const { boardId } = session;
+  const turn = createSenderTurns(needs);
+
+  const owner: ParcelOwner = {
+    authorise: (target, relay) =>
+      session.turn(['device'], async ({ rows }) => {
+        const told = await readTold(rows, boardId, target);
+        if (!told) return { wait: null };
+        const wait = waitFor(told.sent, relay, clock.nowMs());
+        if (wait > 0) return { wait };
+        await writeTold(rows, boardId, target, { ...told, sent: noteSending(told.sent, target, relay) });
+        return { event: told.event };
+      }),
+    record: (target, relay, answer) =>
+      session.turn(['device'], async ({ rows }) => {
+        const told = await readTold(rows, boardId, target);
+        if (!told) return;
+        const sent = noteAnswer(told.sent, target, relay, answer, clock.nowMs());
+        await writeTold(rows, boardId, target, { ...told, sent });
+      }),
+  };
+
+  return async (signal) => {
+    const { parcels, to } = await turn(async (step) => {
+      const { rows, activity } = step;
+      const revocations = await readRevocations(rows.device, activity.person);
+      const others = revocations.filter(({ device }) => device !== activity.device);
+      const told = [];
+      for (const each of others) told.push({ key: each.device, ...(await tell(step, each)) });
+      const open = told.filter(({ epoch }) => epoch === activity.epoch);
+      const parcels = open.map(({ key, sent }) => ({ key, returnedBy: deliveryOf(sent, key).returnedBy }));
+      return { parcels, to: activity.relays };
+    });
+    if (parcels.length === 0) return undefined;
+    return (await deliver(parcels, to, owner, { relays, clock, pace, signal })) ?? undefined;
+  };
+}
+
+/** Signs it when the board has not heard of it. One that no relay had before the key changed is told again. */
+async function tell(step: SenderTurn, revocation: DeviceRevocation): Promise<ToldRevocation> {
+  const { rows, activity, counters, now, save } = step;
+  const { boardId, epoch, epochKeys, person, credential, certificate } = activity;
+  const { device: target, deletion } = revocation;
+  const known = await readTold(rows, boardId, target);
+  const isTold = known && (known.epoch === epoch || deliveryOf(known.sent, target).returnedBy.length > 0);
+  if (isTold && known.deletionId === deletion.id) return known;
+
+  if (!certificate) throw new Error('Current board subkey certificate is absent');
+  const at = Math.max(now, signedAt(counters, now), deletion.created_at);
+  if (at > now + SKEW_SECONDS) throw new Error('Revocation clock is ahead');
+  const { secretKey: deviceSecretKey } = await deviceKey(rows);
+  const signingKey = boardSignerKey({ boardId, epoch: epochKeys, deviceSecretKey });
+  const scope = boardScope(epochKeys, boardId, 'update');
+  try {
+    const payload = retractionPayload(revocation.credential, deletion);
+    const proof = { cred: credential, cert: certificate };
+    const content = sealBoardEnvelope({ v: 1, t: 'x', b: boardId, e: epoch, at }, payload, proof, scope.key);
+    const event = signEvent(boardEventTemplate(BOARD_UPDATE_KIND, scope.id, at, content), signingKey);
+    const told: ToldRevocation = { deletionId: deletion.id, epoch, event, sent: NOTHING_SENT };
+    await writeTold(rows, boardId, target, told);
+    await noteRevokedDevice(rows, boardId, epoch, { participant: person, device: target });
+    save({ lastSignedAt: at });
+    return told;
+  } finally {
+    for (const secret of [deviceSecretKey, signingKey, scope.key]) wipe(secret);
+  }
+}
+
+async function readTold({ device }: BoardRows, boardId: string, target: string): Promise<ToldRevocation | null> {
+  const told = (await device.get(rowId(boardId, target)))?.told as ToldRevocation | undefined;
+  return told && readEvent(told.event) ? told : null;
+}
+
+const writeTold = ({ device }: BoardRows, boardId: string, target: string, told: ToldRevocation): Promise<void> =>
+  device.put({ id: rowId(boardId, target), told });

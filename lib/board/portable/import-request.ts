@@ -1,0 +1,187 @@
+import { hasExactly, isHexKey, isRecord } from '../../check.ts';
+import { toHex, utf8 } from '../../crypto/bytes.ts';
+import { sha256 } from '../../crypto/hash.ts';
+import type { Attempt } from '../../flow/attempt.ts';
+import type { Lock } from '../../flow/lock.ts';
+import { isBoardId } from '../keys/scope.ts';
+import type { PlosketDatabase } from '../store/open-database.ts';
+import type { DeviceRows } from '../store/rows.ts';
+import { type PortableBoardExport, parsePortableBoardExport } from './format.ts';
+
+/**
+ * An import as this device remembers it. Whoever chooses the same file once more, with the same people mapped to themselves, goes on with
+ * it, or gets the board that came of it.
+ */
+export type ImportRequest = ImportScope & {
+  readonly id: string;
+  readonly kind: typeof KIND;
+  readonly digest: string;
+  readonly boardId: string;
+  /** "committed" from the moment on at which the board is here. */
+  readonly phase: 'staged' | 'committed';
+  readonly source: PortableBoardExport;
+  readonly mappings: ImportMappings;
+  /** Those among the source's people who are the one that imports it. */
+  readonly assignedToMe: readonly string[];
+};
+
+export type ImportScope = { readonly person: string; readonly device: string };
+
+export type ImportChoice = Pick<ImportRequest, 'source' | 'assignedToMe'>;
+
+/** By the source's ids: the new ones. */
+export type ImportMappings = Readonly<Record<'columns' | 'labels' | 'cards', Readonly<Record<string, string>>>>;
+
+const KIND = 'portable-import-v1';
+const FIELDS = [
+  'id',
+  'kind',
+  'person',
+  'device',
+  'digest',
+  'boardId',
+  'phase',
+  'source',
+  'mappings',
+  'assignedToMe',
+] as const satisfies readonly (keyof ImportRequest)[];
+
+const MAPPED = ['columns', 'labels', 'cards'] as const satisfies readonly (keyof ImportMappings)[];
+
+const MOST_REQUESTS = 32;
+const MOST_BYTES = 16 * 1024 * 1024;
+const MOST_ASSIGNEES = 256;
+
+const FULL =
+  'Retained imports exceed this device’s 32-import or 16 MiB limit. Discard unfinished imports or remove an older imported board.';
+const HAS_BOARD =
+  'This import already has a board. Choose the original file to resume it, then use the board’s removal controls.';
+
+const prefixOf = ({ person, device }: ImportScope) => `portability:import:${person}:${device}:`;
+
+const digestOf = ({ source, assignedToMe }: ImportChoice): string =>
+  toHex(sha256(JSON.stringify({ source, assignedToMe })));
+
+export const importId = (scope: ImportScope, choice: ImportChoice): string => prefixOf(scope) + digestOf(choice);
+
+/** No two windows may be at the same import. */
+export const importLock = (id: string): string => `plosket-import-${id}`;
+
+/** Gives the request that is kept for this choice, or keeps a new one. Needs the store `device`. */
+export async function stageImport(rows: DeviceRows, scope: ImportScope, choice: ImportChoice): Promise<ImportRequest> {
+  const kept = await rows.get(importId(scope, choice));
+  if (kept) {
+    const request = readImportRequest(kept);
+    if (!request) throw new Error('Invalid durable import request');
+    return request;
+  }
+  const request = newRequest(scope, choice);
+  const others = await rows.startingWith(prefixOf(scope));
+  const isFull = others.length >= MOST_REQUESTS || utf8(JSON.stringify([...others, request])).length > MOST_BYTES;
+  if (isFull) throw new Error(FULL);
+  await rows.put(request);
+  return request;
+}
+
+/** Belongs into the transaction that writes the board. Needs the store `device`. */
+export async function commitImport(rows: DeviceRows, request: ImportRequest): Promise<void> {
+  const kept = await readKept(rows, request);
+  if (!kept) throw new Error('Import request changed before commit');
+  await rows.put({ ...kept, phase: 'committed' });
+}
+
+/** Those without a board. */
+export async function readPendingImports(
+  database: PlosketDatabase,
+  scope: ImportScope,
+): Promise<readonly ImportRequest[]> {
+  const rows = await database.read(['device'], ({ device }) => device.startingWith(prefixOf(scope)));
+  return rows.flatMap((row) => readImportRequest(row) ?? []).filter(({ phase }) => phase === 'staged');
+}
+
+export async function discardPendingImport(
+  attempt: Attempt,
+  { id, boardId, phase }: ImportRequest,
+  { database, lock }: { readonly database: PlosketDatabase; readonly lock: Lock },
+): Promise<void> {
+  if (phase !== 'staged') throw new Error('A completed import cannot be discarded here');
+  const discard = () =>
+    database.write(['device', 'boards'], async (all) => {
+      if (await all.ofBoard(boardId).get('boards')) throw new Error(HAS_BOARD);
+      const kept = await readKept(all.device, { id, boardId });
+      if (!kept) throw new Error('Import access or state changed');
+      await all.device.delete(id);
+    });
+  await attempt.step(lock(importLock(id), () => attempt.step(discard)));
+}
+
+/** As long as it is staged. Another board under the same id is another attempt of the same import. */
+async function readKept(
+  rows: DeviceRows,
+  { id, boardId }: Pick<ImportRequest, 'id' | 'boardId'>,
+): Promise<ImportRequest | null> {
+  const kept = readImportRequest(await rows.get(id));
+  return kept?.phase === 'staged' && kept.boardId === boardId ? kept : null;
+}
+
+const newRequest = ({ person, device }: ImportScope, { source, assignedToMe }: ImportChoice): ImportRequest => ({
+  id: importId({ person, device }, { source, assignedToMe }),
+  kind: KIND,
+  person,
+  device,
+  digest: digestOf({ source, assignedToMe }),
+  boardId: crypto.randomUUID(),
+  phase: 'staged',
+  source,
+  mappings: { columns: newIds(source.columns), labels: newIds(source.labels), cards: newIds(source.cards) },
+  assignedToMe,
+});
+
+const newIds = (entries: readonly { readonly id: string }[]): Readonly<Record<string, string>> =>
+  Object.fromEntries(entries.map(({ id }) => [id, crypto.randomUUID()]));
+
+function readImportRequest(value: unknown): ImportRequest | null {
+  if (!isRecord(value) || !hasExactly(value, FIELDS) || value.kind !== KIND) return null;
+  const { id, person, device, digest, boardId, phase } = value;
+  if (!isHexKey(person) || !isHexKey(device) || !isBoardId(boardId)) return null;
+  if (phase !== 'staged' && phase !== 'committed') return null;
+  const source = readSource(value.source);
+  const assignedToMe = source && readAssignees(value.assignedToMe, source);
+  const mappings = source && readMappings(value.mappings, source, boardId);
+  if (!assignedToMe || !mappings) return null;
+  const choice = { source, assignedToMe };
+  if (digest !== digestOf(choice) || id !== importId({ person, device }, choice)) return null;
+  return { id, kind: KIND, person, device, digest, boardId, phase, source, mappings, assignedToMe };
+}
+
+function readSource(value: unknown): PortableBoardExport | null {
+  try {
+    return parsePortableBoardExport(JSON.stringify(value));
+  } catch {
+    return null;
+  }
+}
+
+/** Sorted, so that the same choice is the same import. Null when the source has no such assignee. */
+export function readAssignees(value: unknown, { cards }: PortableBoardExport): readonly string[] | null {
+  if (!Array.isArray(value)) return null;
+  const known = new Set<unknown>(cards.flatMap(({ assignees }) => assignees));
+  const chosen = [...new Set(value)].sort();
+  return chosen.length <= MOST_ASSIGNEES && chosen.every((id) => known.has(id)) ? chosen : null;
+}
+
+/** No new id may be one that is known already. */
+function readMappings(value: unknown, source: PortableBoardExport, boardId: string): ImportMappings | null {
+  if (!isRecord(value) || !hasExactly(value, MAPPED)) return null;
+  const known = new Set([boardId, source.board.id, ...MAPPED.flatMap((what) => source[what].map(({ id }) => id))]);
+  for (const what of MAPPED) {
+    const mapping = value[what];
+    if (!isRecord(mapping) || Object.keys(mapping).length !== source[what].length) return null;
+    for (const { id } of source[what]) {
+      const mapped = mapping[id];
+      if (!isBoardId(mapped) || known.has(mapped)) return null;
+      known.add(mapped);
+    }
+  }
+  return value as ImportMappings;
+}

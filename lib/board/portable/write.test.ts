@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest';
+import { ANN, createSeededBoard, type TestBoard } from '../document/board-fixture.ts';
+import { addActivity, addAttachment, addComment, checklistAdd } from '../document/card-details.ts';
+import { createRecord, getRecord, setRecordLabel } from '../document/cards.ts';
+import { addLabel } from '../document/labels.ts';
+import { setMemberName } from '../document/meta.ts';
+import { createBoardReader } from '../document/read-board.ts';
+import { write } from '../document/shared-map.ts';
+import type { BoardView } from '../view.ts';
+import { writePortableBoardExport } from './write.ts';
+
+const viewOf = (board: TestBoard, status: BoardView['status'] = 'saved'): BoardView => ({
+  ...createBoardReader()(board),
+  boardId: 'room',
+  activityKey: '',
+  status,
+  localOnly: false,
+  hasUndo: false,
+  hasRedo: false,
+  replaced: [],
+});
+
+test('writes all that can be read on a board, and nothing that opens its files', () => {
+  const board = createSeededBoard();
+  setMemberName(board, ANN, 'Ann');
+  const label = addLabel(board, 'Shopping', 'red');
+  const id = createRecord(board, { status: 'todo', title: 'Buy tea', labels: [label], assignees: [ANN] });
+  checklistAdd(board, id, 'Milk', {});
+  addActivity(board, id, ANN, 'moved it', 900);
+  addComment(board, id, ANN, 'Soon');
+  const file = { id: crypto.randomUUID(), name: 'tea.png', type: 'image/png', size: 12, addedAt: 2000 };
+  const sealed = { hash: 'a'.repeat(64), key: 'b'.repeat(64), encryptedSize: 99, servers: ['https://files.example/'] };
+  addAttachment(board, id, { ...file, ...sealed });
+
+  const written = writePortableBoardExport(viewOf(board), 5000);
+  expect(written).toMatchObject({
+    exportedAt: 5000,
+    board: { id: 'room', name: 'Tea' },
+    columns: [{ id: 'todo' }, { id: 'done', isDone: true }],
+    labels: [{ id: label, name: 'Shopping' }],
+    members: [{ id: ANN, name: 'Ann' }],
+  });
+  expect(written.cards).toMatchObject([
+    {
+      id,
+      labels: [label],
+      assignees: [ANN],
+      checklist: [{ text: 'Milk' }],
+      history: [
+        { author: ANN, text: 'Soon', at: 1000, kind: 'comment' },
+        { text: 'moved it', at: 900, kind: 'activity' },
+      ],
+      files: [file],
+    },
+  ]);
+  expect(JSON.stringify(written)).not.toContain(sealed.key);
+  expect(() => writePortableBoardExport(viewOf(board, 'saving'), 5000)).toThrow('Wait for the current change to save');
+});
+
+test('a list whose keys have grown too long is numbered anew', () => {
+  const board = createSeededBoard();
+  const ids = ['a', 'b', 'c'].map((title) => createRecord(board, { status: 'todo', title }));
+  for (const [index, id] of ids.entries()) {
+    write(board.records.get(id) as never, 'order', '5'.repeat(90 - index));
+  }
+  const { cards, columns } = writePortableBoardExport(viewOf(board), 5000);
+  expect(cards.map(({ title, order }) => [title, order])).toEqual([
+    ['a', '00000003'],
+    ['b', '00000002'],
+    ['c', '00000001'],
+  ]);
+  expect(columns[0]?.order).toBe('5');
+});
+
+test('a card whose column and label somebody has undone comes along, off the board', () => {
+  const board = createSeededBoard();
+  const label = addLabel(board, 'Shopping', 'red');
+  const id = createRecord(board, { status: 'done', title: 'Buy tea' });
+  setRecordLabel(board, id, label, true);
+  write(board.labels, label, false);
+  write(board.columns, 'done', false);
+  expect(getRecord(board, id)).toMatchObject({ status: 'done', labels: [label], archived: false });
+  const { cards } = writePortableBoardExport(viewOf(board), 5000);
+  expect(cards).toMatchObject([{ id, status: 'todo', labels: [], archived: true }]);
+});

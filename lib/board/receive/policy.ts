@@ -1,0 +1,72 @@
+import { isWholeNumber } from '../../check.ts';
+import type { ClockRanges } from '../document/update-shape.ts';
+import type { BoardCounters, Clocks, RecordsView } from '../store/row-types.ts';
+
+/** Whether an edit counts, as the records of the board have it that this device knows. */
+type PolicyVerdict =
+  | { readonly kind: 'ready' }
+  | {
+      readonly kind: 'wait';
+      readonly reason: 'missing-record' | 'missing-closing-record' | 'quarantined' | 'multipart';
+    }
+  /** It came after its epoch had been closed. */
+  | { readonly kind: 'judge'; readonly reason: 'frozen-cut' | 'later-cut' };
+
+/** Records name devices by the beginnings of their keys. */
+export const devicePrefix = (device: string): string => device.slice(0, 16);
+
+/**
+ * The keeper has planned how far the edits of those count who do not go on, and others compare their boards with that: so here, nothing more of
+ * theirs comes into the document until the new key is in place.
+ */
+export const isHeldBack = ({ keeperRekeyHold }: Pick<BoardCounters, 'keeperRekeyHold'>, device: string): boolean =>
+  keeperRekeyHold?.keep?.includes(devicePrefix(device)) === false;
+
+/** `ranges` are missing as long as parts of the edit are. */
+export function judgeUpdatePolicy(
+  epoch: number,
+  participant: string,
+  device: string,
+  { ranges }: { readonly ranges?: ClockRanges },
+  { firstHeldEpoch, current, closing, priorClosings = [], laterClosings = [] }: RecordsView,
+): PolicyVerdict {
+  const isHeld = isWholeNumber(firstHeldEpoch) && firstHeldEpoch >= 0 && epoch >= firstHeldEpoch;
+  if (!isHeld || current?.epoch !== epoch) return { kind: 'wait', reason: 'missing-record' };
+  const priorEpochs = priorClosings.map((cut) => cut.epoch);
+  for (let before = Math.max(0, firstHeldEpoch - 1); before < epoch; before++) {
+    if (!priorEpochs.includes(before)) return { kind: 'wait', reason: 'missing-closing-record' };
+  }
+  if (current.mode === 'approve' && !current.members.includes(participant)) {
+    return { kind: 'wait', reason: 'quarantined' };
+  }
+  if (!ranges) return { kind: 'wait', reason: 'multipart' };
+  // somebody who is removed still has the keys to all epochs before
+  const closings = [...(closing?.epoch === epoch ? [closing] : []), ...laterClosings];
+  const deciding = closings.find(({ keep }) => !keep.includes(devicePrefix(device)));
+  if (deciding) {
+    const cut = new Map(deciding.sv);
+    if (anyBeyond(ranges, (client) => cut.get(client) ?? 0)) return { kind: 'judge', reason: 'frozen-cut' };
+  }
+  const isCutOff = priorClosings.some((prior) => {
+    if (prior.epoch < firstHeldEpoch - 1 || prior.epoch >= epoch) return false;
+    const cut = new Map(prior.sv);
+    return anyBeyond(ranges, (client) => cut.get(client) ?? Number.POSITIVE_INFINITY);
+  });
+  return isCutOff ? { kind: 'judge', reason: 'later-cut' } : { kind: 'ready' };
+}
+
+const anyBeyond = (ranges: ClockRanges, cutOf: (client: number) => number): boolean =>
+  [...ranges].some(([client, { end }]) => end > cutOf(client));
+
+/** From which clock on nothing of a client id counts: the lowest that a closed epoch or a voided edit has set. */
+export function voidedClocks(
+  { closing, priorClosings = [], laterClosings = [] }: Partial<RecordsView>,
+  voided: readonly { readonly clientId: number; readonly from: number }[],
+): ReadonlyMap<number, number> {
+  const cuts: Clocks = [...priorClosings, ...(closing ? [closing] : []), ...laterClosings].flatMap(({ sv }) => sv);
+  const lowest = new Map<number, number>();
+  for (const [client, clock] of [...cuts, ...voided.map(({ clientId, from }) => [clientId, from] as const)]) {
+    lowest.set(client, Math.min(clock, lowest.get(client) ?? clock));
+  }
+  return lowest;
+}

@@ -1,0 +1,146 @@
+import { isWholeNumber } from '../../check.ts';
+import { type NostrEvent, readEvent } from '../../nostr/event.ts';
+import { hearOfDevice } from '../keeper/registry.ts';
+import type { InboxRow, SignedRow } from '../store/row-types.ts';
+import { applyEdit } from './apply.ts';
+import {
+  type ArrivedPart,
+  openContext,
+  RECEIVE_STORES,
+  type ReceiveContext,
+  type ReceiveNeeds,
+  type ReceiveResult,
+  type ReceiveSource,
+} from './context.ts';
+import { noteOwed } from './cursors.ts';
+import { isHeldBack, judgeUpdatePolicy } from './policy.ts';
+import { readPart } from './read-part.ts';
+import { stageFuture, stagePart } from './stage.ts';
+import { receiveWholePart } from './wholes.ts';
+
+/** After so many edits that the document could not take, nothing more of a person is tried. */
+const MOST_BLOCKED = 3;
+/** That a device is still there is not written down with each of its edits. */
+const NOTED_EACH_SECONDS = 3600;
+
+/**
+ * Takes one event in, in one turn, and says what became of it. Throws only when nothing can be stored. When it `freesOthers`, the caller
+ * goes through what waits once there is nothing else to receive.
+ */
+export async function receiveUpdateEvent(
+  needs: ReceiveNeeds,
+  received: unknown,
+  source: ReceiveSource & {
+    /** As for all that `BoardRelays` gives. */
+    readonly isVerified?: boolean;
+  },
+): Promise<ReceiveResult> {
+  const { epoch, relay, isVerified = false } = source;
+  const event = readEvent(received);
+  if (!event) return refused('event cannot be cloned for durable receiver');
+  if (!isWholeNumber(epoch) || epoch < 0 || !relay) return refused('invalid receiver source');
+  return needs.session.turn(RECEIVE_STORES, async (turn) => {
+    const { rows } = turn;
+    const [context, standing, signed, row] = await Promise.all([
+      openContext(needs, turn, epoch),
+      rows.get('relays', relay),
+      rows.get('signed', event.id),
+      rows.get('inbox', event.id),
+    ]);
+    if (typeof context === 'string') return { status: 'deferred', reason: context };
+    if (!standing?.receiverEpochs.includes(epoch)) {
+      return { status: 'deferred', reason: 'relay is not in authenticated current/grace policy' };
+    }
+    const result = await decide(context, event, { relay, isVerified, signed, row });
+    if (isOwed(result)) {
+      await noteOwed(rows, { boardId: context.boardId, epoch, stream: context.stream, relay }, event);
+    }
+    return result;
+  });
+}
+
+/** Not kept, although it may count. */
+export const isOwed = ({ status }: ReceiveResult): boolean => status === 'deferred' || status === 'inbox-full';
+
+type Arrival = {
+  readonly relay: string;
+  readonly isVerified: boolean;
+  /** As it was settled, and as it waits. */
+  readonly signed: SignedRow | undefined;
+  readonly row: InboxRow | undefined;
+};
+
+async function decide(
+  context: ReceiveContext,
+  event: NostrEvent,
+  { relay, isVerified, signed: known, row }: Arrival,
+): Promise<ReceiveResult> {
+  const isDone = known && isSettled(known, context);
+  if (isDone && isVerified) return noteRelay(context, known, relay);
+  const relays = [...new Set([...(row?.relays ?? []), relay])];
+  const part = readPart(context, event, relays, { row, isVerified });
+  if ('reason' in part) return part;
+  if ('status' in part) return stageFuture(context, event, relay);
+  if (known && (isDone || (known.origin === 'local' && !part.isRetiredOwn))) return noteRelay(context, known, relay);
+  return receivePart(context, part);
+}
+
+/** Takes an event whose sender is known. */
+export async function receivePart(context: ReceiveContext, part: ArrivedPart): Promise<ReceiveResult> {
+  const { turn, epoch, view, blocked, device: ownDevice } = context;
+  const { participant, device, payload, isRetiredOwn } = part;
+  await noteDevice(context, part);
+  // this device has lost an edit of its own: only a look at the whole board can tell what else is gone
+  if (device === ownDevice && !isRetiredOwn) return stagePart(context, part, { reason: 'own-catch-up' });
+  if (turn.counters.repairPending) return { status: 'deferred', reason: 'closing cut repair is pending' };
+  if (blocked.filter((row) => row.participant === participant).length >= MOST_BLOCKED) {
+    return stagePart(context, part, { reason: 'quarantined' });
+  }
+  if (isHeldBack(turn.counters, device)) return stagePart(context, part, { reason: 'keeper-rekey' });
+  if (payload.of > 1) return receiveWholePart(context, part);
+
+  const verdict = judgeUpdatePolicy(epoch, participant, device, payload, view);
+  if (verdict.kind === 'wait') return stagePart(context, part, { reason: verdict.reason });
+  const { k, yBytes, ranges = new Map() } = payload;
+  const rejection = verdict.kind === 'judge' ? verdict.reason : undefined;
+  return applyEdit(context, { parts: [part], payload: { k, yBytes, ranges } }, rejection);
+}
+
+/** Whoever changes the board's key next has to know whose devices are there. */
+async function noteDevice({ turn: { rows }, boardId, epoch, now }: ReceiveContext, part: ArrivedPart): Promise<void> {
+  const { event, participant, device, credentialExpiresAt } = part;
+  const known = await rows.get('registry', participant, device);
+  const receivedAt = Math.floor(now / 1000);
+  const heard = {
+    participant,
+    device,
+    subKey: event.pubkey,
+    epoch,
+    at: event.created_at,
+    credentialExpiresAt,
+    receivedAt,
+  };
+  const next = hearOfDevice(known, heard);
+  const isKnown =
+    known?.latestSubKey === next.latestSubKey &&
+    known.credentialExpiresAt === next.credentialExpiresAt &&
+    known.firstSeen === next.firstSeen &&
+    next.lastSeen - known.lastSeen < NOTED_EACH_SECONDS;
+  if (!isKnown) await rows.put('registry', { ...next, boardId });
+}
+
+/** Edits of this device count as those of others once its document was built anew. Each is judged once after that. */
+function isSettled(known: SignedRow, { turn }: ReceiveContext): boolean {
+  if (known.origin === 'remote') return known.status !== 'reoffer';
+  const { retiredBelowK } = turn.counters;
+  return !retiredBelowK || known.judgedBelowK === retiredBelowK;
+}
+
+async function noteRelay({ turn }: ReceiveContext, known: SignedRow, relay: string): Promise<ReceiveResult> {
+  if (known.origin === 'remote' && !known.relays.includes(relay)) {
+    await turn.rows.put('signed', { ...known, relays: [...known.relays, relay] });
+  }
+  return { status: 'duplicate' };
+}
+
+const refused = (reason: string): ReceiveResult => ({ status: 'refused', reason });

@@ -1,0 +1,94 @@
+import { utf8 } from '../../crypto/bytes.ts';
+import type { NostrEvent } from '../../nostr/event.ts';
+import type { JudgedRow, SignedRow } from '../store/row-types.ts';
+import type { ArrivedEdit, ArrivedPart, ReceiveContext, ReceiveResult } from './context.ts';
+import { deleteInbox } from './inbox.ts';
+import { trimJudgedUpdates } from './judged.ts';
+
+/** What became of an edit, for good or until the records of the board say otherwise. */
+export type Outcome = {
+  readonly status: Extract<SignedRow, { origin: 'remote' }>['status'];
+  /** Keeps the event, so that it can be judged again. */
+  readonly judgement?: Pick<JudgedRow, 'reason' | 'rejection' | 'missing'>;
+};
+
+const MOST_REFUSED_WHOLES = 1024;
+
+/** None of the edit's events is looked at again. */
+export async function settleEdit(context: ReceiveContext, edit: ArrivedEdit, outcome: Outcome): Promise<void> {
+  for (const part of edit.parts) await settlePart(context, part, outcome);
+  if (edit.whole) await deleteWhole(context, edit.whole);
+}
+
+/** Of an edit in several parts a mark stays, which refuses whatever else comes of it. */
+export async function refuseEdit(
+  context: ReceiveContext,
+  edit: Pick<ArrivedEdit, 'parts' | 'whole'>,
+  reason: string,
+  status: 'refused' | 'blocked' = 'refused',
+): Promise<ReceiveResult> {
+  const { turn, now } = context;
+  const isJudged = status === 'refused' && !edit.whole;
+  const outcome = { status, ...(isJudged && { judgement: { reason: 'refused', rejection: reason } as const }) };
+  for (const part of edit.parts) await settlePart(context, part, outcome);
+  if (isJudged) await trimJudgedUpdates(turn.rows);
+  if (edit.whole) {
+    const { missing: _missing, writes: _writes, ...whole } = edit.whole;
+    await turn.rows.put('receiverWholes', { ...whole, status: 'refused', reason, partIds: [], firstReceivedAt: now });
+    await forgetOldMarks(context);
+  }
+  return status === 'blocked' ? { status } : { status, reason };
+}
+
+export async function settlePart(context: ReceiveContext, part: ArrivedPart, outcome: Outcome): Promise<void> {
+  const { turn, boardId, epoch, now } = context;
+  const { rows, counters } = turn;
+  const { event, participant, device, relays, row } = part;
+  const { status, judgement } = outcome;
+  const of = { boardId, eventId: event.id, epoch, participant, device, relays };
+  const judged = judgement && { judgement: judgement.reason };
+
+  const writes = [putSigned(), rows.delete('future', event.id)];
+  if (row) writes.push(deleteInbox(turn, row));
+  if (status === 'blocked') writes.push(rows.put('blocked', { boardId, eventId: event.id, participant }));
+  if (judgement) {
+    const kept: JudgedRow = {
+      ...of,
+      event,
+      byteLength: byteLengthOf(event),
+      receivedAt: row?.receivedAt ?? now,
+      rateCounted: true,
+      ...judgement,
+      ...(row?.whole && { whole: row.whole }),
+      ...(part.isRetiredOwn && { retiredOwn: true }),
+    };
+    writes.push(rows.put('judged', kept));
+  }
+  await Promise.all(writes);
+
+  async function putSigned(): Promise<void> {
+    const own = part.isRetiredOwn ? await rows.get('signed', event.id) : undefined;
+    if (own?.origin === 'local') {
+      const { judgement: _, ...unjudged } = own;
+      return rows.put('signed', { ...unjudged, ...judged, judgedBelowK: counters.retiredBelowK ?? 0 });
+    }
+    const receivedAt = Math.floor((row?.receivedAt ?? now) / 1000);
+    const createdAt = event.created_at;
+    return rows.put('signed', { ...of, origin: 'remote', event, status, createdAt, receivedAt, ...judged });
+  }
+}
+
+export const byteLengthOf = (event: NostrEvent): number => utf8(JSON.stringify(event)).length;
+
+const deleteWhole = (
+  { turn }: ReceiveContext,
+  { epoch, stream, device, sh, of }: NonNullable<ArrivedEdit['whole']>,
+): Promise<void> => turn.rows.delete('receiverWholes', epoch, stream, device, sh, of);
+
+async function forgetOldMarks({ turn: { rows } }: ReceiveContext): Promise<void> {
+  const refused = (await rows.all('receiverWholes')).filter(({ status }) => status === 'refused');
+  const oldestFirst = refused.toSorted((a, b) => a.firstReceivedAt - b.firstReceivedAt || (a.sh < b.sh ? -1 : 1));
+  for (const { epoch, stream, device, sh, of } of oldestFirst.slice(0, -MOST_REFUSED_WHOLES)) {
+    await rows.delete('receiverWholes', epoch, stream, device, sh, of);
+  }
+}

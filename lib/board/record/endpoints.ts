@@ -1,0 +1,32 @@
+import { utf8 } from '../../crypto/bytes.ts';
+
+export type EndpointKind = 'relay' | 'server';
+
+const SCHEMES = {
+  relay: { safe: 'wss:', local: 'ws:' },
+  server: { safe: 'https:', local: 'http:' },
+} as const;
+
+/** To these, an unencrypted connection never leaves the computer. */
+const THIS_COMPUTER = new Set(['localhost', '127.0.0.1', '[::1]']);
+
+const MOST_ENDPOINTS = 8;
+const MOST_ENDPOINT_BYTES = 100;
+
+/** The one text for the address of a relay or file server on a board, or null. It keeps a last slash, unlike those of the relay pool. */
+export function canonicalEndpoint(address: unknown, kind: EndpointKind): string | null {
+  if (typeof address !== 'string' || !URL.canParse(address)) return null;
+  const { href, protocol, hostname, username, password } = new URL(address);
+  const { safe, local } = SCHEMES[kind];
+  if (protocol !== safe && !(protocol === local && THIS_COMPUTER.has(hostname))) return null;
+  if (username || password || href.includes('#')) return null;
+  return utf8(href).length <= MOST_ENDPOINT_BYTES ? href : null;
+}
+
+/** Up to eight different addresses, each in its one text. */
+export const isEndpointList = (list: unknown, kind: EndpointKind, fewest: number): list is readonly string[] =>
+  Array.isArray(list) &&
+  list.length >= fewest &&
+  list.length <= MOST_ENDPOINTS &&
+  new Set(list).size === list.length &&
+  list.every((address) => canonicalEndpoint(address, kind) === address);

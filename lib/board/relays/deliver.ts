@@ -1,0 +1,89 @@
+import { type Clock, pause } from '../../flow/clock.ts';
+import type { NostrEvent } from '../../nostr/event.ts';
+import type { BoardRelays, Publication } from '../ports.ts';
+import type { RelayPace } from '../send/budget.ts';
+
+/** One event that some relays are to have. */
+export type Parcel = {
+  /** Names it to its owner: "record", "bridge/0", "rekey", "welcome", "retirement", "snapshot/3" … */
+  readonly key: string;
+  /** Relays that have it already. */
+  readonly returnedBy: readonly string[];
+  /** Another parcel, which must have come back before: from the same relay, or from any. */
+  readonly after?: { readonly key: string; readonly from: 'same' | 'any' } | undefined;
+  /** Leaves edits their share of what the relay takes: for whatever is long, or in no hurry. */
+  readonly canWait?: boolean;
+};
+
+/** Whoever keeps the events until they have arrived. Each of these is one turn. */
+export type ParcelOwner = {
+  /**
+   * Notes on the disk that the relay may have the event from now on. Gives the wait in milliseconds when it is not to be sent now, or null
+   * when it is not to be sent at all.
+   */
+  authorise(key: string, relay: string): Promise<{ readonly event: NostrEvent } | { readonly wait: number | null }>;
+  record(key: string, relay: string, answer: Publication): Promise<void>;
+};
+
+export type DeliverNeeds = {
+  readonly relays: Pick<BoardRelays, 'publish'>;
+  readonly clock: Clock;
+  readonly pace: RelayPace;
+  readonly signal: AbortSignal;
+};
+
+/**
+ * Brings parcels to relays, in the order of the list. Relays are served side by side, so that a slow one keeps nobody else waiting. Gives the
+ * shortest wait that the owner asked for, or null.
+ */
+export async function deliver(
+  parcels: readonly Parcel[],
+  to: readonly string[],
+  owner: ParcelOwner,
+  { relays, clock, pace, signal }: DeliverNeeds,
+): Promise<number | null> {
+  const returned = new Map(parcels.map(({ key, returnedBy }) => [key, new Set(returnedBy)]));
+  const tried = new Set<string>();
+  const waits: number[] = [];
+
+  function isNext({ key, after }: Parcel, relay: string): boolean {
+    if (returned.get(key)?.has(relay) || tried.has(`${key} ${relay}`)) return false;
+    const before = after && returned.get(after.key);
+    return !after || (after.from === 'same' ? before?.has(relay) : before && before.size > 0) === true;
+  }
+
+  async function send({ key, canWait }: Parcel, relay: string): Promise<void> {
+    const what = canWait ? 'other' : 'edit';
+    for (let waitMs = pace.peek(relay, what); waitMs > 0; waitMs = pace.peek(relay, what)) {
+      await pause(clock, waitMs);
+      signal.throwIfAborted();
+    }
+    const granted = await owner.authorise(key, relay);
+    signal.throwIfAborted();
+    if ('wait' in granted) {
+      if (granted.wait !== null) waits.push(granted.wait);
+      return;
+    }
+    pace.take(relay, what);
+    const answer = await relays.publish(relay, granted.event, signal);
+    await owner.record(key, relay, answer);
+    if (answer.status === 'returned') returned.get(key)?.add(relay);
+  }
+
+  async function serve(relay: string): Promise<void> {
+    for (const parcel of parcels) {
+      if (!isNext(parcel, relay)) continue;
+      tried.add(`${parcel.key} ${relay}`);
+      await send(parcel, relay);
+    }
+  }
+
+  // what had to come back from any relay may have done so meanwhile
+  for (let before = -1; tried.size > before; ) {
+    before = tried.size;
+    signal.throwIfAborted();
+    const served = await Promise.allSettled(to.map(serve));
+    for (const each of served) if (each.status === 'rejected') throw each.reason;
+  }
+  return waits.length > 0 ? Math.min(...waits) : null;
+}

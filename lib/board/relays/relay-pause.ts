@@ -1,0 +1,10 @@
+import type { RelayPause } from '../store/row-types.ts';
+
+/** For so many milliseconds a relay is left alone after a failure. */
+export function pauseLeft(pauses: readonly RelayPause[] | undefined, relay: string, nowMs: number): number {
+  const pause = pauses?.find((each) => each.relay === relay);
+  if (!pause) return 0;
+  const left = pause.nextAllowedMs - nowMs;
+  // one that seems longer than it was made is over: somebody has set the clock back since
+  return left > pause.delayMs ? 0 : Math.max(0, left);
+}

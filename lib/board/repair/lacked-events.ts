@@ -1,0 +1,129 @@
+import { pause } from '../../flow/clock.ts';
+import type { NostrEvent } from '../../nostr/event.ts';
+import type { StateVector } from '../encoding/state-vector.ts';
+import { boardScope } from '../keys/scope.ts';
+import type { BoardRelays } from '../ports.ts';
+import { receiveUpdateEvent } from '../receive/receive.ts';
+import type { RelayPace } from '../send/budget.ts';
+import type { BoardActivity } from '../session/activity.ts';
+import type { RelayRow, SignedRow } from '../store/row-types.ts';
+import type { BoardRows } from '../store/rows.ts';
+import { checkBoardEvent } from '../wire/check-event.ts';
+import { deriveClientId } from '../wire/client-ids.ts';
+import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
+import { type RepairNeeds, repairTurn } from './needs.ts';
+import { changePeerSync, readPeerSync } from './peer-sync.ts';
+import { createRest } from './rest.ts';
+
+export type GiveBackNeeds = RepairNeeds & {
+  readonly relays: Pick<BoardRelays, 'publish'>;
+  readonly pace: RelayPace;
+};
+
+type Offer = { readonly eventId: string; readonly relay: string };
+type OthersEdit = Extract<SignedRow, { readonly origin: 'remote' }>;
+
+/** So many are remembered, so that no relay is offered the same again. */
+const MOST_OFFERS = 8192;
+
+/** Gives relays back what others wrote and they have lost. */
+export function createGiveBack(needs: GiveBackNeeds) {
+  const { relays, pace } = needs;
+  let waiting: readonly Offer[] = [];
+
+  /** Each event is offered to each relay once. */
+  const authorise = ({ eventId, relay }: Offer): Promise<{ event: NostrEvent; epoch: number } | null> =>
+    repairTurn(needs, ['signed'], async ({ turn, activity, now }) => {
+      const { rows } = turn;
+      const offers = (await readPeerSync(rows, activity.boardId, activity.epoch))?.offers ?? [];
+      const row = await rows.get('signed', eventId);
+      const isCounting = (await countingRelays(rows, activity)).some((each) => each.relay === relay);
+      const mark = `${eventId}:${relay}`;
+      if (!row || !isLackedBy(row, relay, activity.epoch) || !isCounting || offers.includes(mark)) return null;
+      await changePeerSync(turn, now, { offers: [...offers, mark].slice(-MOST_OFFERS) });
+      return { event: row.event, epoch: row.epoch };
+    });
+
+  async function give(offer: Offer, signal: AbortSignal): Promise<void> {
+    const { relay } = offer;
+    const found = await authorise(offer);
+    if (!found) return;
+    const { event, epoch } = found;
+    // an edit may have gone there meanwhile
+    for (let ms = pace.take(relay, 'other'); ms > 0; ms = pace.take(relay, 'other')) await pause(needs.clock, ms);
+    const { status } = await relays.publish(relay, event, signal);
+    if (status === 'returned') await receiveUpdateEvent(needs, event, { epoch, relay, isVerified: true });
+  }
+
+  return {
+    /** `lacked` is what somebody has of the board who lacks something for long. */
+    async look(lacked: StateVector): Promise<void> {
+      const { activity, now, found } = await repairTurn(needs, ['signed'], async ({ turn, activity, now }) => {
+        const counting = await countingRelays(turn.rows, activity);
+        await changePeerSync(turn, now, { offeredAt: now });
+        const found = (await turn.rows.all('signed')).flatMap((row) => {
+          const without = counting.filter(({ relay }) => isLackedBy(row, relay, activity.epoch));
+          return row.origin === 'remote' && without.length > 0 ? [{ row, without }] : [];
+        });
+        return { activity, now, found };
+      });
+      const rest = createRest(needs.clock);
+      const isNeeded = createNeedCheck(activity, lacked, now);
+      const offers: Offer[] = [];
+      for (const { row, without } of found) {
+        await rest();
+        if (isNeeded(row)) offers.push(...without.map(({ relay }) => ({ eventId: row.eventId, relay })));
+      }
+      waiting = offers;
+    },
+
+    /** Edits of this device go first, since a relay takes only so much in a minute. So this may go on for long. */
+    async send(signal: AbortSignal): Promise<void> {
+      while (waiting.length > 0) {
+        const late: Offer[] = [];
+        for (const offer of waiting) {
+          signal.throwIfAborted();
+          if (pace.peek(offer.relay, 'other') > 0) late.push(offer);
+          else await give(offer, signal);
+        }
+        waiting = late;
+        if (late.length > 0) await pause(needs.clock, Math.min(...late.map(({ relay }) => pace.peek(relay, 'other'))));
+      }
+    },
+  };
+}
+
+export async function countingRelays(
+  rows: BoardRows,
+  { relays, epoch }: Pick<BoardActivity, 'relays' | 'epoch'>,
+): Promise<readonly RelayRow[]> {
+  const isCounting = ({ relay, counting, receiverEpochs }: RelayRow) =>
+    counting && relays.includes(relay) && receiverEpochs.includes(epoch);
+  return (await rows.all('relays')).filter(isCounting);
+}
+
+const isLackedBy = (row: SignedRow, relay: string, epoch: number): row is OthersEdit =>
+  row.origin === 'remote' &&
+  row.epoch === epoch &&
+  (row.status === 'applied' || row.status === 'covered') &&
+  !row.relays.includes(relay);
+
+/** Tells which events bring something that is not in `lacked`. */
+function createNeedCheck(
+  { boardId, epochKeys: epoch, rekeyCreatedAt }: BoardActivity,
+  lacked: StateVector,
+  now: number,
+) {
+  const scope = boardScope(epoch, boardId, 'update');
+  const expected = { kind: BOARD_UPDATE_KIND, boardId, epoch, scope, rekeyCreatedAt, now, isVerified: true } as const;
+  return ({ event }: OthersEdit): boolean => {
+    const checked = checkBoardEvent(event, expected);
+    if (checked.status !== 'accepted' || checked.type !== 'u') return false;
+    const { device, payload } = checked;
+    return payload.k.some((k) => {
+      const client = deriveClientId(boardId, device, k);
+      const end = payload.ranges ? (payload.ranges.get(client)?.end ?? 0) : Number.POSITIVE_INFINITY;
+      return end > (lacked.get(client) ?? 0);
+    });
+  };
+}

@@ -1,0 +1,125 @@
+import * as Y from 'yjs';
+import type { Attempt } from '../../flow/attempt.ts';
+import { lastEntry } from '../epochs/enter-cleanly.ts';
+import { classifyUnlistedClients } from '../epochs/unlisted-clients.ts';
+import { devicePrefix } from '../receive/policy.ts';
+import type { SnapshotReadInput } from '../snapshot/read-input.ts';
+import type { ReadSnapshot, SnapshotReadOutcome } from '../snapshot/read-snapshot.ts';
+import type { ClosingCut } from '../store/row-types.ts';
+import { deriveClientId, ID_BUDGET } from '../wire/client-ids.ts';
+import type { EntryNeeds } from './finish-entry.ts';
+import { countingRelays } from './lacked-events.ts';
+import { OWN_CLOCK, type RepairStep, repairTurn } from './needs.ts';
+import { ReloadSnapshotRefusedError, recheckReloadSnapshot } from './recheck-snapshot.ts';
+import { reconcilePeerSnapshot } from './reconcile.ts';
+import { readSnapshotPolicy, vectorOf } from './snapshot-policy.ts';
+
+export type ReloadNeeds = EntryNeeds & {
+  readSnapshot(input: SnapshotReadInput, signal: AbortSignal): Promise<SnapshotReadOutcome>;
+};
+
+export type ReloadResult =
+  | { readonly status: 'installed' }
+  /** `refused` says why the one that was found can't be taken. */
+  | { readonly status: 'waiting-snapshot'; readonly refused?: string }
+  | { readonly status: 'held'; readonly reason: 'incomplete-query' };
+
+type Policy = Awaited<ReturnType<typeof readPolicy>>;
+
+/**
+ * Puts a snapshot of the present epoch in the place of the document, which lacks something that only that one has. This device makes its own
+ * edits again that are not in it.
+ */
+export async function reloadFromSnapshot(attempt: Attempt, needs: ReloadNeeds): Promise<ReloadResult> {
+  const { person, clock, readSnapshot, onRepair } = needs;
+  const policy = await attempt.step(() =>
+    repairTurn(needs, ['clients', 'entered', 'epochTransitions', 'registry'], readPolicy, OWN_CLOCK),
+  );
+  const { input, repairing } = policy;
+  const outcome = await attempt.step(() => readSnapshot(input, attempt.signal));
+  if (outcome.status === 'incomplete') return { status: 'held', reason: 'incomplete-query' };
+  if (outcome.status !== 'found') return { status: 'waiting-snapshot' };
+  try {
+    const at = Math.floor(clock.nowMs() / 1000);
+    await attempt.step(() => checkClients(outcome.snapshot, policy, { at, person: person.pubkey }));
+    const how = { repairing: vectorOf(repairing) };
+    const result = await attempt.step(() => reconcilePeerSnapshot(needs, outcome.snapshot, how));
+    onRepair?.(result);
+  } catch (error) {
+    if (!(error instanceof ReloadSnapshotRefusedError)) throw error;
+    return { status: 'waiting-snapshot', refused: error.message };
+  }
+  await attempt.step(() =>
+    needs.session.turn([], async ({ counters, save }) => {
+      if (counters.epochEntry) save({ epochEntry: { ...counters.epochEntry, status: 'pending' } });
+    }),
+  );
+  return { status: 'installed' };
+}
+
+async function readPolicy({ turn, activity, now }: RepairStep) {
+  const { rows } = turn;
+  const { keeper, anchor, cuts } = await readSnapshotPolicy(turn, activity);
+  const { boardId, epoch, device, person, relays, servers } = activity;
+  const repairing = cuts.find((cut) => cut.epoch === epoch - 1);
+  if (!repairing) throw new Error('The closing record is not the one being repaired');
+  const { gap } = (await rows.get('epochTransitions', epoch)) ?? {};
+  const all: readonly ClosingCut[] = [
+    ...cuts,
+    ...(gap?.cuts ?? []).filter((cut) => !cuts.some((each) => each.epoch === cut.epoch)),
+  ];
+  const asVector = (cut: ClosingCut) => ({ epoch: cut.epoch, sv: vectorOf(cut) });
+  const counting = await countingRelays(rows, activity);
+  const input: SnapshotReadInput = {
+    anchor,
+    keeper,
+    person,
+    relays,
+    counting: counting.map(({ relay }) => relay),
+    servers,
+    frozenCuts: all.map(asVector),
+    repairCut: asVector(repairing),
+    now,
+  };
+  const clients = await rows.all('clients');
+  const derived = (await rows.all('registry')).flatMap((entry) =>
+    Array.from({ length: ID_BUDGET }, (_, k) => [deriveClientId(boardId, entry.device, k), entry.prefix] as const),
+  );
+  const judged = {
+    listed: new Set(all.flatMap(({ sv }) => sv.map(([client]) => client))),
+    known: new Map(clients.map((row) => [row.clientId, { prefix: row.devicePrefix, posted: row.postedEpochs }])),
+    derived: new Map(derived),
+    ownPrefix: devicePrefix(device),
+    target: epoch,
+    keep: repairing.keep,
+    gapFloor: gap?.skipped[0],
+  };
+  return { input, repairing, judged, entered: (await lastEntry(turn)).vector };
+}
+
+/** What the keeper has is what the epoch consists of. Another device of this person may not have noticed what no longer counts. */
+async function checkClients(
+  snapshot: ReadSnapshot,
+  { input, repairing, judged, entered }: Policy,
+  { at, person }: { readonly at: number; readonly person: string },
+): Promise<void> {
+  const { anchor, keeper, frozenCuts } = input;
+  if (snapshot.participant === keeper) return;
+  const cuts = frozenCuts.map(({ sv }) => sv);
+  const { doc } = await recheckReloadSnapshot({
+    snapshot,
+    anchor,
+    at,
+    keeper,
+    person,
+    cuts,
+    repairing: vectorOf(repairing),
+  });
+  const state = [...Y.decodeStateVector(Y.encodeStateVector(doc))];
+  const clients = state.filter(([client, clock]) => clock > (entered.get(client) ?? 0)).map(([client]) => client);
+  doc.destroy();
+  const { contrary } = classifyUnlistedClients({ ...judged, clients });
+  if (contrary.length > 0) {
+    throw new ReloadSnapshotRefusedError('the snapshot holds a client the closing record does not carry');
+  }
+}

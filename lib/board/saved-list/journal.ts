@@ -1,0 +1,68 @@
+import { isRecord, isWholeNumber } from '../../check.ts';
+import type { NostrEvent } from '../../nostr/event.ts';
+import { checkRetainedStashManifest, type RelaySilence } from '../relays/stash-manifest.ts';
+import type { PlosketDatabase } from '../store/open-database.ts';
+import type { Row } from '../store/row-types.ts';
+import { type BoardList, decodeBoardList, EMPTY_BOARD_LIST, encodeBoardList } from './board-list.ts';
+
+/** What this device knows of the person's saved list. Relays and file servers may lose theirs, or hold it back. */
+export type StashJournal = {
+  /** Another one with each write. */
+  readonly revision: number;
+  /** The manifest that the relays had last. */
+  readonly observed: NostrEvent | null;
+  /** A later one that was signed here, and has not been seen there yet. */
+  readonly pending: NostrEvent | null;
+  /** All that either of them says. */
+  readonly list: BoardList;
+};
+
+const rowId = (person: string) => `identity:stash-journal:${person}`;
+const listId = (person: string) => `${rowId(person)}:boards`;
+const silenceId = (person: string) => `${rowId(person)}:silence`;
+
+export async function readStashJournal(database: PlosketDatabase, person: string): Promise<StashJournal> {
+  const [row, list] = await database.read(['device'], ({ device }) =>
+    Promise.all([device.get(rowId(person)), device.get(listId(person))]),
+  );
+  const manifest = (value: unknown) => (value ? checkRetainedStashManifest(value, person) : null);
+  return {
+    revision: revisionOf(row),
+    observed: manifest(row?.observed),
+    pending: manifest(row?.pending),
+    list: list ? decodeBoardList(list.bytes as Uint8Array) : EMPTY_BOARD_LIST,
+  };
+}
+
+/** Throws when somebody else has written since `before` was read. */
+export async function writeStashJournal(
+  database: PlosketDatabase,
+  person: string,
+  before: StashJournal,
+  changes: Omit<StashJournal, 'revision'>,
+): Promise<void> {
+  const { observed, pending, list } = changes;
+  const bytes = encodeBoardList(list);
+  await database.write(['device'], async ({ device }) => {
+    const revision = revisionOf(await device.get(rowId(person)));
+    if (revision !== before.revision) throw new Error('Stash journal changed');
+    await device.put({ id: rowId(person), revision: revision + 1, observed, pending });
+    await device.put({ id: listId(person), bytes });
+  });
+}
+
+export function relaySilence(database: PlosketDatabase, person: string): RelaySilence {
+  const id = silenceId(person);
+  return {
+    async load() {
+      const row = await database.read(['device'], ({ device }) => device.get(id));
+      const since = isRecord(row?.since) ? Object.entries(row.since) : [];
+      return new Map(since.filter((entry): entry is [string, number] => isWholeNumber(entry[1])));
+    },
+    async save(silentSince) {
+      await database.write(['device'], ({ device }) => device.put({ id, since: Object.fromEntries(silentSince) }));
+    },
+  };
+}
+
+const revisionOf = (row: Row<'device'> | undefined) => (isWholeNumber(row?.revision) ? row.revision : 0);

@@ -1,0 +1,107 @@
+import type { Attempt } from '../../flow/attempt.ts';
+import { type Clock, nowSeconds } from '../../flow/clock.ts';
+import { isNewer, type NostrEvent } from '../../nostr/event.ts';
+import { signTerms } from '../../room/credentials/sign-terms.ts';
+import type { StoredQuery } from '../../session/kit.ts';
+import type { BoardPerson, BoardRelays } from '../ports.ts';
+import { publishStashManifest } from '../relays/publish.ts';
+import {
+  type NewestManifest,
+  readNewestStashManifest,
+  STASH_MANIFEST_KIND,
+  type StashManifest,
+} from '../relays/stash-manifest.ts';
+import type { PlosketDatabase } from '../store/open-database.ts';
+import { relaySilence, type StashJournal } from './journal.ts';
+
+export type ManifestNeeds = {
+  readonly person: BoardPerson;
+  readonly database: PlosketDatabase;
+  readonly clock: Clock;
+  readonly relays: Pick<BoardRelays, 'stored' | 'publish'>;
+};
+
+const MOST_AHEAD_SECONDS = 300;
+
+/**
+ * Where the list lies, never older than this device knows. Before a change, no relay may hold back a newer manifest, unless it has
+ * closed down.
+ */
+export function readManifest(
+  attempt: Attempt,
+  needs: ManifestNeeds,
+  { observed, pending }: StashJournal,
+  purpose: 'show' | 'change',
+): Promise<NewestManifest> {
+  const { person, database, clock, relays } = needs;
+  const now = nowSeconds(clock);
+  // signed while the clock was wrong: no relay takes it, and the journal has its list
+  const isUsable = pending && pending.created_at <= now + MOST_AHEAD_SECONDS;
+  const ask = purpose === 'show' ? ofWhoAnswers(relays.stored) : relays.stored;
+  let answering: readonly string[] = [];
+  return attempt.step(() =>
+    readNewestStashManifest({
+      person: person.pubkey,
+      async query(...question) {
+        const outcome = await ask(...question);
+        answering = outcome.eosed;
+        return outcome;
+      },
+      now,
+      signal: attempt.signal,
+      previous: isUsable ? pending : observed,
+      publish: (event, signal) => publishManifest(needs, event, answering, signal),
+      ...(purpose === 'change' && { silence: relaySilence(database, person.pubkey) }),
+    }),
+  );
+}
+
+/** Signed by the person, to take the place of the newest one. */
+export async function signManifest(
+  attempt: Attempt,
+  { person, clock }: ManifestNeeds,
+  { entries, wrappedVaultKey }: Omit<StashManifest, 'v'>,
+  newest: NostrEvent | null,
+): Promise<NostrEvent> {
+  const unsigned = {
+    kind: STASH_MANIFEST_KIND,
+    created_at: Math.max(nowSeconds(clock), (newest?.created_at ?? 0) + 1),
+    tags: [['d', 'plosket']],
+    content: JSON.stringify({ entries, v: 2, wrappedVaultKey }),
+  };
+  const signer = {
+    pubkey: person.pubkey,
+    signEvent: (event: typeof unsigned) => person.signer.signEvent(event, attempt.signal),
+  };
+  const event = await attempt.step(() => signTerms(signer, unsigned, 'list of boards'));
+  // signers may set their own time
+  if ((newest && !isNewer(event, newest)) || event.created_at > nowSeconds(clock) + MOST_AHEAD_SECONDS) {
+    throw new Error('Signer changed recovery publication');
+  }
+  return event;
+}
+
+/** To the relays that have just answered: the others would only keep the person waiting once more. */
+export async function publishManifest(
+  { relays, person }: Pick<ManifestNeeds, 'relays' | 'person'>,
+  event: NostrEvent,
+  answering: readonly string[],
+  signal?: AbortSignal,
+): Promise<void> {
+  const outcomes = await Promise.all(
+    answering.map((relay) => publishStashManifest({ relays, relay, event, person: person.pubkey, signal })),
+  );
+  if (!outcomes.some(({ status }) => status === 'returned')) {
+    throw new Error('No recovery relay returned the published manifest');
+  }
+}
+
+/** Showing an older list does no harm, unlike having none while one relay is away. */
+function ofWhoAnswers(query: StoredQuery): StoredQuery {
+  return async (filters, onEvent, signal) => {
+    const heard: Parameters<typeof onEvent>[] = [];
+    const { eosed } = await query(filters, (...event) => heard.push(event), signal);
+    for (const [event, source] of heard) if (source && eosed.includes(source)) onEvent(event, source);
+    return { queried: eosed, eosed, unavailable: [] };
+  };
+}

@@ -1,0 +1,172 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startFiles } from '../../../testing/files.ts';
+import { startRelay } from '../../../testing/relay.ts';
+import { runAttempt } from '../../flow/attempt.ts';
+import { systemClock } from '../../flow/clock.ts';
+import { RelayBackoff } from '../../nostr/relay-backoff.ts';
+import { SocketMultiplexer } from '../../nostr/shared-sockets.ts';
+import { authoriseDevice } from '../keys/authorise-device.ts';
+import { createBoardRelays } from '../relays/board-relays.ts';
+import { STASH_MANIFEST_KIND } from '../relays/stash-manifest.ts';
+import { AUTHORITY_KEY_TEXT, listOf, savedBoard } from './board-list-fixture.ts';
+import { A, addDevice, B, createWorld, SERVER } from './recovery-fixture.ts';
+
+const DAY_MS = 86_400_000;
+const [tea, garden, trip] = [savedBoard(1, { name: 'Tea' }), savedBoard(2), savedBoard(3)];
+
+test('a new device finds all boards with one relay down, and again after the relays have forgotten them', async () => {
+  const [first, second, files] = await Promise.all([startRelay(), startRelay(), startFiles()]);
+  onTestFinished(async () => void (await Promise.all([first.close(), files.close()])));
+  const addresses = [first.url, second.url];
+  const connect = () => {
+    const openSocket = (url: string) => new WebSocket(url);
+    const backoff = new RelayBackoff(systemClock);
+    const sharedSockets = new SocketMultiplexer({ clock: systemClock, openSocket, backoff });
+    const needs = { clock: systemClock, random: Math.random, openSocket, backoff, sharedSockets };
+    const relays = createBoardRelays(addresses, { ...needs, timeoutMs: 3_000 });
+    onTestFinished(relays.close);
+    return { relays, clock: systemClock, fetch };
+  };
+  const laptop = await addDevice({ ...connect(), servers: [`${files.url}/`] });
+  await laptop.run((attempt) => laptop.access.sync(attempt, listOf(tea)));
+  await second.close();
+
+  const phone = await addDevice({ ...connect(), servers: [] });
+  const found = await phone.run(phone.access.read);
+  expect([found.boards, found.servers]).toEqual([listOf(tea), [`${files.url}/`]]);
+
+  const again = await startRelay({ port: Number(new URL(second.url).port) });
+  onTestFinished(again.close);
+  first.lose(STASH_MANIFEST_KIND);
+  const restarted = laptop.start(connect());
+  await restarted.run((attempt) => restarted.access.sync(attempt, listOf(garden)));
+  expect((await phone.run(phone.access.read)).boards).toEqual(listOf(tea, garden));
+});
+
+test('what was on its way when the device was killed arrives at the next start, with the same manifest', async () => {
+  const world = createWorld();
+  const device = await addDevice(world);
+  await device.run((attempt) => device.access.sync(attempt, listOf(tea)));
+
+  const { publish } = world.relays;
+  for (const isSent of [true, false]) {
+    const before = world.published.size;
+    const dying = device.start({
+      relays: {
+        ...world.relays,
+        async publish(relay, event) {
+          if (isSent) await publish(relay, event);
+          void dying.kill();
+          return { status: 'unavailable' };
+        },
+      },
+    });
+    const board = isSent ? garden : trip;
+    expect(await dying.run((attempt) => dying.access.sync(attempt, listOf(board)))).toBeUndefined();
+    const next = device.start();
+    const { boards, manifest } = await next.run((attempt) => next.access.sync(attempt, listOf()));
+    expect(boards.boards).toContainEqual(board);
+    expect([world.published.size, world.manifests.get(B)]).toEqual([before + 1, manifest]);
+  }
+});
+
+test('two devices that write at once lose nothing of each other', async () => {
+  const world = createWorld();
+  const [laptop, phone] = [await addDevice(world), await addDevice(world)];
+  const { publish } = world.relays;
+  let other: Promise<unknown> | undefined;
+  const writeOther = async () => {
+    await world.clock.pass(1000);
+    await phone.run((attempt) => phone.access.sync(attempt, listOf(garden)));
+  };
+  const meanwhile = laptop.start({
+    relays: {
+      ...world.relays,
+      async publish(relay, event) {
+        other ??= writeOther();
+        await other;
+        return publish(relay, event);
+      },
+    },
+  });
+  const { boards } = await meanwhile.run((attempt) => meanwhile.access.sync(attempt, listOf(tea)));
+  expect(boards).toEqual(listOf(tea, garden));
+  expect((await phone.run(phone.access.read)).boards).toEqual(boards);
+});
+
+test('a relay that is away holds up a change for a day, in case it has a newer list', async () => {
+  const world = createWorld();
+  const device = await addDevice(world);
+  const save = () => device.run((attempt) => device.access.sync(attempt, listOf(tea)));
+  world.away.add(A);
+  await expect(save()).rejects.toThrow('Stash manifest query is incomplete');
+  await world.clock.pass(DAY_MS);
+  expect((await save()).boards).toEqual(listOf(tea));
+});
+
+test('relays that give an older list, though they were given the latest, are not believed', async () => {
+  const world = createWorld();
+  const device = await addDevice(world);
+  await device.run((attempt) => device.access.sync(attempt, listOf(tea)));
+  const old = new Map(world.manifests);
+  await device.run((attempt) => device.access.sync(attempt, listOf(garden)));
+  for (const [relay, manifest] of old) world.manifests.set(relay, manifest);
+  const lying = device.start({ relays: { ...world.relays, publish: async () => ({ status: 'returned' }) } });
+  await expect(lying.run(lying.access.read)).rejects.toThrow('rollback or withholding');
+  expect((await device.run(device.access.read)).boards).toEqual(listOf(tea, garden));
+});
+
+test('a list that the file servers have lost is written anew by a device that knows it', async () => {
+  const world = createWorld();
+  const keeper = savedBoard(4, { keys: { authorityKey: AUTHORITY_KEY_TEXT } });
+  const laptop = await addDevice(world);
+  await laptop.run((attempt) => laptop.access.sync(attempt, listOf(keeper)));
+  const phone = await addDevice(world);
+  world.blobs.clear();
+  await expect(phone.run(phone.access.read)).rejects.toThrow('no longer hold your board list');
+
+  // the same server has closed down, and the person has chosen another one
+  world.away.add(SERVER);
+  const moved = laptop.start({ servers: ['https://other.example/'] });
+  await moved.run((attempt) => moved.access.sync(attempt, listOf()));
+  const found = await phone.run(phone.access.read);
+  expect([found.boards, found.servers]).toEqual([listOf(keeper), ['https://other.example/']]);
+});
+
+test('a manifest that was signed while the clock stood a year ahead holds up nothing', async () => {
+  const world = createWorld();
+  const device = await addDevice(world);
+  const refusing = device.start({ relays: { ...world.relays, publish: async () => ({ status: 'unavailable' }) } });
+  world.clock.setBack(-365 * DAY_MS);
+  await expect(refusing.run((attempt) => refusing.access.sync(attempt, listOf(tea)))).rejects.toThrow(
+    'No recovery relay',
+  );
+  world.clock.setBack(365 * DAY_MS);
+  const { boards } = await device.run((attempt) => device.access.sync(attempt, listOf(garden)));
+  expect(boards).toEqual(listOf(tea, garden));
+});
+
+test('a device is called as the person likes, once they have approved it', async () => {
+  const world = createWorld();
+  const { access, database, person, run } = await addDevice(world);
+  await expect(run((attempt) => access.saveDeviceLabel(attempt))).rejects.toThrow('Approve this device');
+  const approval = await runAttempt(person, (attempt) =>
+    authoriseDevice(attempt, { database, person, clock: world.clock, lock: (_name, work) => work() }),
+  );
+  const labels = async (label?: string) =>
+    (await run((attempt) => access.saveDeviceLabel(attempt, label))).boards.labels;
+  const [first] = await labels();
+  expect(first).toEqual({
+    device: first?.device,
+    label: `Device ${first?.device.slice(0, 8)}`,
+    credential: approval?.credential,
+  });
+  expect(await labels('Laptop')).toEqual([{ ...first, label: 'Laptop' }]);
+});
+
+test('without a file server, a list is neither read nor written', async () => {
+  const world = createWorld();
+  const { access, run } = await addDevice({ ...world, servers: [] });
+  expect(await run(access.read)).toEqual({ boards: listOf(), manifestId: null, servers: [] });
+  await expect(run((attempt) => access.sync(attempt, listOf(tea)))).rejects.toThrow('Choose a file server');
+});

@@ -1,0 +1,69 @@
+import { wipe } from '../../crypto/bytes.ts';
+import type { Attempt } from '../../flow/attempt.ts';
+import { nowSeconds } from '../../flow/clock.ts';
+import type { Lock } from '../../flow/lock.ts';
+import { readPersonCredential } from '../keys/authorise-device.ts';
+import { loadLocalIdentity } from '../keys/local-identity.ts';
+import { type BoardList, EMPTY_BOARD_LIST } from './board-list.ts';
+import { readStashJournal } from './journal.ts';
+import { type ManifestNeeds, readManifest } from './publish-manifest.ts';
+import { createStoredList } from './sealed-item.ts';
+import type { StashTransportNeeds } from './servers.ts';
+import { type SavedList, syncBoardListThroughRecovery } from './sync.ts';
+import { createVault } from './vault.ts';
+
+/** The person's saved list of boards: all that they need to find these again on a new device is their signer. */
+export type RecoveryAccess = {
+  read(attempt: Attempt): Promise<{
+    readonly boards: BoardList;
+    /** Null when nothing has ever been saved. */
+    readonly manifestId: string | null;
+    readonly servers: readonly string[];
+  }>;
+  /** Adds this to the saved list. */
+  sync(attempt: Attempt, list: BoardList): Promise<SavedList>;
+  /** Says in it what this device is called. */
+  saveDeviceLabel(attempt: Attempt, label?: string): Promise<SavedList>;
+  close(): void;
+};
+
+export type RecoveryNeeds = ManifestNeeds &
+  Omit<StashTransportNeeds, 'signal'> & {
+    readonly lock: Lock;
+  };
+
+export function createRecoveryAccess(needs: RecoveryNeeds): RecoveryAccess {
+  const { person, database, clock, relays, lock, fetch, timeoutMs } = needs;
+  const manifests = { person, database, clock, relays };
+  const vault = createVault(person);
+  const storedAt = (servers: readonly string[]) =>
+    createStoredList({ vault, servers, database, clock, fetch, ...(timeoutMs && { timeoutMs }) });
+  let stored = storedAt(needs.servers);
+
+  const access: RecoveryAccess = {
+    async read(attempt) {
+      const journal = await attempt.step(() => readStashJournal(database, person.pubkey));
+      const { event, doc } = await readManifest(attempt, manifests, journal, 'show');
+      if (!event || !doc) return { boards: EMPTY_BOARD_LIST, manifestId: null, servers: [] };
+      const { list, servers } = await stored.read(attempt, doc);
+      if (!list) throw new Error('Your file servers no longer hold your board list.');
+      // what is saved next lies beside it
+      stored = storedAt(servers);
+      return { boards: list, manifestId: event.id, servers };
+    },
+    sync: (attempt, list) => syncBoardListThroughRecovery(attempt, { ...manifests, lock, stored }, list),
+    async saveDeviceLabel(attempt, label) {
+      const { secretKey, pubkey: device } = await attempt.step(() => loadLocalIdentity(database, 'device'));
+      wipe(secretKey);
+      const approval = await attempt.step(() =>
+        readPersonCredential(database, person.pubkey, device, nowSeconds(clock)),
+      );
+      if (!approval) throw new Error('Approve this device before saving its label');
+      const { credential } = approval;
+      const own = { device, label: label ?? `Device ${device.slice(0, 8)}`, credential };
+      return access.sync(attempt, { v: 1, boards: [], labels: [own] });
+    },
+    close: vault.close,
+  };
+  return access;
+}

@@ -1,0 +1,171 @@
+import * as Y from 'yjs';
+import { checkUpdateShape } from '../document/update-shape.ts';
+import { OwnClockRepairError } from '../receive/feed-types.ts';
+import { isRetired } from '../session/identities.ts';
+import type { BatchRow, BoardCounters, DocUpdateRow, OutboxEntry } from '../store/row-types.ts';
+import { ID_BUDGET, IdBudgetSpentError } from '../wire/client-ids.ts';
+import { MAX_PART_BYTES, MAX_UPDATE_BYTES } from '../wire/kinds.ts';
+import { MAX_COUNTERS } from '../wire/payloads.ts';
+import { isAhead } from './sender-clock.ts';
+import type { SenderTurn, SigningKeys } from './sender-turn.ts';
+import type { OwnUpdate } from './sign-update.ts';
+import { signAnew } from './variants.ts';
+
+/** So many are merged at a time: all at once, 20,000 edits would take most of a minute. */
+const MERGED_AT_ONCE = 50;
+
+type Edit = { readonly bytes: Uint8Array; readonly k: number };
+
+export type Staged = {
+  /** What is on its way, oldest first. */
+  readonly batchIds: readonly string[];
+  /** Edits wait that came too late for it. */
+  readonly hasMore: boolean;
+};
+
+/**
+ * Signs what waits to be sent, as one edit. As long as the last one has gone nowhere, the next ones wait, and then travel together: else
+ * somebody who writes quickly would fall further and further behind.
+ */
+export async function stageSenderBatch(turn: SenderTurn, keys: SigningKeys): Promise<Staged> {
+  const { rows, activity, counters } = turn;
+  const batches = await openBatches(turn);
+  const batchIds = batches.map(({ batchId }) => batchId);
+  const waiting = (await rows.outbox.all())
+    .filter(({ batchId }) => batchId === null)
+    .toSorted((a, b) => a.docSeq - b.docSeq);
+  if (waiting.length === 0 || batches.some(isUntried)) return { batchIds, hasMore: waiting.length > 0 };
+
+  if (await hasLostEdits(turn)) throw new OwnClockRepairError();
+  await assertMayLeave(turn, waiting);
+  const fresh = waiting.filter(({ resend }) => !resend);
+  const isAgain = fresh.length === 0;
+  // new edits wait for one small piece at most
+  const { edits: entries, bytes, k } = isAgain ? mergeEdits(waiting, MAX_PART_BYTES) : mergeEdits(fresh);
+  if (!isAgain && isRetired([Math.min(...k)], counters)) {
+    throw new Error('An outbox entry is under a client id a reload retired');
+  }
+  const { epoch, installationId, person, device, recordId, generation, relays } = activity;
+  const [relay] = relays;
+  if (relay === undefined) throw new Error('The board has no relay');
+  const counted = countIds(counters, epoch, k);
+  const parts = await signAnew(turn, { bytes, k }, keys);
+  const batchId = crypto.randomUUID();
+  await rows.put('batches', {
+    boardId: activity.boardId,
+    batchId,
+    epoch,
+    entryIds: entries.map(({ id }) => id),
+    mergedBytes: bytes,
+    k,
+    variants: { [relay]: [parts] },
+    senderBinding: { installationId, person, device, recordId, generation, signedAt: parts[0]?.createdAt ?? turn.now },
+  });
+  await Promise.all(entries.map((entry) => rows.outbox.put({ ...entry, hold: null, batchId })));
+  turn.save(counted);
+  return { batchIds: [...batchIds, batchId], hasMore: entries.length < waiting.length };
+}
+
+async function openBatches({ rows, activity }: SenderTurn): Promise<readonly BatchRow[]> {
+  const batches = (await rows.all('batches')).filter(({ closed }) => !closed);
+  const { epoch, installationId, person, device } = activity;
+  const isOwn = ({ senderBinding: binding, ...batch }: BatchRow) =>
+    batch.epoch === epoch &&
+    binding?.installationId === installationId &&
+    binding.person === person &&
+    binding.device === device;
+  if (!batches.every(isOwn)) throw new Error('Sender batch belongs to another installed policy');
+  return batches.toSorted((a, b) => Math.min(...a.entryIds) - Math.min(...b.entryIds));
+}
+
+/** No relay has been offered all of it, nor refused it. */
+const isUntried = ({ attemptedVariantByRelay, refusedBy }: BatchRow) => !attemptedVariantByRelay && !refusedBy;
+
+/** Relays hold edits of this device that it does not know. Under the same clocks it would now send others, and divide the board for good. */
+async function hasLostEdits({ rows }: SenderTurn): Promise<boolean> {
+  const waiting = (await rows.count('inbox')) > 0 ? await rows.all('inbox') : [];
+  return waiting.some(({ reason, retiredOwn }) => reason === 'own-catch-up' && !retiredOwn);
+}
+
+async function assertMayLeave({ rows }: SenderTurn, waiting: readonly OutboxEntry[]): Promise<void> {
+  if (waiting.some(({ hold }) => hold !== null && hold !== 'epoch-record')) {
+    throw new Error('Sender outbox has an unrelated hold');
+  }
+  const board = await rows.get('boards');
+  const isSeeded = board?.creationPhase === 'ready' && !board.restored;
+  // how a new board begins goes out by its own way
+  if (isSeeded && waiting.some(({ docSeq }) => docSeq <= 1)) throw new Error('Sender outbox selection or hold changed');
+}
+
+/** Takes as many edits as can travel as one, in the order in which they were made. */
+export function mergeEdits<Each extends Edit>(
+  waiting: readonly Each[],
+  mostBytes = MAX_UPDATE_BYTES,
+): OwnUpdate & { readonly edits: readonly Each[] } {
+  const counters = new Set<number>();
+  let size = 0;
+  const end = waiting.findIndex(({ bytes, k }, index) => {
+    counters.add(k);
+    size += bytes.length;
+    return index > 0 && (counters.size > MAX_COUNTERS || size > mostBytes);
+  });
+  const edits = end === -1 ? waiting : waiting.slice(0, end);
+  const bytes = mergeUpdates(edits.map((each) => each.bytes));
+  // between two edits that are sent again there may be others that have arrived
+  if (edits.length > 1 && !checkUpdateShape(bytes).ok) return mergeEdits(edits.slice(0, 1));
+  if (bytes.length > MAX_UPDATE_BYTES) throw new Error('A queued update is larger than one batch can carry');
+  return { edits, bytes, k: [...new Set(edits.map(({ k }) => k))].sort((a, b) => a - b) };
+}
+
+export function mergeUpdates(updates: readonly Uint8Array[]): Uint8Array {
+  if (updates.length <= MERGED_AT_ONCE) return Y.mergeUpdates([...updates]);
+  const groups = Array.from({ length: Math.ceil(updates.length / MERGED_AT_ONCE) }, (_, index) =>
+    Y.mergeUpdates(updates.slice(index * MERGED_AT_ONCE, (index + 1) * MERGED_AT_ONCE)),
+  );
+  return mergeUpdates(groups);
+}
+
+/** Others take edits under so many client ids of a device in one epoch, and no more. */
+export function countIds(
+  { countedIdsByEpoch, lastIdByEpoch }: BoardCounters,
+  epoch: number,
+  k: readonly number[],
+): Pick<BoardCounters, 'countedIdsByEpoch' | 'lastIdByEpoch'> {
+  const counted = countedIdsByEpoch[epoch] ?? [];
+  const last = lastIdByEpoch[epoch] ?? null;
+  const isFull = counted.length === ID_BUDGET;
+  const isSound = counted.length <= ID_BUDGET && (isFull ? last !== null && counted.includes(last) : last === null);
+  if (!isSound) throw new Error('Stored sender client-id budget is inconsistent');
+  const added = k.filter((each) => !counted.includes(each));
+  const all = [...counted, ...added];
+  if (all.length > ID_BUDGET) throw new IdBudgetSpentError(added[0] as number);
+  const next = isFull ? last : all.length === ID_BUDGET ? (added.at(-1) ?? null) : null;
+  return {
+    countedIdsByEpoch: { ...countedIdsByEpoch, [epoch]: all },
+    lastIdByEpoch: { ...lastIdByEpoch, [epoch]: next },
+  };
+}
+
+/**
+ * The clock was ahead and has been corrected. What went out meanwhile waits at the others until its date has come, so it is sent once more.
+ * Reads all own edits, but only then.
+ */
+export async function resendMisdated({ rows, counters, save, now, nowMs }: SenderTurn): Promise<void> {
+  if (!isAhead(counters.lastEditAt ?? 0, now)) return;
+  const waiting = new Set((await rows.outbox.all()).map(({ docSeq }) => docSeq));
+  for (const row of (await rows.all('docUpdates')).filter(isOwnEdit)) {
+    const { boardId, seq: docSeq, bytes, k, end: hi, publications = [] } = row;
+    const isMisdated = publications.length > 0 && publications.every(({ createdAt }) => isAhead(createdAt, now));
+    if (!isMisdated || waiting.has(docSeq) || !isSendable(row, counters)) continue;
+    await rows.outbox.add({ boardId, docSeq, bytes, k, hi, queuedAt: nowMs, hold: null, batchId: null });
+  }
+  save({ lastEditAt: now });
+}
+
+export type OwnEditRow = Extract<DocUpdateRow, { readonly origin: 'local' }>;
+
+export const isOwnEdit = (row: DocUpdateRow): row is OwnEditRow => row.origin === 'local';
+
+/** Older ones have found their way into the present epoch, or were written anew. */
+export const isSendable = ({ epoch, k, foldedInto }: OwnEditRow, counters: BoardCounters): boolean =>
+  epoch === counters.currentEpoch && foldedInto === undefined && !isRetired([k], counters);

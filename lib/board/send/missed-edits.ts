@@ -1,0 +1,40 @@
+import type { SignedPart } from '../store/row-types.ts';
+import { MAX_PART_BYTES } from '../wire/kinds.ts';
+import { isOwnEdit, isSendable, mergeEdits } from './batches.ts';
+import type { SenderTurn, SigningKeys } from './sender-turn.ts';
+import { archiveParts, signAnew } from './variants.ts';
+
+export type MissedEdits = {
+  readonly parts: readonly SignedPart[];
+  /** The last of them, as numbered in `docUpdates`. */
+  readonly through: number;
+};
+
+/**
+ * The next own edits that a relay was away for, as one edit of a few kilobytes. Without it, what only one relay took would be gone when that
+ * one closes down. Nobody waits for this, so nothing of it is kept: when it does not arrive, it is signed once more.
+ */
+export async function signMissedEdits(turn: SenderTurn, relay: string, keys: SigningKeys): Promise<MissedEdits | null> {
+  const { rows, counters } = turn;
+  const health = await rows.get('relays', relay);
+  if (!health?.counting || !health.missed) return null;
+  const { from, through } = health.missed;
+  const missed = (await rows.after('docUpdates', from - 1)).filter(isOwnEdit);
+  const sendable = missed.filter((row) => row.seq <= through && isSendable(row, counters));
+  if (sendable.length === 0) {
+    await recordMissedEdits(turn, relay, through);
+    return null;
+  }
+  const { edits, bytes, k } = mergeEdits(sendable, MAX_PART_BYTES);
+  const parts = await signAnew(turn, { bytes, k }, keys);
+  await archiveParts(turn, parts);
+  return { parts, through: edits.at(-1)?.seq ?? through };
+}
+
+/** The relay has them now, or will never take them. */
+export async function recordMissedEdits({ rows }: SenderTurn, relay: string, through: number): Promise<void> {
+  const health = await rows.get('relays', relay);
+  if (!health?.missed) return;
+  const { missed, ...others } = health;
+  await rows.put('relays', missed.through > through ? { ...health, missed: { ...missed, from: through + 1 } } : others);
+}

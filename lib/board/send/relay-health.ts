@@ -1,0 +1,89 @@
+import type { Clock } from '../../flow/clock.ts';
+import type { BoardFeed } from '../receive/feed-types.ts';
+import type { RelayRow } from '../store/row-types.ts';
+import type { SenderTurn } from './sender-turn.ts';
+
+/** A relay that says more often that it is there is not written down again. */
+const NOTED_EACH_SECONDS = 300;
+const LONGEST_SILENCE_SECONDS = 3600;
+/**
+ * Somebody who was removed must not get new edits only because the relay that knows of it is slow. So each relay that counts has to be heard
+ * before anything is sent, but nobody waits longer than this for one that is down.
+ */
+export const LONGEST_WAIT_MS = 120_000;
+
+const REFUSED = 'refused: ';
+export const NEVER_RETURNS = 'three-resigns';
+
+/** It takes nothing of this board, or does not keep it. */
+export const isRefusing = ({ reason }: RelayRow): boolean =>
+  reason !== null && (reason.startsWith(REFUSED) || reason === NEVER_RETURNS);
+
+export const refusalOf = (reason: string): string => REFUSED + reason.slice(0, 256);
+
+const lastAnswer = ({ lastAnsweredAt, changedAt }: RelayRow) => lastAnsweredAt ?? Math.floor(changedAt / 1000);
+
+export type RelayHearing = {
+  /** Has given all that it holds, and is being heard. */
+  isHeard(relay: string): boolean;
+  /** For so long it has not been heard. */
+  silentMs(relay: string): number;
+};
+
+export function createRelayHearing(feed: Pick<BoardFeed, 'isCaughtUp'>, clock: Pick<Clock, 'steadyMs'>): RelayHearing {
+  const silentSince = new Map<string, number>();
+  return {
+    isHeard(relay) {
+      const isHeard = feed.isCaughtUp(relay);
+      if (isHeard) silentSince.delete(relay);
+      else if (!silentSince.has(relay)) silentSince.set(relay, clock.steadyMs());
+      return isHeard;
+    },
+    silentMs: (relay) => clock.steadyMs() - (silentSince.get(relay) ?? clock.steadyMs()),
+  };
+}
+
+export type RelayStanding = {
+  readonly heard: readonly string[];
+  readonly away: readonly string[];
+  /** Nothing is to be sent before these are heard as well. */
+  readonly awaited: readonly string[];
+};
+
+/** Notes which relays of the board are there, and which no longer count. */
+export async function noteRelayAnswers(turn: SenderTurn, hearing: RelayHearing): Promise<RelayStanding> {
+  const relays = await relaysOf(turn);
+  const heard = relays.filter(({ relay }) => hearing.isHeard(relay));
+  const awaited: string[] = [];
+  for (const row of relays) {
+    const isHeard = heard.includes(row);
+    const isGone =
+      heard.length > 0 &&
+      (hearing.silentMs(row.relay) >= LONGEST_WAIT_MS || turn.now - lastAnswer(row) > LONGEST_SILENCE_SECONDS);
+    const next = isHeard ? whenHeard(row, turn) : row.counting && isGone ? whenGone(row, turn) : row;
+    if (next !== row) await turn.rows.put('relays', next);
+    if (next.counting && !isHeard) awaited.push(row.relay);
+  }
+  const away = relays.filter((row) => !heard.includes(row));
+  return { heard: heard.map(({ relay }) => relay), away: away.map(({ relay }) => relay), awaited };
+}
+
+function whenHeard(row: RelayRow, { now, nowMs }: SenderTurn): RelayRow {
+  const isKnown = Math.abs(now - lastAnswer(row)) < NOTED_EACH_SECONDS;
+  if (isRefusing(row)) return isKnown ? row : { ...row, lastAnsweredAt: now };
+  if (row.counting) return isKnown ? row : { ...row, lastAnsweredAt: now, reason: null };
+  return { ...row, lastAnsweredAt: now, counting: true, reason: null, changedAt: nowMs };
+}
+
+const whenGone = (row: RelayRow, { nowMs }: SenderTurn): RelayRow => ({
+  ...row,
+  counting: false,
+  reason: 'unanswered',
+  changedAt: nowMs,
+});
+
+/** Those of the record that holds now, in its order. */
+export async function relaysOf({ rows, activity }: SenderTurn): Promise<readonly RelayRow[]> {
+  const known = new Map((await rows.all('relays')).map((row) => [row.relay, row]));
+  return activity.relays.map((relay) => known.get(relay)).filter((row) => row !== undefined);
+}

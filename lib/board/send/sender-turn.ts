@@ -1,0 +1,67 @@
+import { type Clock, nowSeconds } from '../../flow/clock.ts';
+import type { BoardPerson, BoardSession, BoardTurn, EpochWatch } from '../ports.ts';
+import type { ClockSample } from '../receive/feed-types.ts';
+import { ACTIVITY_STORES, type BoardActivity, inspectBoardActivity } from '../session/activity.ts';
+import type { StoreName } from '../store/schema.ts';
+
+/**
+ * One step of sending. It looks and writes in one turn: between two turns somebody else's edit may come, and on a busy board one always
+ * does.
+ */
+export type SenderTurn = BoardTurn & {
+  readonly activity: BoardActivity;
+  /** Read once, so that all in a turn happens at one moment. */
+  readonly nowMs: number;
+  /** The same in whole seconds. */
+  readonly now: number;
+};
+
+/** What it takes to sign. */
+export type SigningKeys = {
+  readonly deviceSecretKey: Uint8Array;
+  readonly samples: readonly ClockSample[];
+};
+
+export type RunSenderTurn = <T>(step: (turn: SenderTurn) => Promise<T>) => Promise<T>;
+
+export type SenderTurnNeeds = {
+  readonly session: BoardSession;
+  readonly person: BoardPerson;
+  readonly epochs: EpochWatch;
+  readonly clock: Clock;
+};
+
+const SENDER_STORES = [
+  ...ACTIVITY_STORES,
+  'batches',
+  'clients',
+  'docUpdates',
+  'inbox',
+  'outbox',
+  'signed',
+] as const satisfies readonly StoreName[];
+
+export const createSenderTurns =
+  ({ session, person, epochs, clock }: SenderTurnNeeds, otherStores: readonly StoreName[] = []): RunSenderTurn =>
+  (step) =>
+    session.turn([...SENDER_STORES, ...otherStores], async (turn) => {
+      person.signal?.throwIfAborted();
+      const nowMs = clock.nowMs();
+      const now = nowSeconds({ ...clock, nowMs: () => nowMs });
+      const activity = await inspectBoardActivity(turn, { person: person.pubkey, now, epochs });
+      const { rows, doc, apply, showReplaced, reload, save } = turn;
+      return step({
+        rows,
+        doc,
+        get counters() {
+          return turn.counters;
+        },
+        apply,
+        showReplaced,
+        reload,
+        save,
+        activity,
+        nowMs,
+        now,
+      });
+    });

@@ -1,0 +1,154 @@
+import { wipe } from '../../crypto/bytes.ts';
+import { type NostrEvent, readEvent, tagValue } from '../../nostr/event.ts';
+import { verifyPersonCredential } from '../keys/person-credential.ts';
+import { issueSubKeyCertificate, verifyBoardSender } from '../keys/signing-keys.ts';
+import type { BoardSession, BoardTurn, EpochWatch } from '../ports.ts';
+import type { BoardCounters, BoardRow, EpochRow } from '../store/row-types.ts';
+import type { BoardRows } from '../store/rows.ts';
+import type { StoreName } from '../store/schema.ts';
+import { BoardHeldError, WriterFenceError } from './errors.ts';
+import { assertCanWrite } from './fence.ts';
+
+/** Who wants to send for the board, and when. */
+export type SenderNeeds = {
+  readonly person: string;
+  /** Whole seconds. */
+  readonly now: number;
+  readonly epochs: EpochWatch;
+};
+
+export const HELD_BY_POLICY = 'Board activity is held by installation or epoch policy';
+
+const CERTIFICATE_STORES = ['boards', 'certs', 'device', 'epochs', 'records'] as const satisfies readonly StoreName[];
+
+/** By how much clocks may differ. */
+const SKEW_SECONDS = 300;
+/** By how much a clock may be behind that of whoever began the epoch. */
+const MAX_BEHIND_REKEY_SECONDS = 600;
+
+/** Names what this device sends for a board since it came there. Another one when the board was deleted here and has come back. */
+export function ensureSenderInstallation(
+  { device, turn }: BoardSession,
+  person: string,
+  allow: { readonly writerHold?: boolean } = {},
+): Promise<string> {
+  return turn(['boards', 'device'], async ({ rows, counters, save }) => {
+    if (!allow.writerHold) assertCanWrite(counters);
+    const board = await rows.get('boards');
+    const isReady = board && isShared(board) && isPersonsBoard(board, person, device) && isCurrent(board, counters);
+    if (!isReady || (await deviceKey(rows)).pubkey !== device) throw new WriterFenceError();
+    if (board.senderInstallationId) return board.senderInstallationId;
+    const senderInstallationId = crypto.randomUUID();
+    await rows.put('boards', { ...board, senderInstallationId });
+    save({});
+    return senderInstallationId;
+  });
+}
+
+/** This device's word for its key in the installed epoch. Made when there is none yet for the credential that the person has given. */
+export async function ensureCurrentCertificate(session: BoardSession, needs: SenderNeeds): Promise<NostrEvent> {
+  const { now } = needs;
+  const { boardId, device } = session;
+  const found = await session.turn(CERTIFICATE_STORES, (turn) => readStanding(turn, device, needs));
+  const { epoch, credential, secretKey } = found;
+  try {
+    if (found.certificate) return found.certificate;
+    if (epoch.rekeyCreatedAt && now < epoch.rekeyCreatedAt - MAX_BEHIND_REKEY_SECONDS) {
+      throw new Error('Sender clock is held: before-rekey');
+    }
+    const keys = { boardId, epoch: epoch.keys, deviceSecretKey: secretKey };
+    const { cert, signingSubKey } = await issueSubKeyCertificate(keys, credential, now);
+    wipe(signingSubKey);
+    return await session.turn(CERTIFICATE_STORES, async (turn) => {
+      const { rows, counters, save } = turn;
+      const meanwhile = await readStanding(turn, device, needs);
+      wipe(meanwhile.secretKey);
+      const isSame = meanwhile.epoch.keys.id === epoch.keys.id && meanwhile.credential.id === credential.id;
+      if (!isSame) throw new WriterFenceError();
+      if (meanwhile.certificate) return meanwhile.certificate;
+      await rows.put('certs', { boardId, epoch: epoch.epoch, credentialId: credential.id, credential: cert });
+      save({ lastSignedAt: Math.max(now, signedAt(counters, now)) });
+      return cert;
+    });
+  } finally {
+    wipe(secretKey);
+  }
+}
+
+async function readStanding(turn: BoardTurn, device: string, { person, now, epochs }: SenderNeeds) {
+  const { rows, counters } = turn;
+  assertCanWrite(counters);
+  if (counters.epochEntry) throw new BoardHeldError({ reason: 'epoch-entry' });
+  const board = await rows.get('boards');
+  const isReady =
+    board && (isShared(board) ? isPersonsBoard(board, person, device) : isBeingMade(board, person, device));
+  if (!isReady || !isCurrent(board, counters)) throw new Error(HELD_BY_POLICY);
+  const epoch = await rows.get('epochs', counters.currentEpoch);
+  if (!epoch) throw new Error('Current board record is unavailable');
+  const hold = await epochs.hold(turn);
+  if (hold) throw new BoardHeldError(hold);
+  const credential = await readCredential(rows, person, device, now);
+  const certificate = await readCertificate(rows, epoch, credential, now);
+  const { pubkey, secretKey } = await deviceKey(rows);
+  if (pubkey !== device) throw new WriterFenceError();
+  return { epoch, credential, certificate, secretKey };
+}
+
+/** Throws unless the person vouches for this device now. */
+export async function readCredential(
+  { device: kept }: BoardRows,
+  person: string,
+  device: string,
+  now: number,
+): Promise<NostrEvent> {
+  const credential = readEvent((await kept.get(`identity:credential:${person}:${device}`))?.credential);
+  if (!credential) throw new Error('Device credential is absent');
+  const checked = verifyPersonCredential(credential, { identity: person, now });
+  if (!checked.ok || checked.device !== device) throw new Error('Device credential is expired or invalid');
+  return credential;
+}
+
+/**
+ * Null when there is none, or when it is dated ahead: the clock has been put right since then, and nobody takes an event that is older than
+ * the certificate with which it comes.
+ */
+export async function readCertificate(
+  rows: BoardRows,
+  { boardId, epoch, keys }: EpochRow,
+  credential: NostrEvent,
+  now: number,
+): Promise<NostrEvent | null> {
+  const kept = (await rows.get('certs', epoch, credential.id))?.credential;
+  if (!kept || kept.created_at > now + SKEW_SECONDS) return null;
+  const eventPubkey = tagValue(kept, 'device') ?? '';
+  const at = Math.max(now, kept.created_at);
+  const sender = verifyBoardSender(credential, kept, { boardId, epoch: keys, eventPubkey, at });
+  if (!sender.ok) throw new Error('Current board subkey certificate is invalid');
+  return kept;
+}
+
+/** When this device last signed for the board. A date that lies ahead is from a clock that was wrong, and counts for nothing. */
+export const signedAt = ({ lastSignedAt = 0 }: BoardCounters, now: number): number =>
+  lastSignedAt > now + SKEW_SECONDS ? 0 : lastSignedAt;
+
+/** Whether the person has made or joined the board on this device. */
+export const isPersonsBoard = (board: BoardRow, person: string, device: string): boolean =>
+  board.joinPhase
+    ? board.joinedPerson === person && board.joinedDevice === device
+    : board.creationPhase === 'ready' && board.creator === person && board.device === device;
+
+export const isShared = ({ localOnly, senderLeftLocally }: BoardRow): boolean => !localOnly && !senderLeftLocally;
+
+/** Whether what the device trusts in is that of the installed epoch. */
+export const isCurrent = ({ receiverAnchor }: BoardRow, { currentEpoch, receiverGeneration }: BoardCounters): boolean =>
+  receiverAnchor?.generation === receiverGeneration && receiverAnchor.currentEpoch === currentEpoch;
+
+/** A board that was made here, and whose first content nobody has yet. */
+const isBeingMade = ({ creationPhase, creator, device: madeOn }: BoardRow, person: string, device: string) =>
+  creationPhase === 'seed-pending' && creator === person && madeOn === device;
+
+export async function deviceKey({ device: kept }: BoardRows) {
+  const row = await kept.get('identity:key:device');
+  if (typeof row?.pubkey !== 'string' || !(row.secretKey instanceof Uint8Array)) throw new WriterFenceError();
+  return { pubkey: row.pubkey, secretKey: row.secretKey };
+}

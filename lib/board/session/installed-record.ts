@@ -1,0 +1,54 @@
+import { fromBase64url, wipe } from '../../crypto/bytes.ts';
+import { readEvent } from '../../nostr/event.ts';
+import { parseJson } from '../../parse-json.ts';
+import { decodeCanonicalStateVector } from '../encoding/state-vector.ts';
+import { boardScope } from '../keys/scope.ts';
+import type { BoardRecordBody } from '../record/check-record.ts';
+import type { VerifiedRecord } from '../record/evidence.ts';
+import type { EpochRow, RecordsRow } from '../store/row-types.ts';
+import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
+import { decodeBoardContent } from '../wire/seal.ts';
+
+/** By the ids of the events in which they came. Each step of sending asks for one, and opening it takes longer than all else there. */
+const opened = new Map<string, VerifiedRecord>();
+const MOST_OPENED = 64;
+
+/** The record that holds now. */
+export function readCurrentRecord(records: RecordsRow, epoch: EpochRow): VerifiedRecord | null {
+  for (const { event } of records.held) {
+    const known = opened.get(event.id);
+    if (known && known.event.id === records.currentId) return known;
+  }
+  for (const record of openHeldRecords(records, epoch)) {
+    if (record.event.id !== records.currentId) continue;
+    if (opened.size >= MOST_OPENED) opened.clear();
+    opened.set(record.sent.id, record);
+    return record;
+  }
+  return null;
+}
+
+/** What this device has stored of an epoch. It was judged before that, which takes many times longer than opening it. */
+export function* openHeldRecords({ boardId, held }: RecordsRow, { keys }: EpochRow): Generator<VerifiedRecord> {
+  const scope = boardScope(keys, boardId, 'record');
+  try {
+    for (const { event: sent } of held) {
+      const content = decodeBoardContent(sent.content, scope.key, BOARD_RECORD_KIND);
+      const event = content.ok ? readEvent(content.value.rec) : null;
+      if (!event) continue;
+      const body = parseJson(event.content) as BoardRecordBody;
+      const cut = body.frozen && decodeCanonicalStateVector(fromBase64url(body.frozen.sv));
+      yield { event, body, frozen: cut?.ok ? cut.entries : null, sent };
+    }
+  } finally {
+    wipe(scope.key);
+  }
+}
+
+type Endpoints = 'relays' | 'servers';
+
+/** Those that were left are still read and written for a while. `at` is whole seconds. */
+export function endpointsAt(body: BoardRecordBody, which: Endpoints, at: number): readonly string[] {
+  const left = body.grace && at < body.grace.until ? body.grace[which] : [];
+  return [...new Set([...body[which], ...left])];
+}

@@ -1,0 +1,106 @@
+import { type Clock, every } from '../../flow/clock.ts';
+import type { Life } from '../../flow/life.ts';
+
+/** One thing that keeps a board in step. */
+export type Duty = {
+  readonly name: string;
+  /** Without one of these it waits. */
+  readonly needs: readonly DutyNeed[];
+  /** Of one lane one runs at a time, in the order of the table. */
+  readonly lane: 'epoch' | 'keeper' | 'relays' | 'snapshot';
+  run(signal: AbortSignal): Promise<DutyResult>;
+};
+
+export type DutyNeed = 'visible' | 'online' | 'signer';
+
+export type DutyResult = {
+  /** After so many milliseconds it runs again, when nothing calls it before. */
+  readonly again: number;
+  /** Duties that have something to do now. */
+  readonly then?: readonly string[];
+  /** What the screen says from now on. Left as it is without it. */
+  readonly show?: EpochLabel | null;
+};
+
+/** How a board stands on its way into another epoch. */
+export type EpochLabel =
+  | 'change-held'
+  | 'deep-loss'
+  | 'stale-chain'
+  | 'fork'
+  | 'needs-signer'
+  | 'switching'
+  | 'waiting-keeper'
+  | 'following'
+  | 'changing-key'
+  | 'relays-changing'
+  | 'record-unsupported'
+  | 'key-needed'
+  | 'key-needed-keeper'
+  | 'key-needed-held';
+
+export type DutiesNeeds = {
+  /** The board. All ends with it. */
+  readonly life: Pick<Life, 'signal' | 'current' | 'onClose'>;
+  readonly clock: Clock;
+  has(need: DutyNeed): boolean;
+  show(label: EpochLabel | null): void;
+};
+
+const FAILED_AGAIN_MS = 30_000;
+/** For what nobody has told of. */
+const LOOK_AGAIN_MS = 20_000;
+
+/** Gives what calls duties by name, for when something has happened that concerns them. */
+export function startDuties(
+  duties: readonly Duty[],
+  { life, clock, has, show }: DutiesNeeds,
+): (...names: readonly string[]) => void {
+  const dueAt = new Map(duties.map(({ name }) => [name, 0]));
+  const busy = new Set<Duty['lane']>();
+  let stopWaiting = () => {};
+
+  const isDue = ({ name, needs }: Duty) => (dueAt.get(name) ?? 0) <= clock.steadyMs() && needs.every(has);
+
+  async function run({ name, run: work }: Duty): Promise<void> {
+    // whoever calls it from now on has news for it
+    dueAt.set(name, Number.POSITIVE_INFINITY);
+    let again = FAILED_AGAIN_MS;
+    try {
+      const result = await work(life.signal);
+      again = result.again;
+      if (!life.current()) return;
+      if (result.show !== undefined) show(result.show);
+      for (const other of result.then ?? []) dueAt.set(other, 0);
+    } catch (error) {
+      if (life.current()) console.warn(`boards: ${name} is held:`, error);
+    }
+    dueAt.set(name, Math.min(dueAt.get(name) ?? 0, clock.steadyMs() + again));
+  }
+
+  async function work(lane: Duty['lane']): Promise<void> {
+    if (busy.has(lane)) return;
+    busy.add(lane);
+    const next = () => duties.find((duty) => duty.lane === lane && life.current() && isDue(duty));
+    for (let duty = next(); duty; duty = next()) await run(duty);
+    busy.delete(lane);
+    look();
+  }
+
+  function look(): void {
+    if (!life.current()) return;
+    for (const duty of duties) if (isDue(duty)) void work(duty.lane);
+    stopWaiting();
+    const now = clock.steadyMs();
+    const waits = [...dueAt.values()].map((at) => at - now).filter((ms) => ms > 0 && ms < LOOK_AGAIN_MS);
+    stopWaiting = waits.length > 0 ? clock.later(look, Math.min(...waits)) : () => {};
+  }
+
+  life.onClose(every(clock, LOOK_AGAIN_MS, look));
+  life.onClose(() => stopWaiting());
+  look();
+  return (...names) => {
+    for (const name of names) dueAt.set(name, 0);
+    look();
+  };
+}

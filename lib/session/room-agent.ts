@@ -1,0 +1,302 @@
+import { type ControlOperation, encodeControlMessage } from '../chat/control-message.ts';
+import { CONTROL_CHANNEL } from '../chat/logo-image.ts';
+import type { Statement } from '../chat/signed-statements.ts';
+import { type Clock, nowSeconds } from '../flow/clock.ts';
+import { guardCalls } from '../flow/listeners.ts';
+import type { EventSigner } from '../nostr/event.ts';
+import { cleanRelayUrls } from '../nostr/relay-url.ts';
+import type { Transport } from '../nostr/transport.ts';
+import type { RoomPolicy } from '../room/access/room-policy.ts';
+import { canonicalAdmins, canonicalChannels } from '../room/access/signed-lists.ts';
+import { localIdentity } from '../room/credentials/local-identity.ts';
+import { encodePersistentInvitation } from '../room/invitations/group-invitation.ts';
+import { roomInvitation } from '../room/invitations/invitation.ts';
+import { encodeRoomLink } from '../room/links/room-link.ts';
+import { type Approval, type ApprovalRequest, createApprovals, type IgnoredAnswer } from './keeper/approvals.ts';
+import { endNotices, publishEndNotices } from './keeper/end-notices.ts';
+import { hearOrders } from './keeper/hear-orders.ts';
+import { type KeeperState, newKeeperState } from './keeper/keeper-state.ts';
+import { followCalendar } from './keeper/rotation.ts';
+import { createRoomSession, type RoomSession } from './room-session.ts';
+import type { RoomExit } from './session-options.ts';
+
+export type RoomAgentNeeds = {
+  /** Without it, a new room is made. */
+  readonly state?: KeeperState | undefined;
+  /** Told of each change, before others are. */
+  onState?(state: KeeperState): void;
+  /** The caller closes it, after `leave`. */
+  readonly transport: Transport;
+  readonly clock: Clock;
+  /** From 0 to below 1. */
+  readonly random: () => number;
+  /** As whom it is in the room. Without it, as itself. */
+  readonly identity?: EventSigner | undefined;
+  readonly name: string;
+  readonly link: {
+    /** What stands before the "#". */
+    readonly base: string;
+    readonly relays: readonly string[];
+    readonly iceUrls?: readonly string[] | undefined;
+    readonly policy?: RoomPolicy | undefined;
+    readonly roomName?: string | undefined;
+  };
+  /** Of a new room. */
+  readonly ends?: { readonly at: number; readonly destruct: boolean } | undefined;
+  /** Who may decide for the keeper: they remove people, list conversations, end the room, and answer its questions. */
+  readonly admins?: readonly string[] | undefined;
+  /** Without it, the key changes only when somebody is removed. */
+  readonly rekeyEverySeconds?: number | undefined;
+  readonly on?: {
+    readonly closed?: ((exit: RoomExit) => void) | undefined;
+    readonly approvalIgnored?: ((answer: IgnoredAnswer) => void) | undefined;
+  };
+};
+
+/** A program that keeps a room by itself. Nobody has to look at it for people to come in, or to get its newest key. */
+export type RoomAgent = {
+  readonly session: RoomSession;
+  /** The link by which people come in. */
+  readonly url: string;
+  readonly state: KeeperState;
+  sendControl(operation: ControlOperation): Promise<unknown>;
+  /** These alone may decide for the keeper from now on. */
+  trust(admins: readonly string[]): void;
+  /** All conversations beside the room's own, from now on. */
+  list(channels: readonly string[]): void;
+  requestApproval(request: ApprovalRequest): Promise<Approval>;
+  remove(participant: string, by?: string): Promise<void>;
+  /** Ends the room for everybody, and leaves. After a failure the room goes on; the next run ends it, if nobody tries again. */
+  closeRoom(by?: string, options?: { readonly destruct?: boolean }): Promise<void>;
+  /** May be called twice. */
+  leave(): Promise<void>;
+};
+
+/** Only the newest is in use, but copies that were made before may still be on their way. */
+const MOST_SEAL_KEYS = 8;
+const LET_IN = 'let in';
+/** A device that was not let in goes on asking, and nobody wants to say no to it all the time. */
+const QUIET_MS = 10 * 60 * 1000;
+
+/** Makes a room, or goes on keeping it. Rejects when the room is over, or cannot be entered. */
+export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent> {
+  const { transport, clock, random, link, rekeyEverySeconds = 0 } = needs;
+  const on = guardCalls(needs.on ?? {}, 'room agent');
+  const startedAt = nowSeconds(clock);
+  let state = needs.state ?? newKeeperState(startedAt, needs.ends?.at, needs.ends?.destruct ?? false);
+  let admins = canonicalAdmins(needs.admins ?? []);
+  let isOver = false;
+  let leaving: Promise<void> | null = null;
+  /** One after the other: the key changes once at a time. */
+  let orders: Promise<unknown> = Promise.resolve();
+  /** After a no, by the steady clock. */
+  const quietUntil = new Map<string, number>();
+  const endings: (() => void)[] = [];
+
+  const { secret, inviterSk, endsAt } = state;
+  const invitation = roomInvitation(state.bearer, localIdentity(inviterSk).pubkey, state.persistent);
+  const { iceUrls = [], policy, roomName = '' } = link;
+  const relays = cleanRelayUrls(link.relays);
+  const url = encodeRoomLink(link.base, { invitation, relays, iceUrls, policy: policy ?? null, name: roomName });
+  const session = createRoomSession({
+    room: {
+      secret,
+      authority: invitation.inviter,
+      authoritySk: inviterSk,
+      // nobody comes into a room that is about to end
+      invitation: state.closed ? undefined : invitation,
+      policy,
+      endsAt,
+      epoch: state.kept,
+    },
+    device: { transport, clock, random, deviceSk: state.deviceSk },
+    person: {
+      name: needs.name,
+      identity: needs.identity ?? localIdentity(state.personSk),
+      sealKeys: state.sealKeys,
+      async retainCredential(_, sealSk) {
+        save({ sealKeys: [...state.sealKeys, sealSk.slice()].slice(-MOST_SEAL_KEYS) });
+      },
+    },
+    on: {
+      epoch(kept) {
+        const isNew = kept.epoch !== (state.kept?.epoch ?? 0);
+        const epochAt = isNew ? (session.leftAt(kept.epoch - 1) ?? nowSeconds(clock)) : state.epochAt;
+        save({ kept, epochAt });
+        announce();
+      },
+      closed(exit) {
+        isOver = true;
+        save({ closed: true, destruct: state.destruct || exit.destruct === true });
+        on.closed?.(exit);
+      },
+      unknownAsking: ({ participant }) => void askAbout(participant).catch(warn),
+    },
+  });
+  const { participant: self } = session;
+  const approvals = createApprovals({
+    clock,
+    say: sendControl,
+    mayApprove: mayDecide,
+    onIgnored: on.approvalIgnored,
+  });
+
+  function save(change: Partial<KeeperState>): void {
+    state = { ...state, ...change };
+    needs.onState?.(state);
+  }
+
+  const isHere = () => !leaving && !isOver;
+  const control = () => session.channel(CONTROL_CHANNEL);
+  async function sendControl(operation: ControlOperation): Promise<void> {
+    if (!leaving) await control().send(encodeControlMessage(operation));
+  }
+
+  function mayDecide(participant: string): boolean {
+    return admins.includes(participant) && !session.isRemoved(participant);
+  }
+
+  const tell = async (statement: Statement) => sendControl(session.sign(statement));
+
+  /** Both lists hold for one key of the room. */
+  function announce(): void {
+    if (!isHere()) return;
+    const { epoch } = session;
+    tell({ op: 'admins', host: self, admins, epoch }).catch(warn);
+    tell({ op: 'channels', host: self, channels: state.channels, epoch }).catch(warn);
+  }
+
+  function list(channels: readonly string[]): void {
+    const next = canonicalChannels(channels);
+    if (next.join() === state.channels.join()) return;
+    save({ channels: next });
+    announce();
+  }
+
+  /** They have the room's first key, and somebody was removed who could be them. */
+  async function askAbout(participant: string): Promise<void> {
+    const id = `let-in-${participant.slice(0, 16)}`;
+    const isQuiet = clock.steadyMs() < (quietUntil.get(participant) ?? 0);
+    if (admins.length === 0 || isQuiet || approvals.isOpen(id) || !isHere()) return;
+    const text = `Somebody new (${participant.slice(0, 8)}…) wants to join. Let them in?`;
+    const { verdict, expired } = await approvals.ask({ id, text, options: [LET_IN, 'decline'] });
+    if (verdict !== LET_IN) {
+      if (!expired) quietUntil.set(participant, clock.steadyMs() + QUIET_MS);
+      return;
+    }
+    if (!isHere()) return;
+    session.letIn(participant);
+    const { kept } = state;
+    if (kept) save({ kept: { ...kept, members: [...new Set([...kept.members, participant])].sort() } });
+  }
+
+  const inTurn = (order: () => Promise<void>): Promise<void> => {
+    const done = orders.then(order);
+    orders = done.catch(() => {});
+    return done;
+  };
+
+  async function remove(participant: string, by?: string): Promise<void> {
+    if (participant === self) throw new Error('the keeper cannot remove itself; close the room instead');
+    await inTurn(async () => {
+      if (!session.isRemoved(participant)) await session.rekey({ removed: [participant], by });
+    });
+  }
+
+  async function closeRoom(by?: string, { destruct = false } = {}): Promise<void> {
+    if (!isHere()) return;
+    save({ closed: true, destruct: destruct || state.destruct });
+    await inTurn(() => end(by));
+    await leave();
+  }
+
+  async function end(by?: string): Promise<void> {
+    const { destruct } = state;
+    const { roomId } = session;
+    const keys = { authoritySk: inviterSk, links: [{ invitation, inviterSk }] };
+    const notices = endNotices(keys, { roomId, destruct, now: nowSeconds(clock), endsAt });
+    try {
+      await session.rekey({ closed: true, destruct, by });
+    } catch (error) {
+      // it may have ended on an earlier run, or by another device of the keeper
+      if (!isOver) throw error;
+    }
+    await publishEndNotices(notices, transport, clock);
+  }
+
+  function leave(): Promise<void> {
+    leaving ??= (async () => {
+      for (const stop of endings) stop();
+      approvals.close();
+      await session.leave();
+    })();
+    return leaving;
+  }
+
+  try {
+    // nobody may come into a room whose keys are not kept yet
+    save({});
+    if (!state.closed && state.persistent) {
+      const parts = { invitation, inviterSk, secret, relays, endsAt: endsAt ?? null, destruct: state.destruct };
+      await transport.publish(encodePersistentInvitation({ ...parts, now: startedAt }));
+    }
+    await session.join();
+    if (state.closed) {
+      await end();
+      throw new Error('this room was closed; delete its state to make a new one');
+    }
+  } catch (error) {
+    await leave();
+    throw error;
+  }
+  endings.push(
+    hearOrders({
+      control: control(),
+      clock,
+      self,
+      isHere,
+      mayDecide,
+      remove,
+      closeRoom,
+      openChannel(name, isOpen) {
+        const others = state.channels.filter((each) => each !== name);
+        list(isOpen ? [...others, name] : others);
+      },
+      answered: approvals.take,
+      announce,
+    }),
+  );
+  // a new room has told nobody anything else
+  if (needs.state || admins.length > 0) announce();
+  if (rekeyEverySeconds > 0) {
+    const calendar = followCalendar({
+      session,
+      clock,
+      periodSeconds: rekeyEverySeconds,
+      channels: () => state.channels,
+      since: () => state.epochAt,
+      rekey: () => inTurn(() => session.rekey({ scheduled: true })),
+    });
+    endings.push(calendar);
+  }
+
+  return {
+    session,
+    url,
+    get state() {
+      return state;
+    },
+    sendControl,
+    trust(next) {
+      admins = canonicalAdmins(next);
+      announce();
+    },
+    list,
+    requestApproval: approvals.ask,
+    remove,
+    closeRoom,
+    leave,
+  };
+}
+
+const warn = (error: unknown): void => console.warn('room agent:', error);

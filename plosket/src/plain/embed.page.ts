@@ -1,0 +1,50 @@
+import { expect, test, vi } from 'vitest';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { createBoardsFrame, type PageHolds } from './embed.ts';
+
+function createFrame() {
+  const clock = createFakeClock();
+  const root = document.body.appendChild(document.createElement('main'));
+  let holds: PageHolds = {};
+  const run = vi.fn(async () => () => holds);
+  const frame = createBoardsFrame(root, clock, run);
+  return {
+    frame,
+    clock,
+    root,
+    run,
+    hold(next: PageHolds) {
+      holds = next;
+    },
+  };
+}
+
+test('a window is started once, and says why it could not open', async () => {
+  const { frame, run } = createFrame();
+  expect(frame.hasPendingEdits()).toBe(false);
+  await frame.start();
+  await expect(frame.start()).rejects.toThrow('This board window is already connected');
+  expect(run).toHaveBeenCalledOnce();
+
+  const other = createFrame();
+  other.run.mockRejectedValue(new Error('Close Plosket in your other tabs to finish updating'));
+  await expect(other.frame.start()).rejects.toThrow('Close Plosket');
+  expect(other.root.querySelector('[role="alert"]')?.textContent).toContain('Close Plosket');
+});
+
+test('it moves once what is being saved is saved, and not while words would be lost', async () => {
+  const { frame, clock, hold } = createFrame();
+  await frame.start();
+  hold({ saving: true });
+  expect(frame.hasPendingEdits()).toBe(true);
+  const moved = vi.fn();
+  const moving = frame.prepareMove().then(moved);
+  await clock.pass(500);
+  expect(moved).not.toHaveBeenCalled();
+  hold({});
+  await clock.pass(20);
+  await moving;
+
+  hold({ drafts: true });
+  await expect(frame.prepareMove()).rejects.toThrow('Finish or save the open board edit');
+});

@@ -1,0 +1,38 @@
+import type { BoardsStart } from '../../../lib/board/frame.ts';
+import { loadEndpoints } from '../../../lib/config/load-endpoints.ts';
+import { systemClock } from '../../../lib/flow/clock.ts';
+import { createKeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { createTextSize } from '../appearance/text-size.ts';
+import { createTheme } from '../appearance/theme.ts';
+import { createBoardsFrame } from './embed.ts';
+
+// The only module that the document loads.
+
+const page = document.documentElement;
+const store = createKeyValueStore(() => localStorage);
+createTheme(page, store);
+createTextSize(page, store);
+
+const root = document.getElementById('app') as HTMLElement;
+
+async function run(options: BoardsStart) {
+  const [endpoints, { openBoardsPage }, { createBoardNetwork }] = await Promise.all([
+    loadEndpoints(`${import.meta.env.BASE_URL}endpoints.json`, fetch),
+    import('./boards-page.tsx'),
+    import('./network.ts'),
+  ]);
+  return openBoardsPage(root, options, {
+    clock: systemClock,
+    locks: navigator.locks,
+    relays: endpoints?.relays ?? [],
+    linkBase: location.origin + location.pathname,
+    openRelays: createBoardNetwork(systemClock),
+  });
+}
+
+const embed = createBoardsFrame(root, systemClock, run);
+window.plosketEmbed = embed;
+window.addEventListener('beforeunload', (event) => embed.hasPendingEdits() && event.preventDefault());
+window.dispatchEvent(new Event('plosket-ready'));
+// what went wrong is on screen
+if (window.parent === window) embed.start().catch(() => {});

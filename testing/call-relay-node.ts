@@ -1,0 +1,204 @@
+import { createHmac, randomBytes } from 'node:crypto';
+import { isStandardNode, readCallAccess } from '../lib/call-relay-node/call-access.ts';
+import { isRecord } from '../lib/check.ts';
+import { conversationKey, encryptNip44, openNip44Object } from '../lib/crypto/nip44.ts';
+import { publicKeyOf } from '../lib/crypto/nostr-keys.ts';
+import { type NostrEvent, readEvent, signEvent, tagValue } from '../lib/nostr/event.ts';
+import { verifyEventUncached } from '../lib/nostr/event-verifier.ts';
+import type { OpenSocket, RelaySocket } from '../lib/nostr/relay-client.ts';
+
+export type CallRelayNodeOptions = {
+  /** The node's own. Its public key stands in the address. */
+  readonly secretKey: Uint8Array;
+  /** Whoever holds the key may hand out access. The id has 43 characters of base64url. */
+  readonly pairing: { readonly id: string; readonly publicKey: string };
+  /** The node listens there: `wss://` addresses. */
+  readonly relays: readonly string[];
+  /** The TURN server, which takes logins that are signed with the secret. */
+  readonly turn: { readonly urls: readonly string[]; readonly secret: string };
+  /** Whole seconds. */
+  readonly now?: () => number;
+  /** Told each request, without its secrets. */
+  readonly log?: (line: string) => void;
+  /** Told how many relays it is connected to. */
+  readonly connected?: (relays: number) => void;
+  /** For relays that stand on this computer under another name. */
+  readonly openSocket?: OpenSocket;
+};
+
+type Grant = { readonly scope: string; readonly token: string; expiresAt: number; sealed: boolean; revision: number };
+type Answer = { readonly status: number; readonly body: object };
+
+const REQUEST = 24_181;
+const ANSWER = 24_182;
+const CARD = 24_183;
+const SIGN_IN = 22_242;
+const ANSWER_SECONDS = 30;
+const LOGIN_SECONDS = 360;
+const GRANT_SECONDS = 30 * 24 * 60 * 60;
+const MOST_DEVICES = 64;
+const AGAIN_MS = 1000;
+
+export const nodeEndpoint = (publicKey: string, relays: readonly string[]): string =>
+  `wirrel://${publicKey}?${relays.map((relay) => `relay=${encodeURIComponent(relay)}`).join('&')}`;
+
+/** What a call-relay node says to programs that ask for access and logins. The media go through the TURN server. */
+export function startCallRelayNode(options: CallRelayNodeOptions) {
+  const {
+    secretKey,
+    relays,
+    now = () => Math.floor(Date.now() / 1000),
+    log = () => {},
+    connected = () => {},
+  } = options;
+  const { openSocket = (url) => new WebSocket(url) } = options;
+  const publicKey = publicKeyOf(secretKey);
+  const endpoint = nodeEndpoint(publicKey, relays);
+  const answer = createNodeAnswers({ ...options, endpoint, now });
+  const answered = new Set<string>();
+  const lines = new Map<string, RelaySocket>();
+  const open = new Set<string>();
+  let isClosed = false;
+
+  function dial(url: string): void {
+    if (isClosed) return;
+    const socket = openSocket(url);
+    lines.set(url, socket);
+    const listen = () =>
+      socket.send(JSON.stringify(['REQ', 'requests', { kinds: [REQUEST], '#p': [publicKey], since: now() }]));
+    socket.onopen = listen;
+    socket.onmessage = ({ data }) => {
+      const [type, about, more] = JSON.parse(String(data));
+      if (type === 'EOSE') {
+        open.add(url);
+        connected(open.size);
+      }
+      if (type === 'AUTH') {
+        const tags = [
+          ['relay', url],
+          ['challenge', about],
+        ];
+        socket.send(
+          JSON.stringify(['AUTH', signEvent({ kind: SIGN_IN, created_at: now(), tags, content: '' }, secretKey)]),
+        );
+        listen();
+      }
+      if (type === 'EVENT') hear(readEvent(more), socket);
+    };
+    socket.onclose = () => {
+      if (open.delete(url)) connected(open.size);
+      setTimeout(() => dial(url), AGAIN_MS);
+    };
+  }
+
+  /** The same request comes over each relay. The first one brings the answer. */
+  function hear(event: NostrEvent | null, socket: RelaySocket): void {
+    const isTimely = event && Number(tagValue(event, 'expiration')) > now();
+    if (event?.kind !== REQUEST || !isTimely || !verifyEventUncached(event) || answered.has(event.id)) return;
+    answered.add(event.id);
+    const key = conversationKey(secretKey, event.pubkey);
+    const request = openNip44Object(event.content, key);
+    if (request?.v !== 1 || typeof request.path !== 'string' || !isRecord(request.body)) return;
+    const { status, body } = answer(request.path, request.body, event.pubkey);
+    log(`${request.path} ${status}`);
+    const tags = [
+      ['p', event.pubkey],
+      ['e', event.id],
+      ['expiration', String(now() + ANSWER_SECONDS)],
+    ];
+    const content = encryptNip44(JSON.stringify({ v: 1, status, body }), key);
+    socket.send(JSON.stringify(['EVENT', signEvent({ kind: ANSWER, created_at: now(), tags, content }, secretKey)]));
+  }
+
+  for (const url of relays) dial(url);
+  return {
+    endpoint,
+    close() {
+      isClosed = true;
+      for (const socket of lines.values()) socket.close();
+    },
+  };
+}
+
+/** The same without relays: what the node says to whoever signed the request. */
+export function createNodeAnswers(
+  needs: Pick<CallRelayNodeOptions, 'secretKey' | 'pairing' | 'turn'> & { readonly endpoint: string; now(): number },
+) {
+  const { secretKey, pairing, turn, endpoint, now } = needs;
+  const grants = new Map<string, Grant>();
+  /** By the grant's token: keys of devices. */
+  const devices = new Map<string, Set<string>>();
+  const refuse = (status: number): Answer => ({ status, body: {} });
+  const give = (body: object): Answer => ({ status: 200, body });
+
+  const announcement = () => {
+    const tags = [['expiration', String(now() + 600)]];
+    const content = '{"profile":"wirrel-standard-v1","v":1}';
+    return signEvent({ kind: CARD, created_at: now(), tags, content }, secretKey);
+  };
+
+  function access(scope: string): Answer {
+    const held = [...grants.values()].find((grant) => grant.scope === scope && grant.expiresAt > now() + LOGIN_SECONDS);
+    const expiresAt = now() + GRANT_SECONDS;
+    const token = randomBytes(32).toString('base64url');
+    const grant = held ?? { scope, token, expiresAt, sealed: false, revision: -1 };
+    grants.set(grant.token, grant);
+    const given = { v: 1, endpoint, token: grant.token, expiresAt: grant.expiresAt, node: announcement() };
+    const read = readCallAccess(given);
+    if (!read || !isStandardNode(read)) throw new Error('The node’s own address is not sound.');
+    return give(given);
+  }
+
+  function update(grant: Grant, body: Readonly<Record<string, unknown>>): Answer {
+    if (Number(body.revision) <= grant.revision) return refuse(409);
+    grant.revision = Number(body.revision);
+    const listed = devices.get(grant.token) ?? new Set();
+    devices.set(grant.token, listed);
+    for (const key of keysOf(body.remove)) listed.delete(key);
+    for (const key of keysOf(body.add)) if (listed.size < MOST_DEVICES) listed.add(key);
+    grant.sealed ||= body.seal === true;
+    return give({ v: 1, sealed: grant.sealed, enforced: grant.sealed, devices: listed.size });
+  }
+
+  function login(grant: Grant, caller: string): Answer {
+    const expiresAt = now() + LOGIN_SECONDS;
+    // a device is counted by its name, and has the same one for each login
+    const name = createHmac('sha256', secretKey)
+      .update(grant.token + caller)
+      .digest('hex')
+      .slice(0, 24);
+    const username = `${expiresAt}:${name}`;
+    const credential = createHmac('sha1', turn.secret).update(username).digest('base64');
+    const { urls } = turn;
+    return give({ node: announcement(), urls, username, credential, expiresAt, accessExpiresAt: grant.expiresAt });
+  }
+
+  return (path: string, body: Readonly<Record<string, unknown>>, caller: string): Answer => {
+    const grant = grants.get(String(body.grant));
+    const isLive = grant !== undefined && grant.expiresAt > now();
+    const isOwner = caller === pairing.publicKey && body.pairing === pairing.id;
+    const mayEnter = isLive && (!grant.sealed || devices.get(grant.token)?.has(caller) === true);
+    switch (path) {
+      case '/v1/grants':
+        return isOwner && typeof body.scope === 'string' ? access(body.scope) : refuse(403);
+      case '/v1/grants/remove':
+        return isOwner ? give({ removed: grants.delete(String(body.grant)) }) : refuse(403);
+      case '/v1/grants/devices':
+        return isOwner && isLive ? update(grant, body) : refuse(403);
+      case '/v1/grants/vouch': {
+        if (!mayEnter) return refuse(403);
+        const listed = devices.get(grant.token) ?? new Set();
+        devices.set(grant.token, listed);
+        const added = keysOf(body.add).filter((key) => !listed.has(key));
+        for (const key of added) listed.add(key);
+        return give({ v: 1, added: added.length });
+      }
+      case '/v1/credentials':
+        return mayEnter ? login(grant, caller) : refuse(403);
+      default:
+        return refuse(404);
+    }
+  };
+}
+
+const keysOf = (value: unknown): readonly string[] => (Array.isArray(value) ? value.map(String) : []);

@@ -1,0 +1,85 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { nsecEncode } from 'nostr-tools/nip19';
+import { generateSecretKey } from 'nostr-tools/pure';
+import { afterAll, expect, inject, onTestFinished, test } from 'vitest';
+import { type Caller, startCaller } from '../testing/caller.ts';
+import { buildWirrelNode, hostingWith } from '../testing/hosting.ts';
+import type { PersonOptions } from '../testing/person.ts';
+import { startStun } from '../testing/stun.ts';
+import { RELAY_NAME } from '../testing/wirrel-node-program.ts';
+
+const stun = await startStun();
+afterAll(stun.close);
+
+async function person(options: Partial<PersonOptions> = {}): Promise<Caller> {
+  const relay = inject('relay').replace('127.0.0.1', RELAY_NAME);
+  const started = await startCaller({ relay, stun: stun.url, ...options });
+  onTestFinished(started.close);
+  return started;
+}
+
+async function hidesAddress({ clicks, evaluate, sees }: Caller): Promise<void> {
+  for (const name of ['Settings', 'Calls']) await clicks(name);
+  await sees('Hide my IP address on calls');
+  await evaluate(`document.querySelector('#hideIp').click()`);
+  await clicks('Chats');
+}
+
+const connected = ({ evaluate }: Caller) =>
+  evaluate<number>(`opened.filter(({ connectionState }) => connectionState === 'connected').length`);
+
+test('friends who hide their addresses call each other over the computer of a third one, until that one stops it', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'quendle-hosted-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const hosting = await hostingWith(buildWirrelNode(folder), folder);
+  const [ann, ben, cem, dan] = await Promise.all([
+    person({ ...(hosting && { hosting }) }),
+    person(),
+    person(),
+    person(),
+  ]);
+  await ann.signsIn(nsecEncode(generateSecretKey()));
+  await ann.startsRoom('Ann', 'Choir');
+  const link = await ann.invites();
+  for (const name of ['Settings', 'Calls', 'Call relay on this computer', 'Turn on…', 'Turn on'])
+    await ann.clicks(name);
+  await ann.sees('Running on this computer');
+  await dan.joins(link, 'Dan');
+  // on a busy machine the other device may be asked before it listens
+  const check = async () => {
+    for (const name of ['Check from another device…', 'Check']) await ann.clicks(name);
+    await expect.poll(ann.screen).toMatch(/No answer from Dan|Dan is on the same network/);
+    return ann.screen();
+  };
+  await expect.poll(check).toContain('Dan is on the same network as this computer.');
+
+  for (const [each, name] of [
+    [ben, 'Ben'],
+    [cem, 'Cem'],
+  ] as const) {
+    await hidesAddress(each);
+    await each.joins(link, name);
+  }
+  await ben.sees('4 here');
+  await ben.clicks('Start call');
+  await ben.clicks('Use relay');
+  await ben.sees('On the call. Just you.');
+  await cem.clicks('Join call');
+  await cem.clicks('Use relay');
+  for (const each of [ben, cem]) await expect.poll(() => connected(each)).toBe(1);
+  for (const name of ['More call controls', 'Connection details…']) await ben.clicks(name);
+  await ben.sees('TURN relay · 127.0.0.1');
+  await ben.clicks('Close Connection details');
+
+  await hidesAddress(dan);
+  await dan.clicks('Join call');
+  await dan.clicks('Use relay');
+  for (const each of [ben, cem, dan]) await expect.poll(() => connected(each)).toBe(2);
+
+  await ann.sees('In use now');
+  await ann.clicks('Stop');
+  await ann.sees('Turn on…');
+  await expect.poll(() => connected(ben)).toBe(0);
+});
