@@ -16,13 +16,16 @@ export async function buildPage(file: string): Promise<Record<string, string>> {
       },
     },
   });
-  const pages: Record<string, string> = {
-    '/j/': '<title>Bench</title><script type="module" src="/j/bench.js"></script>',
-  };
+  const pages: Record<string, string> = {};
+  let styles = '';
   for (const result of [built].flat()) {
     for (const part of 'output' in result ? result.output : []) {
-      pages[`/j/${part.fileName}`] = part.type === 'chunk' ? part.code : String(part.source);
+      const text = part.type === 'chunk' ? part.code : String(part.source);
+      pages[`/j/${part.fileName}`] = text;
+      if (part.fileName.endsWith('.css')) styles += text;
     }
   }
+  pages['/j/'] =
+    `<!doctype html><title>Bench</title><style>${styles}</style><script type="module" src="/j/bench.js"></script>`;
   return pages;
 }

@@ -22,11 +22,11 @@ export async function timeCalls(runs: number): Promise<readonly CallTime[]> {
     const times: CallTime[] = [];
     for (let run = 0; run < runs; run++) {
       await ben.sees('Join call');
-      const program = await join(ben);
-      await leave(ben);
+      const program = await joinCall(ben);
+      await leaveCall(ben);
       times.push({ program, bare: await connectBare(ann, ben, stun.url) });
     }
-    await leave(ann);
+    await leaveCall(ann);
     return times;
   } finally {
     await Promise.all([ann.close(), ben.close()]);
@@ -105,7 +105,8 @@ export const DESCRIBED = `const described = async () => {
 /** Gives when the first picture of a video was there. */
 const FIRST_PICTURE = `(video) => new Promise((done) => video.requestVideoFrameCallback(() => done(Date.now())))`;
 
-async function join(person: Person): Promise<number> {
+/** Gives the milliseconds from the press to the first picture of somebody else. */
+export async function joinCall(person: Person): Promise<number> {
   const seen = person.evaluate<number>(`(async () => {
     const pressed = new Promise((done) => addEventListener('click', () => done(Date.now()), { capture: true, once: true }));
     const began = await pressed;
@@ -119,7 +120,7 @@ async function join(person: Person): Promise<number> {
   return seen;
 }
 
-async function leave({ clicks, evaluate }: Person): Promise<void> {
+export async function leaveCall({ clicks, evaluate }: Person): Promise<void> {
   await clicks('Leave call');
   await evaluate(`new Promise((done) => setTimeout(done, 500))`);
 }

@@ -16,6 +16,10 @@ export const timeListRedraws = (rooms: number, runs: number) => redrawByTurns('r
 export const timeStageRedraws = (people: number, few: number, runs: number) =>
   redrawByTurns('stage.browser.tsx', [people, few], runs);
 
+/** Somebody adds a card to a board of so many edits, by turns with a small one. */
+export const timeCardRedraws = (edits: number, few: number, runs: number) =>
+  redrawByTurns('board.browser.ts', [edits, few], runs);
+
 async function redrawByTurns(page: string, [much, little]: [number, number], runs: number): Promise<RedrawTimes> {
   const program = await startTestShell({ pages: await buildPage(page) });
   const redraw = (count: number) => program.evaluate<number>(`redraw(${count})`);

@@ -1,21 +1,24 @@
 import { join } from 'node:path';
 import { timeArchive } from './archive.ts';
+import { timeArrivingEdits } from './board-edits.ts';
 import { timeSnapshots } from './board-snapshot.ts';
 import { type CallTime, timeCalls, weighCall } from './call.ts';
 import { type CameraPace, timeCameras } from './camera.ts';
 import { weighCameraCall } from './camera-call.ts';
+import { timeCards } from './card.ts';
 import { measureComingBack } from './coming-back.ts';
 import { timeFiles } from './files.ts';
 import { timeImports } from './first-code.ts';
 import { timeFolding } from './fold.ts';
 import { timeJoins } from './join.ts';
-import { timeListRedraws, timeRedraws, timeStageRedraws } from './log.ts';
+import { timeCardRedraws, timeListRedraws, timeRedraws, timeStageRedraws } from './log.ts';
 import { timeMessages } from './message.ts';
 import { timePeople } from './people.ts';
 import { timePicker } from './picker.ts';
 import { type PressTime, timePresses } from './presses.ts';
 import { timePrivateMessages } from './private-message.ts';
 import { timePools } from './relay-pool.ts';
+import { type RelayedCallTime, timeRelayedCalls } from './relayed-call.ts';
 import { type RoomsTimes, timeRooms } from './rooms.ts';
 import { timeShares } from './share.ts';
 import {
@@ -142,6 +145,11 @@ const ON_CALL = isSmoke ? 2 : 5;
 const call = await weighCall(ON_CALL, isSmoke ? 1 : 30);
 compare(`Quiet call of ${ON_CALL}, processor`, '%', [call.program], [call.bare]);
 
+const relayed = await timeRelayedCalls(CALLS);
+const overRelay = (whose: keyof RelayedCallTime) => relayed.map((call) => call[whose]);
+line(`\nMedian of ${CALLS}, address hidden`.padEnd(29), "friend's relay", 'own relay', 'ratio');
+compare('Join call to first picture', 'ms', overRelay('hosted'), overRelay('own'));
+
 const { plain, blurred, bare: sameCall } = await weighCameraCall(ON_CALL, isSmoke ? 1 : 30);
 line(`\nOne of ${ON_CALL}, cameras on`.padEnd(29), 'Quendle', 'bare WebRTC', 'ratio');
 compare('Processor', '%', [plain.processor], [sameCall.processor]);
@@ -234,6 +242,22 @@ const snapshots = await timeSnapshots(EDITS, READINGS);
 line(`\nMedian of ${READINGS}`.padEnd(29), 'Quendle', 'bare Yjs', 'ratio');
 compare(`Snapshot of ${EDITS} edits`, 'ms', readTimes(snapshots.quendle), readTimes(snapshots.bare));
 compare('Page busy at a stretch', 'ms', busyTimes(snapshots.quendle), busyTimes(snapshots.bare));
+
+const ARRIVING = isSmoke ? 10 : 1000;
+const arrival = await timeArrivingEdits(EDITS, ARRIVING);
+line(`\nBoard of ${EDITS} edits`.padEnd(29), 'Quendle', 'bare Yjs', 'ratio');
+compare(`${ARRIVING} edits arrive`, 'ms', [arrival.arriving], [arrival.bare]);
+line('The first one before them', `${Math.round(arrival.first)} ms`);
+
+const FEW_EDITS = isSmoke ? 20 : 200;
+const additions = await timeCardRedraws(EDITS, FEW_EDITS, REDRAWS);
+line(`\nMedian of ${REDRAWS}`.padEnd(29), `${EDITS} edits`, `${FEW_EDITS} edits`, 'ratio');
+compare('Adding a card to a board', 'ms', additions.long, additions.short);
+
+const cards = await timeCards(MESSAGES);
+const [appeared, handedOn] = [median(cards.map((time) => time.program)), median(cards.map((time) => time.bare))];
+line(`\nMedian of ${MESSAGES}`.padEnd(29), 'Quendle', 'bare relay', 'more');
+line('A card to their screen', ...difference(appeared, handedOn, 0));
 
 const MEBIBYTES = isSmoke ? 8 : 256;
 const SEALS = isSmoke ? 1 : 5;

@@ -14,7 +14,8 @@ type Person = Awaited<ReturnType<typeof startPerson>>;
 
 const LAST_WORDS = 'So it is settled, see you on Saturday';
 const BARE_KEY = new Uint8Array(32).fill(1);
-const BARE_STREAM = 'ab'.repeat(32);
+/** No program follows it. */
+export const BARE_STREAM = 'ab'.repeat(32);
 
 /**
  * Two people with a program each write to each other, in a room where so much was said before. In between, two plain sockets
@@ -60,8 +61,8 @@ async function writeMessage(writer: Person, reader: Person, text: string): Promi
   return (await read) - (await pressed);
 }
 
-/** The same event in another conversation, which no program follows. */
-function likeIt({ kind, created_at, tags, content }: NostrEvent): NostrEvent {
+/** The same event in `BARE_STREAM`. */
+export function likeIt({ kind, created_at, tags, content }: NostrEvent): NostrEvent {
   const elsewhere = tags.map(([name = '', ...rest]) => (name === 'd' ? [name, BARE_STREAM] : [name, ...rest]));
   return signEvent({ kind, created_at, tags: elsewhere, content }, BARE_KEY);
 }

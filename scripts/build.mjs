@@ -87,6 +87,7 @@ await page('web/index.html', {
   output: { codeSplitting: { groups: FIRST_FILES } },
 });
 await page('web/plosket/embedded/index.html');
+await page('web/plosket/embedded/room.html');
 await copyCameraRuntime();
 const licences = await Promise.all(['LICENSE', 'THIRD-PARTY.txt'].map((file) => readFile(file, 'utf8')));
 await writeFile('dist/web/licences.txt', licences.join('\n'));

@@ -20,8 +20,7 @@ export function atBoards({ evaluate: inWindow, press, shell }: Parameters<typeof
       await board.presses('Enter');
     },
     /** The titles of all cards. */
-    cards: () =>
-      evaluate<string[]>(`[...document.querySelectorAll('.board-card > span')].map((card) => card.innerText)`),
+    cards: () => evaluate<string[]>(`[...document.querySelectorAll('.card-title')].map((card) => card.innerText)`),
     async link() {
       await board.clicks('Copy link');
       await board.sees('Link copied.');

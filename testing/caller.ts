@@ -26,6 +26,16 @@ export async function startCaller(options: PersonOptions) {
 
 export type Caller = Awaited<ReturnType<typeof startCaller>>;
 
+/** In a new room, as Ann and Ben. */
+export async function callEachOther(ann: Caller, ben: Caller): Promise<void> {
+  await ann.startsRoom('Ann', 'Choir');
+  await ben.joins(await ann.invites(), 'Ben');
+  await ann.sees('2 here');
+  await ann.clicks('Start call');
+  await ben.clicks('Join call');
+  await ann.sees('On the call with Ben.');
+}
+
 /** Across the middle of a shared screen that they look at in its own view. */
 export async function drawsAcross({ evaluate, shell }: Caller): Promise<void> {
   const { x, y, width, height } = await evaluate<DOMRect>(

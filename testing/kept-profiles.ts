@@ -6,7 +6,7 @@ import { startPerson } from './person.ts';
 import { startPublicRelay } from './relay.ts';
 
 /** For all tests of a file: a relay, and people who find again what they had there when they start under the same name. */
-export async function keepProfiles() {
+export async function keepProfiles({ files }: { readonly files?: string } = {}) {
   const [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-profiles-')), startPublicRelay()]);
   afterAll(async () => {
     await relay.close();
@@ -14,6 +14,7 @@ export async function keepProfiles() {
   });
   return {
     relay,
-    start: (name: string, link?: string) => startPerson({ relay: relay.url, profile: join(folder, name), link }),
+    start: (name: string, link?: string) =>
+      startPerson({ relay: relay.url, profile: join(folder, name), link, ...(files && { files }) }),
   };
 }

@@ -39,6 +39,8 @@ export function createMoodyRelay(clock: Clock, random: () => number, { mostEvent
     /** It keeps its lines and says nothing on them, as when somebody pulled a cable. */
     isSilent: false,
     openSocket,
+    /** Has it from somebody else. */
+    keep: (event: NostrEvent) => void kept.set(event.id, event),
     /** Loses all that it has. */
     forget: () => kept.clear(),
   };
@@ -133,13 +135,9 @@ export function createMoodyRelay(clock: Clock, random: () => number, { mostEvent
   /** Tells of an event that has just come. */
   function tell(line: Line, question: string, event: NostrEvent): void {
     const say = () => line.say('EVENT', question, event);
-    if (!isMuddled) {
-      say();
-      return;
-    }
-    if (happens(0.03)) return;
-    if (happens(0.05)) say();
-    if (happens(0.1)) clock.later(say, within(5_000));
+    if (isMuddled && happens(0.03)) return;
+    if (isMuddled && happens(0.05)) say();
+    if (isMuddled && happens(0.1)) clock.later(say, within(5_000));
     else say();
   }
 

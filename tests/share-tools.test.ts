@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, expect, inject, onTestFinished, test } from 'vitest';
 import type { Rect, ShareAreaMode } from '../lib/desktop-bridge.ts';
-import { type Caller, drawsAcross, startCaller } from '../testing/caller.ts';
+import { type Caller, callEachOther, drawsAcross, startCaller } from '../testing/caller.ts';
 import { useOwnDisplay } from '../testing/own-display.ts';
 import { click, countChanges, isWithin, openScreen, startOther, xdotool } from '../testing/screen.ts';
 import { startStun } from '../testing/stun.ts';
@@ -70,12 +70,7 @@ const MAGENTA = 0xff00ff;
 testOnScreen('what lies below a box is black for the others, wherever it is dragged, until it is removed', async () => {
   const [ann, ben] = await Promise.all([sharer('Entire screen'), viewer()]);
   const screen = await openScreen();
-  await ann.startsRoom('Ann', 'Choir');
-  await ben.joins(await ann.invites(), 'Ben');
-  await ann.sees('2 here');
-  await ann.clicks('Start call');
-  await ben.clicks('Join call');
-  await ann.sees('On the call with Ben.');
+  await callEachOther(ann, ben);
   await ann.clicks('More call controls');
   await ann.clicks('Hide part of the screen');
   const before = await screen.read();
@@ -105,12 +100,7 @@ testOnScreen('what somebody draws on a shared window stands on the window itself
   const shared = await startOther('Shared');
   const [ann, ben] = await Promise.all([sharer('Shared'), viewer()]);
   const screen = await openScreen();
-  await ann.startsRoom('Ann', 'Choir');
-  await ben.joins(await ann.invites(), 'Ben');
-  await ann.sees('2 here');
-  await ann.clicks('Start call');
-  await ben.clicks('Join call');
-  await ann.sees('On the call with Ben.');
+  await callEachOther(ann, ben);
   await xdotool('windowactivate', '--sync', shared.id);
   await ann.clicks('Screen share');
   await expect.poll(() => ben.evaluate(`document.querySelector('.shared-screen video')?.videoWidth`)).toBe(700);
@@ -145,12 +135,7 @@ const ON_SCREEN = { x: 500, y: 300, width: 460, height: 300 };
 /** Ann is on a call with Ben, and the frame lies where she wants it. */
 async function placeFrame(source: string | null) {
   const [ann, ben] = await Promise.all([sharer(source), viewer()]);
-  await ann.startsRoom('Ann', 'Choir');
-  await ben.joins(await ann.invites(), 'Ben');
-  await ann.sees('2 here');
-  await ann.clicks('Start call');
-  await ben.clicks('Join call');
-  await ann.sees('On the call with Ben.');
+  await callEachOther(ann, ben);
   await ann.evaluate(`{
     const open = window.open;
     window.open = (...args) => (globalThis.frame = open.apply(window, args));
@@ -258,12 +243,7 @@ test('where the system itself has to draw, its companion gets what others draw o
     await rm(state, { recursive: true });
   });
   const [ann, ben] = await Promise.all([sharer('Entire screen', 'preview'), viewer()]);
-  await ann.startsRoom('Ann', 'Choir');
-  await ben.joins(await ann.invites(), 'Ben');
-  await ann.sees('2 here');
-  await ann.clicks('Start call');
-  await ben.clicks('Join call');
-  await ann.sees('On the call with Ben.');
+  await callEachOther(ann, ben);
   await ann.clicks('Screen share');
   const file = join(state, 'quendle', 'annotations.json');
   await expect.poll(() => readFile(file, 'utf8').catch(() => '')).toMatch('token');

@@ -1,5 +1,5 @@
 import { afterAll, expect, inject, onTestFinished, test } from 'vitest';
-import { type Caller, drawsAcross, startCaller } from '../testing/caller.ts';
+import { type Caller, callEachOther, drawsAcross, startCaller } from '../testing/caller.ts';
 import { startStun } from '../testing/stun.ts';
 
 const stun = await startStun();
@@ -52,12 +52,7 @@ test('somebody shares their screen, and reads who draws on it', async () => {
 
 test('a shared window goes on at its rate while the program is minimised', async () => {
   const [ann, ben] = await Promise.all([person(CHOOSES_FILM), person()]);
-  await ann.startsRoom('Ann', 'Choir');
-  await ben.joins(await ann.invites(), 'Ben');
-  await ann.sees('2 here');
-  await ann.clicks('Start call');
-  await ben.clicks('Join call');
-  await ann.sees('On the call with Ben.');
+  await callEachOther(ann, ben);
   await ann.clicks('Screen share');
   await ben.sees('Ann’s screen');
   const wait = (seconds: number) => new Promise((resolve) => setTimeout(resolve, seconds * 1000));

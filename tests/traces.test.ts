@@ -8,6 +8,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { toBase64url, toHex } from '../lib/crypto/bytes.ts';
 import { parseRoomLink } from '../lib/room/links/room-link.ts';
 import { atBoards } from '../testing/boards-frame.ts';
+import { startFiles } from '../testing/files.ts';
 import { startServer } from '../testing/local-server.ts';
 import { startOtherMessenger } from '../testing/other-messenger.ts';
 import { personAt } from '../testing/person.ts';
@@ -44,11 +45,13 @@ test('nothing that people say, type or open can be read on the disk, while the p
   vi.stubEnv('XDG_CACHE_HOME', join(folder, 'cache'));
   const relay = await startPublicRelay();
   onTestFinished(() => relay.close());
+  const files = await startFiles();
+  onTestFinished(() => files.close());
 
   async function start(name: string, ...args: string[]) {
     const program = await startProgram({
       profile: join(folder, name),
-      endpoints: { relays: [relay.url], fileServers: ['https://127.0.0.1:9'] },
+      endpoints: { relays: [relay.url], fileServers: [files.url] },
       certificate: publicKeyHash(certificate().cert),
       args,
     });
@@ -130,10 +133,10 @@ test('nothing that people say, type or open can be read on the disk, while the p
   const board = atBoards(ada);
   await board.adds('Name of the new board', 'Summer party');
   await board.sees('To do');
-  await board.adds('Add a card', 'Borrow the lanterns');
-  await expect.poll(board.cards).toEqual(['Borrow the lanterns']);
+  await board.adds('Add a card to To do', 'Borrow the lanterns');
+  await expect.poll(board.cards).toContain('Borrow the lanterns');
   const boardLink = await board.link();
-  await board.fills('Add a card', 'Ask about the hall');
+  await board.fills('Add a card to To do', 'Ask about the hall');
   await ada.isKept();
 
   const bearer = parseRoomLink(link).invitation?.bearer ?? new Uint8Array();
@@ -173,8 +176,8 @@ test('nothing that people say, type or open can be read on the disk, while the p
   await crashed;
   await ann.close();
   // else the window asks before it closes
-  await board.adds('Add a card', 'Ask about the hall');
-  await expect.poll(board.cards).toHaveLength(2);
+  await board.adds('Add a card to To do', 'Ask about the hall');
+  await expect.poll(board.cards).toContain('Ask about the hall');
   await ada.close();
   expect(await traces(folder, ['a plain setting'])).toEqual([expect.stringContaining('Local Storage')]);
   expect(await traces(folder, secrets)).toEqual([]);

@@ -61,9 +61,12 @@ async function main(): Promise<void> {
   });
 
   const folder = copy ? resolve(copy.folder, 'resources') : built;
-  const hosting = await chooseHosting({ env, packaged: copy !== undefined, files, folder, profile, keys: shell.keys });
-
-  const area = shareAreaMode({ platform, env, packaged: copy !== undefined });
+  const isInstalled = copy !== undefined;
+  const area = shareAreaMode({ platform, env, packaged: isInstalled });
+  const [hosting, hasScreen] = await Promise.all([
+    chooseHosting({ env, packaged: isInstalled, files, folder, profile, keys: shell.keys }),
+    shell.hasScreen(),
+  ]);
 
   async function failed(error: unknown): Promise<void> {
     logFailure('Desktop startup failed', error);
@@ -88,7 +91,7 @@ async function main(): Promise<void> {
     endpoints: services?.endpoints,
     ...(hosting && { hosting }),
     automated,
-    shareArea: area === 'preview' || (area && (await shell.hasScreen())) ? area : undefined,
+    shareArea: area === 'preview' || (area && hasScreen) ? area : undefined,
     installed: copy && {
       async windowStands() {
         try {

@@ -17,6 +17,9 @@ export type BoardsFrame = {
   /** Ends what is being written, so that the board can open elsewhere. Rejects while something is still open. */
   prepareMove(): Promise<void>;
   hasPendingEdits(): boolean;
+  /** Opens the search of the board on screen. False when there is none. */
+  search(): boolean;
+  showShortcuts(): void;
 };
 
 export type BoardsStart = {

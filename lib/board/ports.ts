@@ -24,6 +24,8 @@ export type BoardRelays = {
     },
   ): () => void;
   publish(relay: string, event: NostrEvent, signal?: AbortSignal): Promise<Publication>;
+  /** Says it to all relays that are connected now. For what none of them keeps: nobody can tell whether it arrived. */
+  send(event: NostrEvent): void;
   close(): void;
 };
 

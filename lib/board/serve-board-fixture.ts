@@ -1,12 +1,14 @@
 import { createFakeClock } from '../../testing/fake-clock.ts';
 import { createMoodyRelay } from '../../testing/moody-relay.ts';
+import { conversationKey, decryptNip44, encryptNip44 } from '../crypto/nip44.ts';
 import { type Clock, every } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { RelayBackoff } from '../nostr/relay-backoff.ts';
 import { SocketMultiplexer } from '../nostr/shared-sockets.ts';
 import { localIdentity } from '../session/kit.ts';
 import { issuePersonCredential, verifyPersonCredential } from './keys/person-credential.ts';
-import type { BoardSession } from './ports.ts';
+import type { BoardPerson, BoardSession } from './ports.ts';
+import type { BoardRecordBody } from './record/check-record.ts';
 import { createBoardRelays } from './relays/board-relays.ts';
 import { serveBoard } from './serve-board.ts';
 import { openWriter } from './session/board-session.ts';
@@ -26,7 +28,7 @@ const ADDRESSES = ['wss://a.example/', 'wss://b.example/', 'wss://c.example/'];
 const MOST_EVENTS = 500;
 
 /** Devices of several people on one board, each with a disk, a clock and windows of its own, and the relays between them. */
-export function createWorld(random: () => number) {
+export function createWorld(random: () => number, record: Partial<BoardRecordBody> = {}) {
   let working = 0;
   /** Disks take no time, but many turns of the engine. */
   const settle = async () => {
@@ -38,7 +40,12 @@ export function createWorld(random: () => number) {
   const relays = ADDRESSES.map(() => createMoodyRelay(clock, random, { mostEvents: MOST_EVENTS, isMuddled: true }));
 
   async function addDevice(personByte: number, deviceByte: number) {
-    const { database, member, rows } = await createMemberDevice(personByte, deviceByte, { relays: ADDRESSES }, clock);
+    const { database, member, rows } = await createMemberDevice(
+      personByte,
+      deviceByte,
+      { relays: ADDRESSES, ...record },
+      clock,
+    );
     const { person, personKey, device } = member;
     const replaced = new Map<string, Replaced>();
     let aheadMs = 0;
@@ -114,14 +121,20 @@ export function createWorld(random: () => number) {
 
       async function start(): Promise<void> {
         await approve();
+        if (isDead) return;
         session = await openWriter({ boardId: BOARD, device, database: disk, clock: own, locks, steal: isTaken });
         session.signal.addEventListener('abort', noteReplaced);
         const backoff = new RelayBackoff(own);
         const sharedSockets = new SocketMultiplexer({ clock: own, openSocket, backoff });
         session.onClose(every(own, 30_000, () => sharedSockets.probe()));
         session.onClose(every(own, 60_000, () => void approve()));
-        wake = await serveBoard(session, {
-          person: { pubkey: person, current: () => true, signal: session.signal, signer: {} as never },
+        const served = await serveBoard(session, {
+          person: {
+            pubkey: person,
+            current: () => true,
+            signal: session.signal,
+            signer: signerOf(personKey),
+          },
           database: disk,
           clock: own,
           random,
@@ -130,6 +143,7 @@ export function createWorld(random: () => number) {
           openRelays: (addresses, board) =>
             createBoardRelays(addresses, { clock: own, random, openSocket, backoff, sharedSockets, board }),
         });
+        if (served) wake = served.wake;
       }
       void start().catch((error) => {
         if (!isDead) console.error('a window did not open:', error);
@@ -189,6 +203,8 @@ export function createWorld(random: () => number) {
         late = null;
         for (const run of runs) run();
       },
+      /** As when the network is back. */
+      lookAgain: () => latest()?.wake(),
       async setClock(milliseconds: number) {
         aheadMs = milliseconds;
         await approve();
@@ -198,3 +214,12 @@ export function createWorld(random: () => number) {
   }
   return { clock, relays, addDevice };
 }
+
+/** As the program has one. */
+const signerOf = (secretKey: Uint8Array): BoardPerson['signer'] => ({
+  ...localIdentity(secretKey),
+  nip44: {
+    encrypt: async (peer, text) => encryptNip44(text, conversationKey(secretKey, peer)),
+    decrypt: async (peer, text) => decryptNip44(text, conversationKey(secretKey, peer)),
+  },
+});

@@ -1,7 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { createWorld, type Device, type World } from './serve-board-fixture.ts';
+import { signEvent } from '../nostr/event.ts';
+import { recordBody, signRecord } from './record/record-fixture.ts';
+import { createWorld, type Device } from './serve-board-fixture.ts';
+import { BOARD_RECORD_KIND, BOARD_UPDATE_KIND } from './wire/kinds.ts';
+import { createMember } from './wire/wire-fixture.ts';
 
 vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
+vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
+vi.mock('../crypto/secret-box.ts', () => import('../../testing/quick-crypto.ts'));
 
 // there are no other threads here, and programs are killed
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
@@ -13,50 +19,107 @@ async function createPair() {
   const ann = await world.addDevice(1, 11);
   const ben = await world.addDevice(2, 21);
   for (const device of [ann, ben]) device.open();
-  await world.clock.pass(5_000);
-  return { world, ann, ben };
-}
+  const names: string[] = [];
 
-const namesOn = (device: Device) =>
-  device
-    .session()
-    ?.snapshot()
-    .columns.map(({ name }) => name)
-    .sort();
-
-/** Gives how many milliseconds that took. */
-async function until(isSo: () => unknown, { clock }: World, mostMs = 600_000): Promise<number> {
-  for (let passed = 0; passed <= mostMs; passed += 100) {
-    if (await isSo()) return passed;
-    await clock.pass(100);
+  /** Gives how many milliseconds that took. */
+  async function until(isSo: () => unknown, stepMs = 100): Promise<number> {
+    for (let passed = 0; passed < 600_000; passed += stepMs) {
+      if (await isSo()) return passed;
+      await world.clock.pass(stepMs);
+    }
+    throw new Error('not in ten minutes');
   }
-  throw new Error(`not in ${mostMs} ms`);
+
+  const hasAll = (device: Device) => {
+    const columns = device.session()?.snapshot().columns ?? [];
+    return (
+      columns
+        .map(({ name }) => name)
+        .sort()
+        .join() === names.toSorted().join()
+    );
+  };
+
+  /** Adds a list, which the others are to see. */
+  function write({ session }: Device): Promise<unknown> | undefined {
+    const name = `list ${names.length}`;
+    names.push(name);
+    return session()?.dispatch({ type: 'addColumn', name });
+  }
+
+  await until(() => ann.session() && ben.session());
+  return { world, ann, ben, names, until, hasAll, write };
 }
 
 const isAllSent = async ({ rows }: Device) => (await rows((all) => all.outbox.all())).length === 0;
 
-test('wherever an edit is on its way when the engine is killed, both have it in the end, and once', async () => {
-  const { world, ann, ben } = await createPair();
-  const names: string[] = [];
-  /** From the press to the last answer of the last relay. */
+test('wherever an edit is on its way when the program is killed, both have it in the end, and once', async () => {
+  const { ann, ben, names, until, hasAll, write } = await createPair();
+  await until(() => ann.stepsTaken() > 100, 1_000);
+  /** From the press to the last relay's answer. */
   let steps = 0;
-  for (let at = -1; at < steps; at += 1) {
-    names.push(`list ${100 + at}`);
+  for (let at = -1; at < steps; at++) {
     const before = ann.stepsTaken();
     if (at >= 0) ann.killAfter(at);
-    const isStored = ann.session()?.dispatch({ type: 'addColumn', name: names.at(-1) as string });
-    let hasAnswered = false;
-    void isStored?.then(() => {
-      hasAnswered = true;
+    let isStored = false;
+    void write(ann)?.then(() => {
+      isStored = true;
     });
-    await until(async () => !ann.isOn() || (hasAnswered && (await isAllSent(ann))), world);
+    await until(async () => !ann.isOn() || (isStored && (await isAllSent(ann))));
     if (at < 0) steps = ann.stepsTaken() - before;
     if (!ann.isOn()) ann.open();
-    // nobody was told that it was kept
-    if (!hasAnswered) await until(() => ann.session(), world);
-    if (!hasAnswered && !namesOn(ann)?.includes(names.at(-1) as string)) names.pop();
-    await until(async () => (await isAllSent(ann)) && namesOn(ben)?.join() === names.toSorted().join(), world);
-    expect(namesOn(ann)).toEqual(names.toSorted());
+    await until(() => ann.session());
+    // nobody was told that it is kept
+    if (!isStored && !hasAll(ann)) names.pop();
+    await until(async () => (await isAllSent(ann)) && hasAll(ann) && hasAll(ben));
   }
-  console.info('steps', steps);
-}, 600_000);
+  expect(steps).toBeGreaterThan(20);
+});
+
+test('when one of three relays falls silent, people have each other’s words within seconds after two minutes', async () => {
+  const { world, ann, ben, until, hasAll, write } = await createPair();
+  const [silent] = world.relays;
+  if (silent) silent.isSilent = true;
+  const waits: number[] = [];
+  for (let round = 0; round < 12; round++) {
+    await Promise.all([write(ann), write(ben), world.clock.pass(0)]);
+    waits.push(await until(() => hasAll(ann) && hasAll(ben)));
+    await world.clock.pass(20_000);
+  }
+  expect(Math.max(...waits)).toBeLessThan(150_000);
+  expect(Math.max(...waits.slice(-6))).toBeLessThan(3_000);
+});
+
+test('thousands of events that strangers send to the board make no difference', async () => {
+  const { world, ann, ben, until, hasAll, write } = await createPair();
+  for (let count = 0; count < 3; count++) await Promise.all([write(ann), world.clock.pass(1_000)]);
+  await until(() => hasAll(ben));
+  const real = [...(world.relays[0]?.kept.values() ?? [])].filter(({ kind }) => kind === BOARD_UPDATE_KIND);
+  const stranger = new Uint8Array(32).fill(99);
+  for (let number = 0; number < 3_000; number++) {
+    const { kind, tags, content, created_at } = real[number % real.length] as (typeof real)[number];
+    const text = number % 2 ? content : `${number} ${content.slice(10)}`;
+    const junk = signEvent({ kind, tags, content: text, created_at: created_at + (number % 20) }, stranger);
+    for (const relay of world.relays) relay.keep(junk);
+  }
+  const carl = await world.addDevice(3, 31);
+  carl.open();
+  const waits = [await until(() => carl.session() && hasAll(carl))];
+  await Promise.all([write(carl), world.clock.pass(0)]);
+  waits.push(await until(() => hasAll(ann) && hasAll(ben)));
+  expect(Math.max(...waits)).toBeLessThan(5_000);
+});
+
+test('where the keeper moves the board, all are at once', async () => {
+  const { world, ann, ben, until } = await createPair();
+  await world.clock.pass(5_000);
+  const places = ['wss://a.example/', 'wss://b.example/', 'wss://c.example/'];
+  const keeper = await createMember(0, 1, 2, 'record');
+  const first = recordBody(keeper.person, { relays: places });
+  const moved = signRecord({ ...first, seq: 1, prev: signRecord(first).id, relays: places.slice(1) });
+  const socket = world.relays[0]?.openSocket();
+  await world.clock.pass(1_000);
+  socket?.send(JSON.stringify(['EVENT', keeper.send(BOARD_RECORD_KIND, 'r', { rec: moved })]));
+  const hasMoved = ({ rows }: Device) => rows(async (all) => (await all.get('records', 0))?.currentId === moved.id);
+  expect(await until(async () => (await hasMoved(ann)) && (await hasMoved(ben)))).toBeLessThan(2_000);
+});

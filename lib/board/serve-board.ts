@@ -1,21 +1,25 @@
 import type { Clock } from '../flow/clock.ts';
+import { createEpochDuty } from './epochs/duty.ts';
 import { createEpochWatch } from './epochs/epoch-watch.ts';
-import { createKeeperDuty } from './keeper/duty.ts';
+import { createGiveBackDuty } from './epochs/give-back.ts';
+import { type KeptBoard, keepBoard } from './keep-board.ts';
 import { createMemberNoteStep } from './notes/own-note.ts';
 import { receiveMemberNote } from './notes/receive-note.ts';
 import { receiveRevocation } from './people/receive-revocation.ts';
 import { createRevocationStep } from './people/send-revocations.ts';
 import { createRelaysDuty } from './places/duty.ts';
+import { createLookBackDuty } from './places/look-back.ts';
 import { createMovingRelays } from './places/moving-relays.ts';
 import type { BoardPerson, BoardRelays, BoardSession } from './ports.ts';
 import { startBoardFeed } from './receive/board-feed.ts';
 import type { KnownBoard } from './relays/board-relays.ts';
 import { createKnownKeys } from './relays/known-board.ts';
-import { createRecovery } from './repair/recover.ts';
+import { createRecovery, type RecoveryNeeds } from './repair/recover.ts';
 import { createRelayPace } from './send/budget.ts';
 import { startBoardEditSender } from './send/edit-sender.ts';
 import { keepSnapshotFresh } from './snapshot/keep-fresh.ts';
 import { readSnapshotOffThread } from './snapshot/read-off-thread.ts';
+import { type StandingWatch, watchStanding } from './standing.ts';
 import type { PlosketDatabase } from './store/open-database.ts';
 import { startDuties } from './upkeep/duties.ts';
 
@@ -31,11 +35,21 @@ export type ServeNeeds = {
   openRelays(addresses: readonly string[], board: KnownBoard): BoardRelays;
 };
 
-/** Sends and receives for an open board, until it closes. Gives what asks it to look again, as when the network is back. */
-export async function serveBoard(session: BoardSession, needs: ServeNeeds): Promise<() => void> {
+/** A board for which this device sends and receives. */
+export type ServedBoard = {
+  /** Looks again, as when the network is back. */
+  wake(): void;
+  readonly standing: Pick<StandingWatch, 'now' | 'onChange'>;
+  /** Null unless this device keeps it. */
+  readonly kept: KeptBoard | null;
+};
+
+/** Sends and receives for an open board, until it closes. Gives null when there is nobody to hear or to tell. */
+export async function serveBoard(session: BoardSession, needs: ServeNeeds): Promise<ServedBoard | null> {
   const { person, database, clock, random, fetch, isOnline, openRelays } = needs;
+  if (session.snapshot().ended) return null;
   const { addresses, keys, isKeeper } = await readWhereabouts(session);
-  if (addresses.length === 0) return () => {};
+  if (addresses.length === 0) return null;
   const openAt = (places: readonly string[]) => openRelays(places, keys);
   const relays = createMovingRelays(openAt, addresses);
   session.onClose(relays.close);
@@ -51,6 +65,9 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
       return (await receiveRevocation({ session, clock }, event, source)).status === 'stored';
     },
   });
+  const standing = watchStanding(session, database);
+  let call: (...duties: readonly string[]) => void = () => {};
+  const onNews = () => call('epoch', 'relays');
   const serving = {
     session,
     person,
@@ -58,14 +75,13 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     clock,
     relays,
     feed,
-    epochs: createEpochWatch({ session, clock, relays, person: person.pubkey }),
+    epochs: createEpochWatch({ session, clock, relays, person: person.pubkey, onNews }),
     pace: createRelayPace(clock),
   };
   const isReachable = () => isOnline() || addresses.some(feed.isCaughtUp);
-  const recovery = createRecovery({
-    ...serving,
-    readSnapshot: (input, signal) => readSnapshotOffThread(input, { stored: relays.stored, fetch, clock, signal }),
-  });
+  const readSnapshot: RecoveryNeeds['readSnapshot'] = (input, signal) =>
+    readSnapshotOffThread(input, { stored: relays.stored, fetch, clock, signal });
+  const recovery = createRecovery({ ...serving, readSnapshot });
   const sender = startBoardEditSender({
     ...serving,
     isOnline: isReachable,
@@ -74,22 +90,42 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     afterwards: [createRevocationStep(serving), createMemberNoteStep(serving), recovery.keepInStep],
     onStatus(status) {
       if (status.state === 'held') console.warn('boards: edits wait:', status.reason);
+      if (status.state !== 'sending') standing.count();
     },
   });
   session.onClose(sender.close);
   keepSnapshotFresh({ ...serving, random, fetch });
   const moving = { ...serving, fetch, isOnline: isReachable, openRelays: openAt, isKeeper };
-  const duties = [createRelaysDuty(moving)];
-  if (isKeeper) duties.push(createKeeperDuty({ ...serving, keys, isOnline: isReachable }));
-  const call = startDuties(duties, {
+  const entered = () => {
+    sender.wake();
+    call('relays', 'look back', 'keeper');
+  };
+  const epochDuty = createEpochDuty({ ...serving, keys, readSnapshot, entered });
+  const relaysDuty = createRelaysDuty({ ...moving, followed: sender.wake });
+  const lookBackDuty = createLookBackDuty({ ...moving, found: () => call('relays') });
+  const duties = [epochDuty, relaysDuty, lookBackDuty, createGiveBackDuty(serving)];
+  const keeping = {
+    ...moving,
+    keys,
+    entered: sender.wake,
+    flush: sender.flushNow,
+    call: (...names: readonly string[]) => call(...names),
+  };
+  const own = isKeeper ? keepBoard(keeping) : null;
+  if (own) duties.push(...own.duties);
+  call = startDuties(duties, {
     life: session,
     clock,
     has: (need) => need !== 'online' || isReachable(),
-    show() {},
+    show: standing.show,
   });
-  return () => {
-    sender.wake();
-    call('keeper');
+  return {
+    wake() {
+      sender.wake();
+      call('keeper', 'closing');
+    },
+    standing,
+    kept: own?.kept ?? null,
   };
 }
 

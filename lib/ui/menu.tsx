@@ -28,7 +28,9 @@ export type MenuItem = {
 );
 
 /** A line is drawn between sections. One without items leaves no gap. */
-export type MenuSections = readonly (readonly MenuItem[])[];
+export type MenuSections = readonly (readonly MenuItem[] | HeadedSection)[];
+
+export type HeadedSection = { readonly heading: string; readonly items: readonly MenuItem[] };
 
 type MenuButtonProps = {
   /** Of the menu. */
@@ -129,15 +131,27 @@ export function MenuButton({
 
 const Sections = ({ sections }: { readonly sections: MenuSections }) =>
   sections
-    .filter(({ length }) => length > 0)
-    .map((section, place) => (
+    .map((section) => ('items' in section ? section : { heading: null, items: section }))
+    .filter(({ items }) => items.length > 0)
+    .map(({ heading, items }, place) => (
       <Fragment key={place}>
         {place > 0 && <hr />}
-        {section.map((item) => (
-          <Item key={item.label} {...item} />
-        ))}
+        {heading === null ? <Items items={items} /> : <Headed heading={heading} items={items} />}
       </Fragment>
     ));
+
+const Items = ({ items }: { readonly items: readonly MenuItem[] }) =>
+  items.map((item) => <Item key={item.label} {...item} />);
+
+const Headed = ({ heading, items }: HeadedSection) => (
+  // biome-ignore lint/a11y/useSemanticElements: a fieldset is no part of a menu
+  <div role="group" aria-label={heading}>
+    <p class="menuNote hint" aria-hidden="true">
+      {heading}
+    </p>
+    <Items items={items} />
+  </div>
+);
 
 function Item(item: MenuItem) {
   const { label, detail, icon, id, danger } = item;

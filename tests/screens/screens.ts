@@ -469,7 +469,7 @@ const SCREENS: readonly Screen[] = [
       await board.adds('Name of the new board', 'Summer party');
       await board.sees('To do');
       for (const title of ['Find the lanterns', 'Ask whether the hall is free on Saturday, and who has the key']) {
-        await board.adds('Add a card', title);
+        await board.adds('Add a card to To do', title);
       }
       await board.sees('who has the key');
     },

@@ -29,6 +29,7 @@ function contrast(one: string, other: string): number {
 
 const tokens = coloursOf(read('tokens.css'));
 const SURFACES = ['sunken', 'surface', 'bg', 'raised', 'hover', 'accent-soft', 'theirs'];
+const PAPERS = ['yellow', 'pink', 'orange', 'green', 'blue', 'purple'].map((colour) => `paper-${colour}`);
 
 describe('colours', () => {
   test.each([
@@ -39,6 +40,7 @@ describe('colours', () => {
     { on: ['accent', 'accent-strong'], least: 4.5, front: ['on-accent'] },
     { on: ['danger'], least: 4.5, front: ['on-danger'] },
     { on: ['stage', 'tile'], least: 4.5, front: ['on-stage'] },
+    { on: PAPERS, least: 4.5, front: ['on-paper', 'muted-on-paper', 'danger-on-paper'] },
     { on: ['surface', 'bg', 'raised'], least: 3, front: ['edge'] },
   ])('$front can be made out on $on', ({ front, on, least }) => {
     const tooWeak = front.flatMap((text) =>

@@ -1,10 +1,10 @@
 import { render } from 'preact';
 import { every } from '../../../lib/flow/clock.ts';
 import { formatClock } from '../../../lib/ui/dates.ts';
+import { saveFile } from '../../../lib/ui/save-file.ts';
 import type { Composer } from '../conversation/composer/composer.ts';
 import type { OpenConversation } from '../conversation/open-conversation.ts';
 import { formatFileSize } from '../files/file-size.ts';
-import { saveFile } from '../files/received/save-file.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import type { CallRules } from './call-rules.ts';
 import { openMeetingPanel } from './meeting/meeting-panel.tsx';

@@ -4,6 +4,7 @@ import { systemClock } from '../../../lib/flow/clock.ts';
 import { EMPTY_STATE, type MenuCommand, MUTE_LENGTHS, NOTIFY_MODES, TEXT_SIZES } from '../../../lib/menu-commands.ts';
 import type { PageStores } from '../../../lib/storage/page-stores.ts';
 import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
+import { shownBoards } from '../boards/frame/shown-boards.ts';
 import type { CheckResult } from '../diagnostics/check-result.ts';
 import { MUTE_SECONDS } from '../notifications/mutes.ts';
 import { makingSpace } from '../records/making-space.ts';
@@ -42,6 +43,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
   const showStatus = createStatusLine(byId('status'), systemClock, showFinding);
   const commands = new Map<MenuCommand, () => void>();
   const { quendleDesktop: desktop } = window;
+  const boards = () => shownBoards(byId('boards'));
   let refreshMenu = () => {};
   let room: RoomCommands | null = null;
   let hasAccount = false;
@@ -83,9 +85,9 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
     commands.set('show-chats', () => page.showDestination('chats'));
     commands.set('show-people', () => page.showDestination('people'));
     commands.set('show-boards', () => page.showDestination('boards'));
-    commands.set('find', page.find);
+    commands.set('find', () => boards()?.search() || page.find());
     commands.set('search', () => {
-      if (!room) return;
+      if (boards()?.search() || !room) return;
       // what is found is shown in the conversation
       page.showDestination('chats');
       room.search();
@@ -101,7 +103,11 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
     commands.set('unmute', () => room?.notifications.muteFor(null));
     commands.set('pin', () => room?.pin());
   }
-  commands.set('shortcuts', () => openShortcuts(window));
+  commands.set('shortcuts', () => {
+    const shown = boards();
+    if (shown) shown.showShortcuts();
+    else openShortcuts(window);
+  });
 
   if (desktop) {
     const ofRoom = () => ({

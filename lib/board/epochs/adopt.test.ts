@@ -4,20 +4,28 @@ import { nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { KeeperChange } from '../keeper/change.ts';
 import { buildKeeperRekey, cancelKeeperRekey, type KeeperIntent } from '../keeper/intent.ts';
-import { A, createKeeperDevice } from '../keeper/keeper-fixture.ts';
+import { A, B, createKeeperDevice } from '../keeper/keeper-fixture.ts';
 import { publishKeeperRekey } from '../keeper/publish.ts';
 import { repairBoardEpoch } from '../repair/repair.ts';
+import { createRelayPace } from '../send/budget.ts';
 import { ACTIVITY_STORES, inspectBoardActivity } from '../session/activity.ts';
 import { deviceKey, ensureCurrentCertificate } from '../session/installation.ts';
 import type { ReadSnapshot } from '../snapshot/read-snapshot.ts';
 import { signState } from '../snapshot/sign-state.ts';
 import { stateOf } from '../snapshot/snapshot-fixture.ts';
-import { NOW } from '../wire/wire-fixture.ts';
+import { BOARD, NOW } from '../wire/wire-fixture.ts';
+import { adoptBoardEpoch } from './adopt.ts';
 import { endBoardMembership } from './ending.ts';
+import { enterBoardAcrossGap } from './gap.ts';
+import { giveBackHistory } from './give-back.ts';
+import { JOURNAL_STORES, noteObservations } from './journal.ts';
 import { joinBoard } from './member-fixture.ts';
+import { switchToWinningRekey } from './switch.ts';
 
 vi.mock('../../crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
 vi.mock('../../crypto/nip44.ts', () => import('../../../testing/quick-crypto.ts'));
+
+const HOUR_MS = 3_600_000;
 
 type KeeperDevice = Awaited<ReturnType<typeof createKeeperDevice>>;
 type Keeper = Awaited<ReturnType<KeeperDevice['open']>>;
@@ -151,6 +159,35 @@ test('what relays have lost comes with the keeper’s snapshot', async () => {
   expect(await repairBoardEpoch(found)).toEqual({ status: 'none' });
 });
 
+test('when the first record of an epoch is lost, the board goes on in the next one', async () => {
+  const { device, ann, ben, carl, dora, remove } = await createBoard();
+  const first = [await ben.write('ben', 'a'), await dora.write('dora', 'b'), await carl.write('carl', 'c')];
+  for (const event of first) for (const each of [ann, ben, dora]) await each.receive(event);
+  await carl.deliver();
+  await carl.write('draft', 'd');
+  await remove(ben);
+  const lost = (await device.rows((rows) => rows.get('keeperRekeys', 1))) as KeeperIntent;
+  for (const address of [A, B]) device.relay(address).held.delete(lost.record.outer.id);
+
+  await carl.follow();
+  expect(await carl.adopt()).toMatchObject({ status: 'waiting-record', isLong: false });
+  expect(await enterBoardAcrossGap(carl.needs)).toEqual({ status: 'none' });
+  await device.clock.pass(7 * HOUR_MS);
+  expect(await enterBoardAcrossGap(carl.needs)).toMatchObject({ status: 'waiting-record' });
+  await remove(dora);
+  carl.comeBack();
+  expect(await enterBoardAcrossGap(carl.needs)).toMatchObject({ status: 'waiting-record' });
+  await device.clock.pass(HOUR_MS);
+  expect(await enterBoardAcrossGap(carl.needs)).toEqual({ status: 'skipped', epoch: 2 });
+
+  const snapshot = await snapshotBy(ann, device);
+  const needs = { ...carl.needs, readSnapshot: async () => ({ status: 'found', tried: [], snapshot }) as const };
+  expect(await repairBoardEpoch(needs)).toMatchObject({ status: 'entered', epoch: 2 });
+  expect(await carl.meta()).toEqual({ ben: 'a', dora: 'b', carl: 'c', draft: 'd' });
+  const secrets = (await carl.rows((rows) => rows.all('epochTransitions'))).filter(({ secret }) => secret);
+  expect(secrets).toEqual([]);
+});
+
 test('another key turns out to have won: all go on under that one, with what was written meanwhile', async () => {
   const { device, ann, ben, carl, dora, prepare } = await createBoard();
   for (const event of [await ben.write('ben', 'a'), await dora.write('dora', 'b'), await carl.write('carl', 'c')]) {
@@ -178,6 +215,45 @@ test('another key turns out to have won: all go on under that one, with what was
   expect(await carl.rows((all) => all.get('epochs', 1))).toMatchObject({ winnerId: lower.rekey.id });
   expect(await carl.meta()).toEqual({ ben: 'a', dora: 'b', carl: 'c', later: 'd' });
   expect(await carl.switch()).toEqual({ status: 'current' });
+});
+
+test('what another computer of the keeper has beaten is done after that', async () => {
+  const { device, ann, ben, carl, dora, prepare, publish } = await createBoard();
+  for (const each of [ben, carl, dora]) await ann.receive(await each.write(each.member.person, 'a'));
+  const rival = (await prepare(ben)) as KeeperIntent;
+  for (let isLower = true; isLower; ) {
+    await cancelKeeperRekey(ann.needs);
+    isLower = ((await prepare(dora)) as KeeperIntent).rekey.id < rival.rekey.id;
+  }
+  await publish();
+  for (const event of [rival.rekey, rival.record.outer]) device.relay(A).held.set(event.id, event);
+  const owner = { boardId: BOARD, person: ann.needs.person.pubkey, device: ann.session.device };
+  await ann.session.turn(JOURNAL_STORES, (turn) =>
+    noteObservations(turn, owner, { rekeys: [rival.rekey], records: [] }),
+  );
+
+  expect(await switchToWinningRekey(ann.needs)).toMatchObject({ status: 'followed', epoch: 1 });
+  expect(await adoptBoardEpoch(ann.needs)).toMatchObject({ status: 'entered', epoch: 1 });
+  const change = { kind: 'remove', people: [dora.member.person] };
+  expect(await device.rows((rows) => rows.get('counters'))).toMatchObject({
+    keeperRekeyHold: { epoch: 2, intentId: null, change, redo: true },
+  });
+  await publish();
+  expect(await device.rows((rows) => rows.get('counters'))).toMatchObject({ currentEpoch: 2, keeperRekeyHold: null });
+});
+
+test('relays get back what leads into an epoch, from whoever has followed', async () => {
+  const { device, ann, ben, carl, remove } = await createBoard();
+  for (const each of [ben, carl]) await ann.receive(await each.write(each.member.person, 'a'));
+  await remove(ben);
+  await carl.follow();
+  await carl.adopt();
+  const { held } = device.relay(B);
+  const before = [...held.keys()].slice(0, 2);
+  held.clear();
+  const pace = createRelayPace(device.clock);
+  await ann.run(giveBackHistory({ ...carl.needs, relays: device.ports, pace }));
+  expect([...held.keys()]).toEqual(before);
 });
 
 test('nothing counts that somebody sends after they were removed, under whichever key', async () => {

@@ -46,14 +46,14 @@ async function adopt(attempt: Attempt, needs: AdoptNeeds): Promise<AdoptResult> 
 
   const epoch = deriveEpoch({ epoch: next.epoch, secret: next.secret });
   keys.learn(epoch);
-  const found = await findRecords(attempt, relays, session.boardId, epoch);
+  const { records } = await findRecords(attempt, relays, session.boardId, epoch);
   wipe(epoch.key);
   const frozen = await attempt.step(() =>
     session.turn(FREEZE_STORES, async (turn): Promise<FreezeResult | null> => {
       const held = await readHeldBoard(turn, session, person.pubkey);
       const row = held && (await findTransition(turn, held));
       if (!held || !isOpened(row ?? undefined) || row?.winner.id !== next.winner.id) return null;
-      return freezeBoardEpoch(turn, held, row as OpenedTransition, found, clock.nowMs());
+      return freezeBoardEpoch(turn, held, row as OpenedTransition, records, clock.nowMs());
     }),
   );
   if (!frozen) return { status: 'none' };
@@ -86,13 +86,13 @@ export async function findRecords(
   relays: Pick<BoardRelays, 'stored'>,
   boardId: string,
   epoch: EpochKey,
-): Promise<readonly HeldRecord[]> {
+): Promise<{ readonly records: readonly HeldRecord[]; readonly eosed: readonly string[] }> {
   const { id, key } = boardScope(epoch, boardId, 'record');
   wipe(key);
-  const found: HeldRecord[] = [];
+  const records: HeldRecord[] = [];
   const filter = { kinds: [BOARD_RECORD_KIND], '#d': [id] };
-  await attempt.step(
-    relays.stored([filter], (event) => void found.push({ epoch: epoch.epoch, event }), attempt.signal),
+  const { eosed } = await attempt.step(
+    relays.stored([filter], (event) => void records.push({ epoch: epoch.epoch, event }), attempt.signal),
   );
-  return found;
+  return { records, eosed };
 }

@@ -8,6 +8,7 @@ import type { BoardRow, EpochTransitionRow } from '../store/row-types.ts';
 import type { StoreName } from '../store/schema.ts';
 import type { EndedBoard } from '../view.ts';
 import type { FollowNeeds } from './follow.ts';
+import { isOpened } from './freeze.ts';
 import { HELD_STORES, readHeldBoard } from './held-board.ts';
 import { readJournal } from './journal.ts';
 import { rekeyEpoch } from './winner.ts';
@@ -29,7 +30,7 @@ export function endBoardMembership({ session, person, clock }: EndingNeeds, epoc
       if (known?.ended) return known.ended;
       const held = await readHeldBoard(turn, session, person.pubkey);
       const row = await rows.get('epochTransitions', epoch);
-      if (!held || !row || !isEnd(row, held.board) || !leadsOn(row, held.anchor.currentEpoch)) return null;
+      if (!held || !row || !isEnd(row, held.board) || !(await leadsOn(turn, row))) return null;
       const journal = await readJournal(turn, held.owner);
       const isBeaten = journal?.rekeys.some((event) => rekeyEpoch(event) === epoch && event.id < row.winner.id);
       if (isBeaten) return null;
@@ -77,5 +78,11 @@ const isEnd = ({ phase, outcome, replaced, closureLoser }: EpochTransitionRow, {
   outcome !== 'opened' &&
   (!creationPhase || outcome === 'closed' || replaced !== undefined || closureLoser !== undefined);
 
-const leadsOn = ({ epoch, fromEpoch, replaced }: EpochTransitionRow, currentEpoch: number): boolean =>
-  currentEpoch === fromEpoch || (replaced !== undefined && currentEpoch === epoch);
+/** Whoever was away may have followed several keys before they found that one. */
+async function leadsOn({ rows, counters }: BoardTurn, { epoch, fromEpoch, replaced }: EpochTransitionRow) {
+  if (replaced && counters.currentEpoch === epoch) return true;
+  for (let at = fromEpoch; at > counters.currentEpoch; at--) {
+    if (!isOpened(await rows.get('epochTransitions', at))) return false;
+  }
+  return fromEpoch >= counters.currentEpoch;
+}

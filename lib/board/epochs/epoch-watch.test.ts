@@ -6,6 +6,8 @@ import { recordBody, signRecord } from '../record/record-fixture.ts';
 import { ACTIVITY_STORES } from '../session/activity.ts';
 import { createMemberDevice } from '../session/session-fixture.ts';
 import type { BoardRow, RecordsRow } from '../store/row-types.ts';
+import type { BoardRows } from '../store/rows.ts';
+import { STORE_NAMES } from '../store/schema.ts';
 import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { BOARD, createMember } from '../wire/wire-fixture.ts';
 import { createEpochWatch } from './epoch-watch.ts';
@@ -47,6 +49,7 @@ async function createWatch() {
   return {
     ...ben,
     session,
+    rows: <T>(step: (rows: BoardRows) => Promise<T>) => session.turn(STORE_NAMES, ({ rows }) => step(rows)),
     watch,
     held,
     countQuestions: () => questions,

@@ -14,6 +14,8 @@ export type EpochWatchNeeds = {
   readonly relays: Pick<BoardRelays, 'live' | 'storedAt'>;
   /** Whose device this is. */
   readonly person: string;
+  /** There is a key or a record that this device may have to follow. */
+  onNews?(): void;
 };
 
 /** One stretch of time in which a relay is heard. */
@@ -27,7 +29,7 @@ type Line = {
 const LOOK_AGAIN_MS = 60_000;
 
 /** Hears of each new key of a board, and of each change of its records, for as long as the board is open. */
-export function createEpochWatch({ session, clock, relays, person }: EpochWatchNeeds): EpochWatch {
+export function createEpochWatch({ session, clock, relays, person, onNews }: EpochWatchNeeds): EpochWatch {
   const owner = { boardId: session.boardId, person, device: session.device };
   const lines = new Map<string, Line>();
   let stream: KeeperStream | null = null;
@@ -40,6 +42,7 @@ export function createEpochWatch({ session, clock, relays, person }: EpochWatchN
     const records = events.filter(isRecord).map((event) => ({ epoch, event }));
     const rekeys = events.filter((event) => !isRecord(event));
     await session.turn(JOURNAL_STORES, (turn) => noteObservations(turn, owner, { rekeys, records }));
+    onNews?.();
   }
 
   function read(relay: string, line: Line, from: KeeperStream): Promise<void> {

@@ -166,4 +166,4 @@ async function recordEpochTransition(turn: BoardTurn, found: FoundRekey, row: Ep
   return true;
 }
 
-export const held = (reason: FollowHold): FollowResult => ({ status: 'held', reason });
+export const held = <Reason extends string>(reason: Reason) => ({ status: 'held', reason }) as const;

@@ -69,6 +69,7 @@ export async function joinBoard({ rows, clock, ports }: Keeper, personByte: numb
     },
     receive: (event: NostrEvent, epoch = 0) =>
       receiveUpdateEvent({ session, clock }, event, { epoch, relay: A, isVerified: true }),
+    comeBack: () => comeBack(),
     /** Once the relays are heard again. */
     follow() {
       comeBack();

@@ -23,7 +23,8 @@ export async function adoptOwnRekey(turn: KeeperTurn): Promise<void> {
   const winner = { id: rekey.id, createdAt: rekey.created_at };
   const owners: CarriedOwners = { owners: new Map(intent.owners), complete: true };
   const records = await resolveWithNext(turn, intent, { keys, winnerId: winner.id, rekeyCreatedAt: winner.createdAt });
-  await checkCut(turn, intent, records.epochs.find((each) => each.epoch === activity.epoch)?.view.closing);
+  const cut = records.epochs.find((each) => each.epoch === activity.epoch)?.view.closing;
+  if (!cut) throw new KeeperRekeyRefusal('evidence-invalid', 'stored record is not the planned closing record');
 
   await installEpoch(turn, {
     epoch,
@@ -32,7 +33,8 @@ export async function adoptOwnRekey(turn: KeeperTurn): Promise<void> {
     winner,
     records,
     owners,
-    entry: 'clean',
+    // a repair may have come between: others have the key by now, so this device is mended where it arrives
+    entry: (await isAtCut(turn, cut, intent.record.inner.id)) ? 'clean' : 'pending',
     drop: 'nothing',
     nowMs,
   });
@@ -78,15 +80,9 @@ async function resolveWithNext(
   return records;
 }
 
-/** Edits that the cut leaves out were held back since it was planned. */
-async function checkCut(
-  { rows, doc, activity, counters }: KeeperTurn,
-  { record }: KeeperIntent,
-  cut: ClosingCut | undefined,
-): Promise<void> {
-  if (!cut) throw new KeeperRekeyRefusal('evidence-invalid', 'stored record is not the planned closing record');
+/** Whether the document is what the next epoch begins with. Edits that the cut leaves out were held back since it was planned. */
+async function isAtCut({ rows, doc, activity, counters }: KeeperTurn, cut: ClosingCut, recordId: string) {
   const { receiverGeneration } = counters;
-  const recordId = record.inner.id;
   const { status } = checkDurableCut({
     cut: { ...cut, recordId },
     docState: Y.decodeStateVector(Y.encodeStateVector(doc)),
@@ -95,6 +91,5 @@ async function checkCut(
     receiverGeneration,
     gapEvidence: { recordId, receiverGeneration },
   });
-  if (status !== 'clean')
-    throw new KeeperRekeyRefusal('cut-state-mismatch', `state differs from the frozen cut: ${status}`);
+  return status === 'clean';
 }

@@ -39,29 +39,24 @@ async function complete(attempt: Attempt, needs: PublishNeeds): Promise<Complete
   const { relays, clock, pace, isOnline, epochs } = needs;
   const turn = createKeeperTurns(needs);
   const waits: number[] = [];
-  for (const { epoch } of await attempt.step(() => turn(listUnfinished))) {
-    const owed = await attempt.step(() => turn((step) => inspect(step, epoch)));
-    if (!owed) continue;
-    const { intent, targets } = owed;
+  for (const { intent, targets } of await attempt.step(() => turn(listUnfinished))) {
     if (isOnline()) {
       const needsToSend = { relays, clock, pace, signal: attempt.signal };
       const waitMs = await attempt.step(deliver(parcelsOf(intent), targets, ownerOf(intent, turn), needsToSend));
       if (waitMs !== null) waits.push(waitMs);
     }
-    const next = await attempt.step(() => turn((step) => finish(step, epoch, targets.filter(epochs.isCaughtUp))));
+    const next = await attempt.step(() =>
+      turn((step) => finish(step, intent.epoch, targets.filter(epochs.isCaughtUp))),
+    );
     if (next > 0) waits.push(next);
   }
   return waits.length > 0 ? { status: 'pending', retryAfterMs: Math.min(...waits) } : { status: 'complete' };
 }
 
-const listUnfinished = async ({ rows }: KeeperTurn): Promise<readonly KeeperIntent[]> =>
-  ((await rows.all('keeperRekeys')) as readonly KeeperIntent[]).filter(
-    ({ phase, finishedAt }) => phase === 'adopted' && finishedAt === undefined,
-  );
-
-async function inspect(turn: KeeperTurn, epoch: number) {
-  const intent = await readIntent(turn.rows, epoch);
-  return intent ? { intent, targets: targetsOf(intent, turn) } : null;
+async function listUnfinished(turn: KeeperTurn) {
+  const intents = (await turn.rows.all('keeperRekeys')) as readonly KeeperIntent[];
+  const unfinished = intents.filter(({ phase, finishedAt }) => phase === 'adopted' && finishedAt === undefined);
+  return unfinished.map((intent) => ({ intent, targets: targetsOf(intent, turn) }));
 }
 
 /** Gives after how many milliseconds to look again, or 0 when nothing is left to do. `heard` have said what rekeys they hold. */

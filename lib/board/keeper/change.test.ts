@@ -72,6 +72,9 @@ test('what another key has not done is still to be done', () => {
   });
   expect(remaining({ plans: [replacement] })).toBeNull();
   expect(remaining({ plans: [replacement] }, 'old')).toEqual({ kind: 'replace-link' });
+  // a link by which people ask to come in stays, and lets nobody back
+  const winner = { mode: 'approve' as const, members: [member(a)], keep: [], invite: 'old' };
+  expect(remaining({ winner })).toBeNull();
 });
 
 test('a removal by a computer that has broken since is made again, but for newcomers', () => {

@@ -72,7 +72,8 @@ export async function closeBoard(
 export const resumeCloseBoard = async (needs: CloseNeeds): Promise<CloseResult> =>
   (await runAttempt(needs.person, (attempt) => resume(attempt, needs))) ?? { status: 'none' };
 
-const requestCloseBoard = ({ session, person, clock }: CloseNeeds, discardUnsent: boolean): Promise<void> =>
+/** Writes down that the keeper wants it. */
+export const requestCloseBoard = ({ session, person, clock }: CloseNeeds, discardUnsent: boolean): Promise<void> =>
   session.turn(['boards'], async ({ rows, counters, save }) => {
     const { closeRequested: known, keeperRekeyHold, epochEntry, repairPending, writerHold } = counters;
     const board = await rows.get('boards');

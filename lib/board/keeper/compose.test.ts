@@ -11,6 +11,7 @@ import {
   localIdentity,
   parseEpochInvitationLink,
 } from '../../session/kit.ts';
+import { decodeApprovalDescriptor } from '../approval/codec.ts';
 import { encodeCanonicalStateVector } from '../encoding/state-vector.ts';
 import { isRekeyWithin, openBoardRekey } from '../epochs/open-rekey.ts';
 import { openRekeyEnvelope } from '../epochs/winner.ts';
@@ -169,8 +170,18 @@ test('a board with long addresses gets a link all the same', () => {
   expect(parseEpochInvitationLink(link).relays).toEqual(relays.slice(0, 6));
 });
 
-test('nobody has the key of a board that admits by approval from a link', async () => {
-  await expect(removeBen({ mode: 'approve' })).rejects.toThrow('admits by approval');
+test('nobody has the key of a board that admits by approval from its link, which stays', async () => {
+  const { before, composed } = await removeBen({ mode: 'approve' });
+  const { link, welcome, retirement } = composed.invitation;
+  expect([link, retirement]).toEqual([before.link, undefined]);
+  const { invitation } = parseEpochInvitationLink(link);
+  expect(decodeEpochInvitation(welcome, invitation)).toBeNull();
+  expect(decodeApprovalDescriptor(welcome, invitation, later)).toEqual({
+    boardId: BOARD,
+    roomId: epoch.id,
+    created: NOW,
+  });
+  expect(composed.record.inner.body).toMatchObject({ mode: 'approve', invite: before.link });
 });
 
 test('the largest change there can be fits into what relays take', async () => {

@@ -13,7 +13,8 @@ import type { BoardRecord, BoardRecordBody } from '../record/check-record.ts';
 import { resolveRecordChain } from '../record/record-chain.ts';
 import { checkBoardEvent } from '../wire/check-event.ts';
 import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
-import { type BoardInvitation, prepareBoardInvitation } from './invitation.ts';
+import { type BoardInvitation, type BoardInvitationParts, prepareBoardInvitation } from './invitation.ts';
+import { signLinkEvent } from './link-event.ts';
 import type { RekeyPlan } from './plan.ts';
 import { sealBoardRekey } from './seal-rekey.ts';
 import { type SignedRecord, signBoardRecord } from './sign-record.ts';
@@ -59,8 +60,6 @@ export async function composeKeeperRekey(
   const { body } = current;
   const isNext = plan.fromEpoch === epoch.epoch && body.e === epoch.epoch;
   if (!isNext) throw new Error('Rekey plan does not leave the held epoch');
-  // a link that opens the board would take the place of one by which people ask
-  if (body.mode === 'approve' || plan.change) throw new Error('A board that admits by approval keeps its key for now');
 
   const secret = generateEpochSecret();
   const next = deriveEpoch({ epoch: plan.toEpoch, secret });
@@ -70,17 +69,9 @@ export async function composeKeeperRekey(
     const sealed = { roomId, authoritySecretKey, current: epoch, secret, recipients, removed, at, rivalId };
     const rekey = await sealBoardRekey(attempt, sealed, inSlices);
     await attempt.step(checkOwnCopy(parts, rekey, secret));
-    const invitation = prepareBoardInvitation({
-      authoritySecretKey,
-      roomId,
-      boardId,
-      created: body.created,
+    const invitation = inviteAnew(parts, {
       checkpoint: { winningRekeyId: rekey.id, rekeyCreatedAt: rekey.created_at },
       current: { epoch: plan.toEpoch, secret },
-      base: body.invite.slice(0, body.invite.indexOf('#')),
-      relays: body.relays,
-      previous: parseEpochInvitationLink(body.invite).invitation,
-      at,
     });
     const keys = { boardId, epoch: next, deviceSecretKey };
     const { cert: certificate, signingSubKey } = await attempt.step(issueSubKeyCertificate(keys, credential, at));
@@ -104,6 +95,35 @@ export async function composeKeeperRekey(
   }
 }
 
+function inviteAnew(
+  { boardId, roomId, authoritySecretKey, current: { body }, plan, at }: RekeyParts,
+  next: Pick<BoardInvitationParts, 'checkpoint' | 'current'>,
+): BoardInvitation {
+  const { created, relays, invite } = body;
+  const { invitation: previous } = parseEpochInvitationLink(invite);
+  const mode = modeAfter(body, plan);
+  const describe = (link: string) =>
+    signLinkEvent({ body: { b: boardId, created, mode, invite: link }, authoritySecretKey, roomId, ...next, at });
+  // this link gives nobody the key, and people may be waiting for an answer to it
+  if (body.mode === 'approve' && !plan.change) return { link: invite, invitation: previous, welcome: describe(invite) };
+  const base = invite.slice(0, invite.indexOf('#'));
+  const made = prepareBoardInvitation({
+    authoritySecretKey,
+    roomId,
+    boardId,
+    created,
+    ...next,
+    base,
+    relays,
+    previous,
+    at,
+  });
+  return mode === 'approve' ? { ...made, welcome: describe(made.link) } : made;
+}
+
+const modeAfter = ({ mode }: Pick<BoardRecordBody, 'mode'>, { change }: RekeyPlan): BoardRecordBody['mode'] =>
+  change === 'approval-mode' ? 'approve' : mode;
+
 function nextBody(
   { event, body }: RekeyParts['current'],
   plan: RekeyPlan,
@@ -117,6 +137,7 @@ function nextBody(
     e: toEpoch,
     seq: body.seq + 1,
     prev: event.id,
+    mode: modeAfter(body, plan),
     members,
     keep,
     frozen: { e: frozen.e, sv },

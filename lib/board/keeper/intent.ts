@@ -30,8 +30,8 @@ export type KeeperIntent = KeeperRekeyRow & {
   readonly plan: RekeyPlan;
   /** It takes the place of one that another device's change has beaten. */
   readonly redo?: boolean;
-  /** The new link, what it opens, and the end of the one before. */
-  readonly invitation: { readonly link: string; readonly welcome: NostrEvent; readonly retirement: NostrEvent };
+  /** The link, what relays are to hold under it, and the end of the one before. A link by which people ask to come in can stay. */
+  readonly invitation: { readonly link: string; readonly welcome: NostrEvent; readonly retirement?: NostrEvent };
   readonly certificate: NostrEvent;
   readonly credentialId: string;
   /** The next epoch's first record, as the authority signed it and as this device sends it. */
@@ -155,7 +155,7 @@ async function keep(turn: KeeperTurn, begun: Begun, composed: ComposedRekey): Pr
   const { rows, counters, doc, activity, save } = turn;
   const { evidence, plan, rivalId, turn: before } = begun;
   const { boardId, person, device, credential } = activity;
-  const { toEpoch: epoch, fromEpoch, frozen, members, dropped } = plan;
+  const { toEpoch: epoch, fromEpoch, members, dropped } = plan;
   const hold = counters.keeperRekeyHold;
   const isSame =
     activity.epoch === fromEpoch &&
@@ -163,13 +163,13 @@ async function keep(turn: KeeperTurn, begun: Begun, composed: ComposedRekey): Pr
     hold?.epoch === epoch &&
     hold.intentId === null &&
     String(hold.keep) === String(plan.keep) &&
-    frozen.entries.every(([client, clock]) => Y.getState(doc.store, client) === clock) &&
+    isAtCut(doc, plan) &&
     (await findUnreadableRival(turn)) === rivalId;
   if (!isSame) throw new WriterFenceError();
 
   const { rekey, certificate, record, secret } = composed;
   const { link, welcome, retirement } = composed.invitation;
-  if (!retirement) throw new Error('Rekey invitation has no retirement');
+  if (!retirement && link !== before.current.body.invite) throw new Error('Rekey invitation has no retirement');
   const people = new Set(members.map(({ p }) => p));
   const waiting = new Set(dropped.filter(({ why }) => why === 'pending-work').map((each) => each.device));
   const pendingWork = evidence.registry.filter((each) => waiting.has(each.device)).map((each) => each.participant);
@@ -186,7 +186,7 @@ async function keep(turn: KeeperTurn, begun: Begun, composed: ComposedRekey): Pr
     plan,
     ...(hold.redo && { redo: true }),
     rekey,
-    invitation: { link, welcome, retirement },
+    invitation: { link, welcome, ...(retirement && { retirement }) },
     certificate,
     credentialId: credential.id,
     record: { inner: record.inner.event, outer: record.outer },
@@ -203,6 +203,9 @@ async function keep(turn: KeeperTurn, begun: Begun, composed: ComposedRekey): Pr
   });
   return intent;
 }
+
+const isAtCut = (doc: Y.Doc, { frozen }: RekeyPlan): boolean =>
+  frozen.entries.every(([client, clock]) => Y.getState(doc.store, client) === clock);
 
 export const readIntent = async (rows: BoardRows, epoch: number): Promise<KeeperIntent | undefined> =>
   (await rows.get('keeperRekeys', epoch)) as KeeperIntent | undefined;
@@ -246,14 +249,16 @@ export async function discardIntent({ rows, save }: KeeperTurn, intent: KeeperIn
 }
 
 /** Whether too much has changed since an intent was prepared that nobody has yet. */
-export async function isStale({ rows, current, now }: KeeperTurn, intent: KeeperIntent): Promise<boolean> {
+export async function isStale({ rows, doc, current, now }: KeeperTurn, intent: KeeperIntent): Promise<boolean> {
+  if (!isUnsent(intent)) return false;
   const { plan, builtAt } = intent;
+  if (!isAtCut(doc, plan)) return true;
   const next = recordOf(intent);
   const placesOf = ({ relays, servers }: BoardRecordBody) => String([relays, servers]);
   const endpointsChanged = placesOf(next) !== placesOf(current.body);
   const revoked = await readRevokedDevices(rows, intent.boardId, plan.fromEpoch);
   const registry = withRevoked(await rows.all('registry'), revoked);
-  return isUnsent(intent) && whyPlanIsStale({ plan, builtAt, registry, endpointsChanged }, now) !== null;
+  return whyPlanIsStale({ plan, builtAt, registry, endpointsChanged }, now) !== null;
 }
 
 /** The next epoch's first record. */

@@ -26,7 +26,7 @@ export type BoardInvitationParts = InvitationMetadata & {
 export type BoardInvitation = {
   readonly link: string;
   readonly invitation: EpochInvitation;
-  /** What the link opens, and the end of the one before it. Both are still to be published. */
+  /** What relays are to hold under the link, and the end of the one before it, if that has ended. Both are still to be published. */
   readonly welcome: NostrEvent;
   readonly retirement?: NostrEvent;
 };

@@ -54,6 +54,7 @@ function createRelays() {
       if (status === 'returned') relay(address).held.set(event.id, event);
       return status === 'refused' ? { status, retryable: false, reason: 'blocked: not here' } : { status };
     },
+    send() {},
     close() {},
   };
   const say = (event: NostrEvent) => {

@@ -13,10 +13,7 @@ import { KeeperRekeyRefusal } from './refusal.ts';
 export function eventsOf({ record, bridges = [], rekey, invitation, phase }: KeeperIntent): Map<string, NostrEvent> {
   const { welcome, retirement } = invitation;
   const moves = bridges.map(({ outer }, index) => [`bridge/${index}`, outer] as const);
-  const links = [
-    ['welcome', welcome],
-    ['retirement', retirement],
-  ] as const;
+  const links = [['welcome', welcome] as const, ...(retirement ? [['retirement', retirement] as const] : [])];
   return new Map([['record', record.outer], ...moves, ['rekey', rekey], ...(phase === 'adopted' ? links : [])]);
 }
 

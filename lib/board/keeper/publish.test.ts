@@ -110,6 +110,23 @@ test.each([0, 1, 2, 3, 4, 5, 6, 7, 8])('the lid may close at any moment: after %
   }
 });
 
+test.each([
+  ['is planned anew as long as nobody has the key', false, { currentEpoch: 1, epochEntry: null }],
+  ['is mended on this device once others may have it', true, { currentEpoch: 1, epochEntry: { status: 'pending' } }],
+])('a board that was repaired beyond the cut %s', async (_what, isSent, expected) => {
+  const { first, build, ben, rows, counters } = await createRemoval();
+  const { needs, run, receive } = first;
+  const intent = await build(first);
+  const { keeperRekeyHold: hold } = (await counters()) ?? {};
+  await needs.session.turn([], async ({ save }) => save({ keeperRekeyHold: null }));
+  expect(await receive(ben.write('ben', 2, NOW + 20))).toMatchObject({ status: 'applied' });
+  await needs.session.turn([], async ({ save }) => save({ keeperRekeyHold: hold ?? null }));
+  const sent = { events: { rekey: { possiblyPublishedTo: [A], returnedBy: [], refusedBy: [] } }, relayBackoff: [] };
+  if (intent && isSent) await rows((all) => all.put('keeperRekeys', { ...intent, sent }));
+  expect(await run(publishKeeperRekey(needs))).toEqual({ status: 'adopted', epoch: 1 });
+  expect(await counters()).toMatchObject(expected);
+});
+
 test('a removal can be taken back until its key is on its way', async () => {
   const { first, build, relay, sentTo, counters } = await createRemoval();
   const { needs, run } = first;

@@ -25,6 +25,7 @@ import {
 import { createKeeperTurns, type KeeperTurn, type RunKeeperTurn } from './keeper-turn.ts';
 import { ownerOf, parcelsOf, refusingRelays, targetsOf } from './parcels.ts';
 import { judgeOwnRekey, type RaceVerdict } from './race.ts';
+import { KeeperRekeyRefusal } from './refusal.ts';
 
 export type PublishNeeds = BuildNeeds & {
   readonly relays: Pick<BoardRelays, 'publish' | 'stored'>;
@@ -63,13 +64,23 @@ async function publish(attempt: Attempt, needs: PublishNeeds): Promise<PublishRe
   await attempt.step(() => ensureSenderInstallation(needs.session, needs.person.pubkey));
   for (;;) {
     const { change, intent } = await attempt.step(() => turn(prepare));
-    if (change) await buildKeeperRekey(attempt, needs, change);
-    else if (!intent) return { status: 'none' };
+    if (change) {
+      const problem = await buildKeeperRekey(attempt, needs, change).then(() => null, whyNotYet);
+      if (problem) return problem;
+    } else if (!intent) return { status: 'none' };
     else {
       const result = await carryOut(attempt, needs, turn, intent);
       if (result) return result;
     }
   }
+}
+
+/** Throws what more patience would not change. */
+function whyNotYet(error: unknown): PublishResult {
+  const reason = error instanceof KeeperRekeyRefusal ? error.reason : null;
+  if (reason === 'offline') return { status: 'not-reached', reason, retryAfterMs: AGAIN_MS, refusing: [] };
+  if (reason !== 'incomplete-query' && reason !== 'inbox-pending') throw error;
+  return { status: 'not-reached', reason: 'check-incomplete', retryAfterMs: AGAIN_MS, refusing: [] };
 }
 
 /** Gives what is to be sent, or what is to be prepared first. */

@@ -19,7 +19,8 @@ export type BeatenChange = {
 export function remainingKeeperChange(beaten: BeatenChange): KeeperChange | null {
   const { plans, remembered, removedElsewhere = [], previous, winner, registry } = beaten;
   const wanted = [...plans.map(keeperChangeOfPlan), ...(remembered ? [remembered] : [])];
-  const isSameLink = winner.invite === previous.invite;
+  // one by which people ask to come in gives nobody the key, and stays
+  const isSameLink = winner.mode === 'link' && winner.invite === previous.invite;
 
   const isListed = (person: string, { members }: Pick<BoardRecordBody, 'members'>) =>
     members.some(({ p }) => p === person);

@@ -85,7 +85,7 @@ test('the link of a board that has moved leads to where it is', async () => {
     const [records, epoch] = [await all.get('records', 0), await all.get('epochs', 0)];
     return (records && epoch && readCurrentRecord(records, epoch)?.body.invite) ?? '';
   });
-  const link = currentInviteLink({ mode: 'link', invite, relays: ['wss://c.example/'] });
+  const link = currentInviteLink({ invite, relays: ['wss://c.example/'] });
   const [before, now] = [invite, link].map(parseEpochInvitationLink);
   expect(now?.invitation).toEqual(before?.invitation);
   expect([before?.relays, now?.relays]).toEqual([[A, B], ['wss://c.example/']]);

@@ -14,6 +14,8 @@ export type BoardPeople = {
   readonly isKeeper: boolean;
   readonly epoch: number;
   readonly relays: readonly string[];
+  /** By link, whoever has it joins. Else the keeper lets them in. */
+  readonly mode: BoardRecordBody['mode'];
   /** First the one who asks, then the keeper, and then as they came. */
   readonly people: readonly PersonOnBoard[];
 };
@@ -45,7 +47,7 @@ export const inspectBoardPeople = (session: BoardSession, person: string): Promi
   });
 
 export function buildBoardPeople(
-  { e: epoch, keeper, members, relays, keep }: BoardRecordBody,
+  { e: epoch, keeper, members, relays, keep, mode }: BoardRecordBody,
   known: readonly KnownDevice[],
   own: { readonly person: string; readonly device: string },
 ): BoardPeople {
@@ -68,7 +70,7 @@ export function buildBoardPeople(
       devices: Math.max(1, devices.size),
     };
   });
-  return { keeper, isKeeper: own.person === keeper, epoch, relays, people: people.toSorted(comparePeople) };
+  return { keeper, isKeeper: own.person === keeper, epoch, relays, mode, people: people.toSorted(comparePeople) };
 }
 
 /** How many changes of this device no relay of the board takes. */

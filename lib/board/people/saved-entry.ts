@@ -4,7 +4,7 @@ import { parseCircleMembership, parseEpochInvitationLink } from '../../session/k
 import type { KeeperIntent } from '../keeper/intent.ts';
 import type { BoardSession, BoardTurn } from '../ports.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
-import type { SavedBoard } from '../saved-list/board-list.ts';
+import { isSavedName, type SavedBoard } from '../saved-list/board-list.ts';
 import type { RecoveryAccess } from '../saved-list/recovery-access.ts';
 import { isPersonsBoard, isShared } from '../session/installation.ts';
 import { readCurrentRecord } from '../session/installed-record.ts';
@@ -48,7 +48,7 @@ export const readUnsavedEntry = (session: BoardSession, person: string): Promise
 
 async function readEntry(
   { rows, counters }: BoardTurn,
-  { boardId, device }: BoardSession,
+  { boardId, device, snapshot }: BoardSession,
   person: string,
 ): Promise<SavedBoard | null> {
   const board = await rows.get('boards');
@@ -73,6 +73,7 @@ async function readEntry(
   });
   if (!membership) throw new Error('Saved board entry is invalid');
   const intent = (await rows.get('keeperRekeys', epoch.epoch)) as KeeperIntent | undefined;
+  const { name } = snapshot();
   const removed = keeper && intent?.rekey.id === winningRekeyId ? intent.plan.removed : null;
   return {
     boardId,
@@ -80,6 +81,7 @@ async function readEntry(
     membership,
     winningRekeyId,
     relays: record.body.relays,
+    ...(isSavedName(name) && { name }),
     ...(removed && { removalEvidence: { winnerId: winningRekeyId, removed } }),
   };
 }

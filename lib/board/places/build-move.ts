@@ -1,11 +1,12 @@
 import { wipe } from '../../crypto/bytes.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { parseJson } from '../../parse-json.ts';
-import { deriveEpoch, encodeEpochInvitation, parseEpochInvitationLink } from '../../session/kit.ts';
+import { deriveEpoch } from '../../session/kit.ts';
+import { readMembershipChange } from '../approval/membership-change.ts';
 import { type KeeperIntent, readHeldIntent } from '../keeper/intent.ts';
 import type { KeeperTurn } from '../keeper/keeper-turn.ts';
+import { checkpointOf, signLinkEvent } from '../keeper/link-event.ts';
 import { type RecordParts, type SignedRecord, signBoardRecord } from '../keeper/sign-record.ts';
-import { buildInvitationMetadata } from '../link/metadata.ts';
 import type { EpochWatch } from '../ports.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import { judgeRecordChange } from '../record/install-change.ts';
@@ -20,7 +21,7 @@ import { type BoardMove, isOnItsWay, type LeftRelay, readMove, writeMove } from 
 export type MoveRefusal = {
   readonly reason:
     | RelayChangeRefusal['reason']
-    /** Another move is still on its way. */
+    /** Another record of the board is still on its way. */
     | 'change-in-flight'
     /** The board is changing its key, and can't take this along. */
     | 'board-held'
@@ -43,6 +44,8 @@ export async function planMove(turn: KeeperTurn, epochs: EpochWatch, change: Rel
   const refuse = (reason: MoveRefusal['reason']) => ({ refusal: { reason } });
   const before = await readMove(rows, activity.boardId);
   if (before && isOnItsWay(before, activity.epoch)) return refuse('change-in-flight');
+  const membership = await readMembershipChange(turn);
+  if (membership && membership.installedAt === undefined) return refuse('change-in-flight');
   if (await epochs.hold(turn)) return refuse('board-held');
   const intent = await readHeldIntent(turn);
   if (intent?.bridges && intent.bridges.length >= MOST_BRIDGES) return refuse('bridge-full');
@@ -160,7 +163,7 @@ async function gatherSeeds(
   { rows, activity, keeper, current }: KeeperTurn,
   at: number,
 ): Promise<readonly NostrEvent[]> {
-  const { boardId, epoch, roomId } = activity;
+  const { epoch, roomId } = activity;
   const recent = (await rows.all('epochs')).filter((each) => each.epoch >= epoch - 1);
   const rekeys: NostrEvent[] = [];
   for (const { epoch: each, winnerId } of recent) {
@@ -172,20 +175,16 @@ async function gatherSeeds(
   const records = (await rows.all('records')).filter((each) => each.epoch >= epoch - 1);
   const held = records.flatMap((each) => each.held.map(({ event }) => event));
 
-  const { created, mode, invite } = current.body;
-  // whoever asks to come in reads something else under the link
-  if (mode === 'approve') return [...rekeys, ...held];
   const secret = (await rows.get('boards'))?.stash?.secret;
   if (!secret) throw new Error('The present key of the board is not here');
-  const { winnerId: winningRekeyId, rekeyCreatedAt } = recent.at(-1) ?? {};
-  const checkpoint = winningRekeyId && rekeyCreatedAt !== undefined ? { winningRekeyId, rekeyCreatedAt } : null;
-  const welcome = encodeEpochInvitation({
-    authoritySk: keeper.authoritySecretKey,
+  const present = recent.at(-1);
+  const welcome = signLinkEvent({
+    body: current.body,
+    authoritySecretKey: keeper.authoritySecretKey,
     roomId,
     current: { epoch, secret },
-    now: at,
-    invitation: parseEpochInvitationLink(invite).invitation,
-    app: buildInvitationMetadata({ boardId, created, checkpoint }),
+    checkpoint: present ? checkpointOf(present) : null,
+    at,
   });
   wipe(secret);
   return [welcome, ...rekeys, ...held];

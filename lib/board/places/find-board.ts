@@ -1,7 +1,7 @@
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { JOURNAL_STORES, noteObservations } from '../epochs/journal.ts';
-import { isNewsOfKeeper, readKeeperStream } from '../epochs/keeper-stream.ts';
+import { isNewsOfKeeper, type KeeperStream, readKeeperStream } from '../epochs/keeper-stream.ts';
 import type { BoardPerson, BoardRelays, BoardSession } from '../ports.ts';
 import { catchUpUpdates, readStreams } from '../receive/catch-up.ts';
 import { drainReceiverInbox } from '../receive/drain.ts';
@@ -49,7 +49,7 @@ export async function findBoardOnRelay(
   needs: FollowNeeds & { readonly fetch: typeof fetch },
   address: string,
 ): Promise<FoundBoard> {
-  const { session, person, clock, signal, fetch, openRelays } = needs;
+  const { session, clock, signal, fetch } = needs;
   const relay = canonicalEndpoint(address, 'relay');
   if (!relay) return { status: 'invalid-address' };
   try {
@@ -61,23 +61,31 @@ export async function findBoardOnRelay(
   const stream = await session.turn(JOURNAL_STORES, readKeeperStream);
   if (!stream) throw new Error('This board is on no relay');
 
-  const relays = openRelays([relay]);
+  const { isReached, count } = await searchRelays(needs, [relay], stream);
+  if (!isReached && count === 0) return { status: 'unreachable' };
+  return { status: 'searched', count, change: await followRecordChange(needs) };
+}
+
+/** Writes down what relays have of the board's keeper that is new here. */
+export async function searchRelays(
+  { session, person, signal, openRelays }: FollowNeeds,
+  addresses: readonly string[],
+  stream: KeeperStream,
+): Promise<{ readonly isReached: boolean; readonly count: number }> {
+  const relays = openRelays(addresses);
   const found = new Map<string, NostrEvent>();
-  try {
-    const take = (event: NostrEvent) => void (isNewsOfKeeper(event, stream) && found.set(event.id, event));
-    const { eosed } = await relays.stored(stream.filters, take, signal);
-    if (eosed.length === 0 && found.size === 0) return { status: 'unreachable' };
-  } finally {
-    relays.close();
-  }
+  const take = (event: NostrEvent) => void (isNewsOfKeeper(event, stream) && found.set(event.id, event));
+  const { eosed } = await relays.stored(stream.filters, take, signal).finally(relays.close);
   const { epoch } = stream.epoch;
   const owner = { boardId: session.boardId, person: person.pubkey, device: session.device };
   const isRecord = ({ kind }: NostrEvent) => kind === BOARD_RECORD_KIND;
   const events = [...found.values()];
   const records = events.filter(isRecord).map((event) => ({ epoch, event }));
   const rekeys = events.filter((event) => !isRecord(event));
-  await session.turn(JOURNAL_STORES, (turn) => noteObservations(turn, owner, { rekeys, records }));
-  return { status: 'searched', count: found.size, change: await followRecordChange(needs) };
+  if (events.length > 0) {
+    await session.turn(JOURNAL_STORES, (turn) => noteObservations(turn, owner, { rekeys, records }));
+  }
+  return { isReached: eosed.length > 0, count: events.length };
 }
 
 async function readLastUpdates(needs: FollowNeeds, relay: string): Promise<void> {

@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { runAttempt } from '../../flow/attempt.ts';
-import { parseEpochInvitationLink } from '../../session/kit.ts';
+import type { NostrEvent } from '../../nostr/event.ts';
+import { decodeEpochInvitation, parseEpochInvitationLink } from '../../session/kit.ts';
 import { createEpochWatch } from '../epochs/epoch-watch.ts';
-import { readBoardWelcome } from '../first-board/welcome.ts';
+import { joinBoard } from '../epochs/member-fixture.ts';
 import { buildKeeperRekey, type KeeperIntent, readIntent } from '../keeper/intent.ts';
 import { A, B, createKeeperDevice } from '../keeper/keeper-fixture.ts';
 import { publishKeeperRekey } from '../keeper/publish.ts';
@@ -14,6 +15,7 @@ import { signState } from '../snapshot/sign-state.ts';
 import type { BoardRows } from '../store/rows.ts';
 import { BOARD_SNAPSHOT_KIND } from '../wire/kinds.ts';
 import { findBoardOnRelay, followRecordChange } from './find-board.ts';
+import { createLookBackDuty, inspectLookBack } from './look-back.ts';
 import { changeBoardRelays, type MoveNeeds, resumeBoardRelayChange } from './move.ts';
 import { createNetwork } from './network-fixture.ts';
 
@@ -38,7 +40,7 @@ async function createAnn() {
   for (const { event } of held) for (const address of [A, B]) network.relay(address).set(event.id, event);
 
   async function open() {
-    const { session, needs, run } = await ann.open();
+    const { session, needs, run, receive } = await ann.open();
     const relays = network.openRelays([A, B]);
     const moving: MoveNeeds = {
       ...needs,
@@ -52,6 +54,7 @@ async function createAnn() {
       needs,
       moving,
       run,
+      receive,
       move: (change: Parameters<typeof changeBoardRelays>[1]) => run(changeBoardRelays(moving, change)),
       resume: () => run(resumeBoardRelayChange(moving)),
       /** The lid is closed for so long. */
@@ -121,8 +124,7 @@ test('newcomers find all on an added relay alone', async () => {
   await ann.move({ addRelays: [C], removeRelays: [A, B] });
   const there = [...ann.network.relay(C).values()];
   const { invitation } = parseEpochInvitationLink((await ann.rows(readBody)).invite);
-  const now = Math.floor(ann.clock.nowMs() / 1000);
-  expect(there.map((event) => readBoardWelcome(event, invitation, now)).filter(Boolean)).toHaveLength(1);
+  expect(there.filter((event) => decodeEpochInvitation(event, invitation))).toHaveLength(1);
   expect(there.some(({ kind }) => kind === BOARD_SNAPSHOT_KIND)).toBe(true);
   const { held = [] } = (await ann.rows((rows) => rows.get('records', 0))) ?? {};
   expect(held).toHaveLength(2);
@@ -142,19 +144,52 @@ test('a move that reaches nobody waits, and goes on where it was left', async ()
   expect(await ann.rows(readBody)).toMatchObject({ relays: [A, B, C] });
 });
 
-test('a change of key that is out already takes the move along', async () => {
-  const { network, clock, rows, needs, moving, run, move } = await createAnn();
-  const relays = network.openRelays([A, B, C]);
-  const publishing = { ...needs, ...moving, relays };
+/** Ann's key for the next epoch is on its way while she moves the board to C. Gives what brings the rest out. */
+async function moveDuringRekey({ network, rows, needs, moving, run, move }: Awaited<ReturnType<typeof createAnn>>) {
+  const publishing = { ...needs, ...moving, relays: network.openRelays([A, B, C]) };
   await run(runAttempt(moving.person, (attempt) => buildKeeperRekey(attempt, publishing, { kind: 'replace-link' })));
   await rows(async (all) => {
     const intent = (await readIntent(all, 1)) as KeeperIntent;
     await all.put('keeperRekeys', { ...intent, phase: 'publishing', sent: noteSending(intent.sent, 'rekey', A) });
   });
   expect(await move({ addRelays: [C], removeRelays: [A, B] })).toMatchObject({ status: 'changed', missing: [] });
-  expect(await run(publishKeeperRekey(publishing))).toEqual({ status: 'adopted', epoch: 1 });
+  return async () => expect(await run(publishKeeperRekey(publishing))).toEqual({ status: 'adopted', epoch: 1 });
+}
+
+test('a change of key that is out already takes the move along', async () => {
+  const ann = await createAnn();
+  const { clock, moving } = ann;
+  await (await moveDuringRekey(ann))();
   const change = await followRecordChange({ ...moving, clock, signal: moving.session.signal });
   expect(change).toMatchObject({ status: 'installed', epoch: 1, relays: [C, A, B] });
+});
+
+test('whoever has the next key before they hear of the move in it looks where the board was', async () => {
+  const ann = await createAnn();
+  const { network } = ann;
+  const carl = await joinBoard({ ...ann, ports: network.openRelays([A, B, C]) }, 21);
+  const needs = { ...carl.needs, signal: carl.session.signal, openRelays: network.openRelays };
+  await ann.receive(await carl.write('name', 'Tea'));
+  const publish = await moveDuringRekey(ann);
+  await carl.needs.epochs.catchUp(needs.signal);
+  expect(await followRecordChange(needs)).toMatchObject({ status: 'installed', epoch: 0, relays: [C, A, B] });
+
+  await publish();
+  const { bridges = [] } = (await ann.rows((rows) => rows.get('keeperRekeys', 1))) as KeeperIntent;
+  const bridge = bridges[0]?.outer as NostrEvent;
+  for (const address of [A, B, C]) expect(network.relay(address).delete(bridge.id)).toBe(true);
+  await carl.follow();
+  expect(await carl.adopt()).toMatchObject({ status: 'entered', epoch: 1 });
+
+  const found = vi.fn();
+  const duty = createLookBackDuty({ ...needs, found });
+  await duty.run(needs.signal);
+  expect(found).not.toHaveBeenCalled();
+  network.relay(C).set(bridge.id, bridge);
+  await duty.run(needs.signal);
+  expect(found).toHaveBeenCalledOnce();
+  expect(await followRecordChange(needs)).toMatchObject({ status: 'installed', epoch: 1, relays: [C, A, B] });
+  expect(await inspectLookBack(needs)).toBeNull();
 });
 
 test.each<[string, Parameters<typeof changeBoardRelays>[1], Partial<MoveNeeds>, object]>([

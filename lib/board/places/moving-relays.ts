@@ -33,6 +33,7 @@ export function createMovingRelays(
     },
     publish: async (relay, event, signal) =>
       addresses.includes(relay) ? relays.publish(relay, event, signal) : { status: 'unavailable' },
+    send: (event) => relays.send(event),
     close: () => relays.close(),
     moveTo(next) {
       if (next.length === 0 || String(next) === String(addresses)) return;

@@ -47,6 +47,7 @@ export function createNetwork() {
         return () => void lines.delete(line);
       },
       publish: async (address, event) => publish(address, event),
+      send() {},
       close() {},
     }),
   };

@@ -132,3 +132,24 @@ test('learns from what comes live how far people’s clocks are off', async () =
   await ann.clock.pass(601_000);
   expect(feed.clockSamples()).toEqual([self]);
 });
+
+test('misses nothing because the clock was ahead for a while', async () => {
+  const ben = await createOther(21);
+  const { ann, feed, relay } = await createFeed();
+  await feed.catchUp();
+  const aheadMs = 20 * 24 * 60 * 60 * 1000;
+  ann.clock.setBack(-aheadMs);
+  const date = TODAY + aheadMs / 1000;
+  relay.send(ben.write('a', 1, date));
+  await expect.poll(ann.meta).toEqual({ a: 1 });
+  await ann.clock.pass(60_000);
+  await expect.poll(() => ann.rows((rows) => rows.all('cursors'))).toMatchObject([{ highWater: date }]);
+  relay.line(false);
+  relay.held.push(ben.write('b', 1, TODAY));
+  relay.line(true);
+  await feed.catchUp();
+  expect(await ann.meta()).toEqual({ a: 1 });
+  ann.clock.setBack(aheadMs);
+  await ann.clock.pass(60_000);
+  await expect.poll(ann.meta).toEqual({ a: 1, b: 1 });
+});

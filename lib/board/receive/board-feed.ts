@@ -158,7 +158,7 @@ export function startBoardFeed(needs: BoardFeedNeeds): BoardFeed {
       heard.clear();
       for (const [stream, taken] of events) await noteRead(needs, relay, stream, taken);
     }
-    if (isQuiet) await checkpoint(session);
+    if (isQuiet) await checkpoint(session, clock.nowMs());
     isQuiet = true;
   }
 

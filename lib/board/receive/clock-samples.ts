@@ -5,16 +5,19 @@ const LIFETIME_MS = 10 * 60 * 1000;
 
 /** How far others' clocks are from this one: the last word of each person counts. */
 export function createClockSamples(clock: Clock, self: string) {
-  const latest = new Map<string, { readonly offsetSeconds: number; readonly heardAt: number }>();
+  const latest = new Map<string, { readonly date: number; readonly heardAt: number }>();
   return {
     /** `date` is that of something that has just come for the first time, in seconds. */
     hear(person: string, date: number): void {
-      latest.set(person, { offsetSeconds: date - Math.floor(clock.nowMs() / 1000), heardAt: clock.steadyMs() });
+      latest.set(person, { date, heardAt: clock.steadyMs() });
     },
     list(): readonly ClockSample[] {
       const samples: ClockSample[] = [{ source: self, offsetSeconds: 0 }];
-      for (const [source, { offsetSeconds, heardAt }] of latest) {
-        if (clock.steadyMs() - heardAt > LIFETIME_MS) latest.delete(source);
+      for (const [source, { date, heardAt }] of latest) {
+        const agoMs = clock.steadyMs() - heardAt;
+        // by the clock as it is now: somebody may have put it right since
+        const offsetSeconds = date - Math.floor((clock.nowMs() - agoMs) / 1000);
+        if (agoMs > LIFETIME_MS) latest.delete(source);
         else if (source !== self) samples.push({ source, offsetSeconds });
       }
       return samples;

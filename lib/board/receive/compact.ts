@@ -4,17 +4,29 @@ import type { BoardSession } from '../ports.ts';
 /** Beyond so many edits of others since the last time, the board opens noticeably later. */
 const MOST_LOOSE_EDITS = 500;
 
+const DAY_MS = 24 * 60 * 60 * 1000;
+
 /**
- * Stores the document as one piece, when there are many edits of others beside the last one. They go then. Own edits stay: they may have to
- * be sent again. Takes a moment on a large board, so it is for when nobody is at work there.
+ * Stores all edits as one piece that have been there for a day, when there are many of others among them. These go then, and own ones stay:
+ * they may have to be sent again. The latest stay single: when the board is cut back, those before them must still be there. Takes a moment
+ * on a large board, so it is for when nobody is at work there.
  */
-export const checkpoint = (session: BoardSession): Promise<boolean> =>
-  session.turn(['docState', 'docUpdates'], async ({ rows, counters, doc }) => {
-    const throughSeq = counters.nextDocSeq - 1;
-    const before = (await rows.get('docState'))?.throughSeq ?? 0;
-    if (throughSeq - before < MOST_LOOSE_EDITS) return false;
-    const loose = await rows.after('docUpdates', before);
-    await rows.put('docState', { boardId: session.boardId, bytes: Y.encodeStateAsUpdate(doc), throughSeq });
+export const checkpoint = (session: BoardSession, nowMs: number): Promise<boolean> =>
+  session.turn(['docState', 'docUpdates'], async ({ rows, counters, save }) => {
+    const { boardId, nextDocSeq, settled } = counters;
+    if (settled && nowMs >= settled.at && nowMs - settled.at < DAY_MS) return false;
+    save({ settled: { seq: nextDocSeq - 1, at: nowMs } });
+    const before = await rows.get('docState');
+    const throughSeq = settled && nowMs >= settled.at ? settled.seq : 0;
+    if (throughSeq - (before?.throughSeq ?? 0) < MOST_LOOSE_EDITS) return false;
+    const loose = (await rows.after('docUpdates', before?.throughSeq ?? 0)).filter(({ seq }) => seq <= throughSeq);
+    const doc = new Y.Doc();
+    doc.transact(() => {
+      if (before) Y.applyUpdate(doc, before.bytes);
+      for (const { bytes } of loose) Y.applyUpdate(doc, bytes);
+    });
+    await rows.put('docState', { boardId, bytes: Y.encodeStateAsUpdate(doc), throughSeq });
+    doc.destroy();
     for (const { seq, origin } of loose) if (origin === 'remote') await rows.delete('docUpdates', seq);
     return true;
   });

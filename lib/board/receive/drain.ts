@@ -82,6 +82,8 @@ async function tryAgain(context: ReceiveContext, { eventId, parts }: WaitingEdit
   if (!found) return { status: 'duplicate' };
   const part = readPart(context, found.event, found.relays ?? [], { row, isVerified: false });
   if ('status' in part) {
+    // somebody has set the clock back since it was looked up
+    if (part.status === 'held') return { status: 'future' };
     if (row) await deleteInbox(context.turn, row);
     if (future) await rows.delete('future', eventId);
     return { status: 'refused' };

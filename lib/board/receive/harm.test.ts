@@ -37,8 +37,10 @@ test('goes on whatever a member sends, and has on the disk what it shows', async
   const shown = await ann.session.turn([], async ({ doc }) => Y.encodeStateVector(doc));
   const meta = await ann.meta();
 
-  expect(await checkpoint(ann.session)).toBe(true);
-  expect(await checkpoint(ann.session)).toBe(false);
+  const day = 24 * 60 * 60 * 1000;
+  expect(await checkpoint(ann.session, day)).toBe(false);
+  expect(await checkpoint(ann.session, 2 * day - 1)).toBe(false);
+  expect(await checkpoint(ann.session, 2 * day)).toBe(true);
   expect(await ann.rows((rows) => rows.count('docUpdates'))).toBe(0);
   await ann.session.close();
   const again = await ann.open();

@@ -53,6 +53,24 @@ test('takes edits as one that wait for each other', async () => {
   expect(await ann.meta()).toEqual({ name: 'Tea!' });
 });
 
+test('takes them also when others wait that came while the clock was ahead', async () => {
+  const ann = await createReceiving();
+  const [ben, carl] = [await createOther(21), await createOther(31)];
+  ben.write('name', 'Tea');
+  carl.hear(...ben.board.edits);
+  const answer = carl.write('name', 'Tea?');
+  ben.hear(...carl.board.edits);
+  const dated = ben.write('name', 'Tea!', NOW + 24 * HOUR);
+  const [both] = ben.sign(Y.mergeUpdates(ben.board.edits));
+
+  ann.clock.setBack(-24 * HOUR * 1000);
+  expect(await ann.receive(dated)).toMatchObject({ status: 'staged' });
+  ann.clock.setBack(24 * HOUR * 1000);
+  for (const event of [answer, both as NostrEvent]) await ann.receive(event);
+  await drainReceiverInbox(ann.needs);
+  expect(await ann.meta()).toEqual({ name: 'Tea!' });
+});
+
 test('puts an edit together from parts that come in any order', async () => {
   const ann = await createReceiving();
   const ben = await createOther(21);

@@ -1,6 +1,6 @@
 import * as Y from 'yjs';
 import type { BoardTurn } from '../ports.ts';
-import type { ClockId, FutureRow, MissingClocks, WholeRow } from '../store/row-types.ts';
+import type { ClockId, FutureRow, InboxRow, MissingClocks, WholeRow } from '../store/row-types.ts';
 import { recountInbox } from './inbox.ts';
 import { reofferJudgedUpdates } from './judged.ts';
 import { isHeldBack } from './policy.ts';
@@ -44,17 +44,23 @@ export async function listWaiting(turn: BoardTurn, now: number): Promise<Waiting
   const isPossible = ({ missing = [] }: MissingClocks) => missing.some(isThere);
   await reofferJudgedUpdates(turn, judged.filter(isPossible));
 
-  const [inbox, future, wholes, voided] = await Promise.all([
+  const [waitingRows, future, wholes, voided] = await Promise.all([
     rows.all('inbox'),
     rows.all('future'),
     rows.all('receiverWholes'),
     rows.all('voided'),
   ]);
-  recountInbox(turn, inbox);
+  const early = waitingRows.filter(({ event }) => !isDue({ at: event.created_at }, now));
+  const inbox = waitingRows.filter((row) => !early.includes(row));
+  for (const row of early) if (!row.whole) await putOff(turn, row);
+  recountInbox(turn, [...inbox, ...early.filter(({ whole }) => whole)]);
   const edits: WaitingEdit[] = [
     ...inbox.filter(({ whole, device }) => !whole && !isHeldBack(counters, device)),
     ...future.filter((row) => isDue(row, now)),
-    ...wholes.filter(({ status, device }) => status === 'waiting' && !isHeldBack(counters, device)).map(fromWhole),
+    ...wholes
+      .filter(({ status, device }) => status === 'waiting' && !isHeldBack(counters, device))
+      .filter((whole) => !early.some(isPartOf(whole)))
+      .map(fromWhole),
   ];
   noteMissed(turn, [...edits, ...judged.filter((row) => !isPossible(row))], isThere);
 
@@ -72,7 +78,27 @@ export async function listWaiting(turn: BoardTurn, now: number): Promise<Waiting
 export const hasDueEvents = async ({ rows }: BoardTurn, now: number): Promise<boolean> =>
   (await rows.all('future')).some((row) => isDue(row, now));
 
-const isDue = ({ at }: FutureRow, now: number) => at * 1000 <= now + SKEW_MS;
+const isDue = ({ at }: Pick<FutureRow, 'at'>, now: number) => at * 1000 <= now + SKEW_MS;
+
+/** The clock was ahead when the event came, and has been put right. */
+async function putOff({ rows }: BoardTurn, row: InboxRow): Promise<void> {
+  const { boardId, eventId, event, epoch, receivedAt, relays } = row;
+  await rows.delete('inbox', eventId);
+  await rows.put('future', {
+    boardId,
+    eventId,
+    event,
+    epoch,
+    at: event.created_at,
+    receivedAt,
+    ...(relays && { relays }),
+  });
+}
+
+const isPartOf =
+  ({ partIds }: WholeRow) =>
+  ({ eventId }: InboxRow) =>
+    partIds.includes(eventId);
 
 /** Those that wait for nothing but each other, because none could be sent without what it builds on. */
 export function waitingForEachOther({ edits, isStuck }: WaitingEdits): readonly WaitingEdit[] {

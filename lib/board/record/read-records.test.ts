@@ -84,8 +84,12 @@ test('the records of each epoch come with the relays that hold them, and those f
   expect(read.sources.map(({ epoch }) => epoch)).toEqual([1, 0]);
 });
 
+test('a relay that says nothing keeps nobody from reading the others', async () => {
+  const read = await readBoardRecords({ anchor, query: stored({ [A]: [send(record)] }, [B]), now: NOW + 60 });
+  expect(read.records).toHaveLength(1);
+});
+
 test.each<[string, StoredQuery, Partial<BoardAnchor>?]>([
-  ['Board-record query is incomplete', stored({ [A]: [send(record)] }, [B])],
   ['stored query lacks a real EOSE', stored({}, [A, B])],
   [
     'Authenticated board record is unsupported: record fields invalid',

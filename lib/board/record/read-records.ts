@@ -39,7 +39,7 @@ export type ReadRecords = {
 /** The most that is kept of one epoch. */
 const MAX_BYTES = 8_388_608;
 
-/** Reads the records of all epochs whose keys are held, the latest epoch first. Throws unless every relay has given all that it holds. */
+/** Reads the records of all epochs whose keys are held, the latest epoch first. Throws when no relay has given all that it holds. */
 export async function readBoardRecords(read: RecordsRead): Promise<ReadRecords> {
   const anchor = checkBoardAnchor(read.anchor);
   if (!anchor.ok) throw new Error(anchor.reason);
@@ -86,7 +86,6 @@ async function readEpoch(held: HeldEpoch, read: RecordsRead): Promise<EpochRecor
   try {
     const result: unknown = await query(filters, take, signal);
     assertCompleteStoredQuery(result);
-    if (result.unavailable.length > 0) throw new Error('Board-record query is incomplete');
     const list = (wantsAhead: boolean) =>
       [...found.values()]
         .filter(({ isAhead }) => isAhead === wantsAhead)

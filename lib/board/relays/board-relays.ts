@@ -82,6 +82,12 @@ export function createBoardRelays(addresses: readonly string[], needs: BoardRela
       if (!relay) throw new Error('Invalid publication relay');
       return sendEvent(relay, event, { clock, timeoutMs, signal });
     },
+    send(event) {
+      for (const { url, pool } of relays) {
+        // the next one will come through
+        if (pool.connected) pool.publishQuietly(url, event).catch(() => {});
+      }
+    },
     close() {
       for (const { pool } of relays) pool.close();
     },

@@ -1,7 +1,9 @@
 import * as Y from 'yjs';
 import type { Attempt } from '../../flow/attempt.ts';
+import { canonicalStateVector } from '../encoding/state-vector.ts';
 import { lastEntry } from '../epochs/enter-cleanly.ts';
 import { classifyUnlistedClients } from '../epochs/unlisted-clients.ts';
+import type { BoardTurn } from '../ports.ts';
 import { devicePrefix } from '../receive/policy.ts';
 import type { SnapshotReadInput } from '../snapshot/read-input.ts';
 import type { ReadSnapshot, SnapshotReadOutcome } from '../snapshot/read-snapshot.ts';
@@ -49,12 +51,16 @@ export async function reloadFromSnapshot(attempt: Attempt, needs: ReloadNeeds): 
     if (!(error instanceof ReloadSnapshotRefusedError)) throw error;
     return { status: 'waiting-snapshot', refused: error.message };
   }
-  await attempt.step(() =>
-    needs.session.turn([], async ({ counters, save }) => {
-      if (counters.epochEntry) save({ epochEntry: { ...counters.epochEntry, status: 'pending' } });
-    }),
-  );
+  await attempt.step(() => needs.session.turn(['entered'], beginHere));
   return { status: 'installed' };
+}
+
+/** What came before counts as it is in the snapshot: some of that, this device has no records to judge by. */
+async function beginHere({ rows, doc, counters, save }: BoardTurn): Promise<void> {
+  const { boardId, epochEntry: entry } = counters;
+  if (!entry) return;
+  await rows.put('entered', { boardId, epoch: entry.epoch - 1, sv: canonicalStateVector(doc) });
+  save({ epochEntry: { ...entry, status: 'pending' } });
 }
 
 async function readPolicy({ turn, activity, now }: RepairStep) {

@@ -94,6 +94,9 @@ export function mergeSavedBoards(a: SavedBoard, b: SavedBoard): SavedBoard {
   return { ...(isSameEpoch && loser), ...winner, membership };
 }
 
+/** A board may be called what the list does not take: it stands there without a name. */
+export const isSavedName = (value: unknown): value is string => isShownText(value, LONGEST_NAME);
+
 function checkSavedBoard(value: unknown): SavedBoard {
   if (!isRecord(value) || !hasOnly(value, BOARD_FIELDS)) throw new Error('Invalid saved board');
   const { boardId, created, winningRekeyId, relays, name, removalEvidence } = value;
@@ -104,7 +107,7 @@ function checkSavedBoard(value: unknown): SavedBoard {
     throw new Error('Invalid saved board membership');
   }
   if (relays !== undefined && !isEndpointList(relays, 'relay', 1)) throw new Error('Invalid saved board relays');
-  if (name !== undefined && !isShownText(name, LONGEST_NAME)) throw new Error('Invalid saved board name');
+  if (name !== undefined && !isSavedName(name)) throw new Error('Invalid saved board name');
   const board = { boardId, created, membership, winningRekeyId: winningRekeyId as string | null };
   return {
     ...board,

@@ -170,3 +170,23 @@ test('without a file server, a list is neither read nor written', async () => {
   expect(await run(access.read)).toEqual({ boards: listOf(), manifestId: null, servers: [] });
   await expect(run((attempt) => access.sync(attempt, listOf(tea)))).rejects.toThrow('Choose a file server');
 });
+
+test('a board that another device saves while the signer is asked stays in the list', async () => {
+  const world = createWorld();
+  const [laptop, phone] = [await addDevice(world), await addDevice(world)];
+  await laptop.run((attempt) => laptop.access.sync(attempt, listOf(tea)));
+  const { signEvent } = phone.person.signer;
+  let isAsked = false;
+  Object.assign(phone.person.signer, {
+    async signEvent(event: Parameters<typeof signEvent>[0]) {
+      if (!isAsked) {
+        isAsked = true;
+        await world.clock.pass(60_000);
+        await laptop.run((attempt) => laptop.access.sync(attempt, listOf(garden)));
+      }
+      return signEvent(event);
+    },
+  });
+  await phone.run((attempt) => phone.access.sync(attempt, listOf(trip)));
+  expect((await phone.run(phone.access.read)).boards).toEqual(listOf(tea, garden, trip));
+});

@@ -17,6 +17,7 @@ export type SavedList = { readonly boards: BoardList; readonly manifest: NostrEv
 
 /** Other devices of the person may write at the same time. */
 const MOST_PUBLICATIONS = 3;
+const QUICK_SIGNING_MS = 1_000;
 
 /** Adds what this device knows to the person's saved list, and gives the whole as it was read back from relays and file servers. */
 export function syncBoardListThroughRecovery(attempt: Attempt, needs: SyncNeeds, own: BoardList): Promise<SavedList> {
@@ -41,7 +42,12 @@ async function sync(attempt: Attempt, needs: SyncNeeds, own: BoardList): Promise
       throw new Error('Recovery remains pending after three publication attempts');
     }
     const said = await stored.write(attempt, boards, newest.doc?.wrappedVaultKey ?? null);
+    const askedAt = needs.clock.steadyMs();
     const pending = await signManifest(attempt, needs, said, newest.event);
+    // while somebody looked for their phone, another device may have saved a board that this list lacks
+    const mayBeOld = needs.clock.steadyMs() - askedAt > QUICK_SIGNING_MS;
+    const latest = mayBeOld ? await readManifest(attempt, needs, journal, 'change') : newest;
+    if (latest.event?.id !== newest.event?.id) continue;
     // whatever happens from here on, the next start goes on with it
     await keep({ observed: newest.event, pending });
     const sent = publishManifest(needs, pending, newest.sources.eosed, attempt.signal);

@@ -148,14 +148,14 @@ export function countIds(
 
 /**
  * The clock was ahead and has been corrected. What went out meanwhile waits at the others until its date has come, so it is sent once more.
- * Reads all own edits, but only then.
+ * So is what went out before as well: nobody knows whether that arrived anywhere. Reads all own edits, but only then.
  */
 export async function resendMisdated({ rows, counters, save, now, nowMs }: SenderTurn): Promise<void> {
   if (!isAhead(counters.lastEditAt ?? 0, now)) return;
   const waiting = new Set((await rows.outbox.all()).map(({ docSeq }) => docSeq));
   for (const row of (await rows.all('docUpdates')).filter(isOwnEdit)) {
     const { boardId, seq: docSeq, bytes, k, end: hi, publications = [] } = row;
-    const isMisdated = publications.length > 0 && publications.every(({ createdAt }) => isAhead(createdAt, now));
+    const isMisdated = publications.some(({ createdAt }) => isAhead(createdAt, now));
     if (!isMisdated || waiting.has(docSeq) || !isSendable(row, counters)) continue;
     await rows.outbox.add({ boardId, docSeq, bytes, k, hi, queuedAt: nowMs, hold: null, batchId: null });
   }

@@ -185,6 +185,46 @@ describe('a clock that is wrong for a while', () => {
     expect(relay().offered).toHaveLength(3);
   });
 
+  test('and ahead before an edit has arrived: that is sent once more as well', async () => {
+    const { clock, open, start, relay, until, isAllSent, columnsOn } = await createSending();
+    const session = await open();
+    relay().answer = () => 'swallows';
+    start(session);
+    await addColumn(session, 'one');
+    await until(() => relay().offered.length > 0);
+    const AHEAD_MS = 20 * 24 * 60 * 60 * 1000;
+    clock.setBack(-AHEAD_MS);
+    relay().answer = () => 'returned';
+    await until(isAllSent);
+    clock.setBack(AHEAD_MS);
+    await addColumn(session, 'two');
+    await until(() => relay().held.size === 2);
+    await until(isAllSent);
+    const now = nowSeconds(clock);
+    for (const [id, event] of relay().held) if (event.created_at > now + 300) relay().held.delete(id);
+    expect(columnsOn()).toEqual(['one', 'two']);
+  });
+
+  test('and ahead when a relay comes back: it gets what it missed once more', async () => {
+    const { clock, open, start, relay, until, isAllSent, columnsOn } = await createSending([A, B]);
+    const session = await open();
+    start(session);
+    relay(B).isHeard = false;
+    await addColumn(session, 'one');
+    await until(isAllSent, 200_000, 500);
+    const AHEAD_MS = 20 * 24 * 60 * 60 * 1000;
+    clock.setBack(-AHEAD_MS);
+    relay(B).isHeard = true;
+    await until(() => relay(B).held.size === 1, 120_000, 500);
+    clock.setBack(AHEAD_MS);
+    await addColumn(session, 'two');
+    await until(() => relay(B).held.size > 1);
+    await until(isAllSent);
+    const now = nowSeconds(clock);
+    for (const [id, event] of relay(B).held) if (event.created_at > now + 300) relay(B).held.delete(id);
+    expect(columnsOn(B)).toEqual(['one', 'two']);
+  });
+
   test('and differs from everybody’s: nothing leaves until it is right, whatever one other says', async () => {
     const { clock, open, start, until, isAllSent, samples, statuses } = await createSending();
     const session = await open();

@@ -1,6 +1,6 @@
 import type { SignedPart } from '../store/row-types.ts';
 import { MAX_PART_BYTES } from '../wire/kinds.ts';
-import { isOwnEdit, isSendable, mergeEdits } from './batches.ts';
+import { isOwnEdit, isSendable, mergeEdits, type OwnEditRow } from './batches.ts';
 import type { SenderTurn, SigningKeys } from './sender-turn.ts';
 import { archiveParts, signAnew } from './variants.ts';
 
@@ -28,7 +28,25 @@ export async function signMissedEdits(turn: SenderTurn, relay: string, keys: Sig
   const { edits, bytes, k } = mergeEdits(sendable, MAX_PART_BYTES);
   const parts = await signAnew(turn, { bytes, k }, keys);
   await archiveParts(turn, parts);
+  await notePublication(turn, edits, relay, parts);
   return { parts, through: edits.at(-1)?.seq ?? through };
+}
+
+/** Whether they have to be sent once more may depend on the date that they have there: see `resendMisdated`. */
+async function notePublication(
+  { rows, activity: { epoch }, counters, save }: SenderTurn,
+  edits: readonly OwnEditRow[],
+  relay: string,
+  parts: readonly SignedPart[],
+): Promise<void> {
+  const batchId = `missed ${relay}`;
+  const createdAt = parts[0]?.createdAt ?? 0;
+  const publication = { batchId, epoch, eventIds: parts.map(({ eventId }) => eventId), createdAt };
+  for (const row of edits) {
+    const others = row.publications?.filter((each) => each.batchId !== batchId) ?? [];
+    await rows.put('docUpdates', { ...row, publications: [...others, publication] });
+  }
+  if (createdAt > (counters.lastEditAt ?? 0)) save({ lastEditAt: createdAt });
 }
 
 /** The relay has them now, or will never take them. */

@@ -1,5 +1,6 @@
 import { onTestFinished } from 'vitest';
 import * as Y from 'yjs';
+import { createFakeClock, settleQuickly } from '../../../testing/fake-clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { BoardRelays, BoardSession, Publication } from '../ports.ts';
 import type { BoardFeed, ClockSample } from '../receive/feed-types.ts';
@@ -24,13 +25,19 @@ export type PlayedRelay = {
 
 const HANGS_MS = 15_000;
 
+/** A disk takes no time, but so many turns of the engine for one step. */
+async function settleDisk(): Promise<void> {
+  for (let turn = 0; turn < 60; turn++) await settleQuickly();
+}
+
 /** Ann's device on a board with these relays, and the sender on it. */
 export async function createSending(
   addresses: readonly string[] = [A],
   { personByte = 1, deviceByte = 2, servers = [] as readonly string[] } = {},
 ) {
-  const device = await createMemberDevice(personByte, deviceByte, { relays: addresses, servers });
-  const { clock, database, member } = device;
+  const clock = createFakeClock(undefined, settleDisk);
+  const device = await createMemberDevice(personByte, deviceByte, { relays: addresses, servers }, clock);
+  const { database, member } = device;
   const statuses: SenderStatus[] = [];
   const samples: ClockSample[] = [];
   const relays = new Map(
@@ -89,7 +96,7 @@ export async function createSending(
     return sender;
   }
 
-  /** Lets time pass until it is so. The disk takes no time, but many turns of the engine, so long steps would outrun it. */
+  /** Lets time pass until it is so. */
   async function until(isSo: () => boolean | Promise<boolean>, mostMs = 60_000, stepMs = 50): Promise<void> {
     for (let passed = 0; !(await isSo()); passed += stepMs) {
       if (passed >= mostMs) throw new Error(`Not in ${mostMs} ms; the sender says ${JSON.stringify(statuses.at(-1))}`);

@@ -3,7 +3,7 @@ import { localIdentity } from '../../session/kit.ts';
 import { issuePersonCredential } from '../keys/person-credential.ts';
 import type { BoardHold, EpochWatch } from '../ports.ts';
 import { AUTHORITY } from '../record/record-fixture.ts';
-import type { BoardCounters, BoardRow, RelayRow } from '../store/row-types.ts';
+import type { BoardCounters, BoardRow } from '../store/row-types.ts';
 import { BOARD, NOW } from '../wire/wire-fixture.ts';
 import { ACTIVITY_STORES, type ActivityAllowances, inspectBoardActivity } from './activity.ts';
 import { ensureCurrentCertificate, ensureSenderInstallation } from './installation.ts';
@@ -57,18 +57,10 @@ test('relays that were left are written for a while', async () => {
   await ensureSenderInstallation(session, person);
   const inspect = (now: number) =>
     session.turn(ACTIVITY_STORES, (turn) => inspectBoardActivity(turn, { person, now, epochs: NO_OTHER_EPOCHS }));
-  await expect(inspect(NOW + 99)).rejects.toThrow('relay policy is not installed');
-  expect((await inspect(NOW + 100)).relays).toEqual(['wss://relay.example/']);
-  const left: RelayRow = {
-    boardId: BOARD,
-    relay: 'wss://old.example/',
-    receiverEpochs: [0],
-    counting: false,
-    reason: null,
-    changedAt: 0,
-  };
-  await session.turn(['relays'], ({ rows }) => rows.put('relays', left));
   expect((await inspect(NOW + 99)).relays).toEqual(['wss://relay.example/', 'wss://old.example/']);
+  expect((await inspect(NOW + 100)).relays).toEqual(['wss://relay.example/']);
+  await session.turn(['relays'], ({ rows }) => rows.delete('relays', 'wss://old.example/'));
+  await expect(inspect(NOW + 99)).rejects.toThrow('relay policy is not installed');
 });
 
 describe('nothing is sent', () => {

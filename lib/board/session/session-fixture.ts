@@ -61,6 +61,8 @@ export async function createMemberDevice(
       authority: AUTHORITY,
       created: NOW,
       keys: member.epoch,
+      roomId: member.epoch.id,
+      checkpoint: null,
       secret: countingBytes(0),
       welcomeId: 'ee'.repeat(32),
       records: [{ epoch: 0, event }],

@@ -47,10 +47,11 @@ test('a member leaves snapshots to the keeper until the last one is stale', asyn
   for (const event of keeper.sendInline(boardCalled('Tea'), NOW)) relay(A).held.set(event.id, event);
   expect(await run()).toEqual({ status: 'checked', newestAt: NOW });
 
+  await clock.pass(1_000);
   await addColumn(session, 'Next');
   start(session);
   await until(isAllSent);
-  await clock.pass(WEEK_MS);
+  await clock.pass(WEEK_MS + 1_000);
   expect(await run()).toMatchObject({ status: 'written', trigger: 'stale' });
   expect(snapshotsOn(B)).toHaveLength(1);
 });

@@ -5,7 +5,9 @@ const IDLE_MS = 20_000;
 const JITTER_MS = 90_000;
 
 const FAILED_AGAIN_MS = 30_000;
-const LOOK_AGAIN_MS = 600_000;
+const AWAY_AGAIN_MS = 600_000;
+/** With a new key, nobody can begin before there is a new snapshot. While none is due, a look asks no relay. */
+const LOOK_AGAIN_MS = 60_000;
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
 
@@ -44,7 +46,8 @@ function untilNextLook(result: SnapshotDutyResult): number {
       return HOUR_MS;
     case 'nothing-due':
     case 'checked':
-    case 'incomplete':
       return LOOK_AGAIN_MS;
+    case 'incomplete':
+      return AWAY_AGAIN_MS;
   }
 }

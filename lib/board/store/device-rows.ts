@@ -20,6 +20,7 @@ export const DEVICE_ROWS: readonly DeviceRowKind[] = [
   { begins: 'identity:pending-invitation:', of: ['person', 'board'], goesWithBoard: true },
   { begins: 'identity:join-rekeys:', of: ['person', 'board'], goesWithBoard: true },
   { begins: 'identity:recovery-follow:', of: ['person', 'board'], goesWithBoard: true },
+  { begins: 'identity:approval:', of: ['person'], goesWithBoard: 'by content' },
   { begins: 'ui:board-name:', of: ['board'], goesWithBoard: true },
   { begins: 'ui:board-removed:', of: ['person', 'board'], goesWithBoard: false },
   { begins: 'ui:joined-link:', of: ['person'], goesWithBoard: 'by content' },

@@ -286,6 +286,8 @@ export type BoardCounters = OfBoard & {
   /** How it looked here when this device said so last: in a note, and with a snapshot. */
   readonly memberNote?: OwnNote;
   readonly snapshotNote?: SaidNote;
+  /** The last edit that was there at this time, in milliseconds. Once a day has passed, all up to it are stored as one piece. */
+  readonly settled?: { readonly seq: number; readonly at: number };
   /** How often the rows of the document were written anew. */
   readonly documentGeneration?: number;
   /** Which epochs have been read from their beginning since the installed epochs last changed. */
@@ -418,14 +420,11 @@ export type KeeperRow = OfBoard & {
     readonly welcomeEvent: NostrEvent;
     readonly recordEvent: NostrEvent;
     readonly savedBoard: Plain;
-    readonly relayAdmissionDeferred?: true;
-    readonly manifestId?: string;
-    readonly publication?: { readonly welcome: SentEvent; readonly record: SentEvent };
+    /** How far these two and the first edit have come. */
+    readonly sent?: Plain;
   };
   readonly recovery?: Plain;
 };
-
-export type SentEvent = { readonly possiblyPublishedTo: readonly string[]; readonly returnedBy: readonly string[] };
 
 /** How many events of a device were taken in one stretch of time. */
 export type ReceiveRateRow = OfBoard & {

@@ -68,6 +68,23 @@ test('the page is light or dark as the person chose, in all tabs', () => {
   expect(changed).toHaveBeenCalledTimes(2);
 });
 
+test.each(['dark', 'light', 'sepia', null])(
+  'before the styles load, the page has the same theme as later: %s',
+  async (kept) => {
+    if (kept) localStorage.setItem('plosket-theme', kept);
+    const applied = () => [root.dataset.themePreference, root.dataset.theme, root.style.colorScheme];
+    createTheme(root, store);
+    const later = applied();
+    for (const name of ['data-theme', 'data-theme-preference', 'style']) root.removeAttribute(name);
+    const script = document.createElement('script');
+    script.src = new URL('../../../web/public/theme-bootstrap.js', import.meta.url).href;
+    const loaded = new Promise((resolve) => script.addEventListener('load', resolve));
+    document.body.append(script);
+    await loaded;
+    expect(applied()).toEqual(later);
+  },
+);
+
 test('without storage a choice holds until the page is loaded again', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   createTextSize(root, broken).choose('large');

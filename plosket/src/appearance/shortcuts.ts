@@ -36,10 +36,13 @@ export type PageKeyActions = {
   cycleRegion(backwards: boolean): void;
 };
 
+/** Keys are for what waits for an answer then. */
+export const hasDialog = (document: Document): boolean => document.querySelector('dialog[open]') !== null;
+
 /** The two shortcuts that work everywhere on the page. Gives their end. */
 export function watchPageKeys(document: Document, { openShortcuts, cycleRegion }: PageKeyActions): () => void {
   function onKey(event: KeyboardEvent): void {
-    if (event.defaultPrevented || event.isComposing || document.querySelector('dialog[open]')) return;
+    if (event.defaultPrevented || event.isComposing || hasDialog(document)) return;
     if (!(event.ctrlKey || event.metaKey) || event.altKey) return;
     // on some keyboards the slash needs Shift, on others its key gives another letter
     if (event.key === '/' || event.code === 'Slash') openShortcuts();

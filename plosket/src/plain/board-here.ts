@@ -1,4 +1,5 @@
 import type { Board, BoardSession } from '../../../lib/board/ports.ts';
+import type { ServedBoard } from '../../../lib/board/serve-board.ts';
 import { lockName, type OpenBoard, openWriter } from '../../../lib/board/session/board-session.ts';
 import { openFollower } from '../../../lib/board/session/follower.ts';
 import { createLife, type Life } from '../../../lib/flow/life.ts';
@@ -8,8 +9,10 @@ import { createListeners } from '../../../lib/flow/listeners.ts';
 export type BoardHere = Life & {
   /** Null until it has been read. */
   readonly board: Board | null;
-  /** False while another window writes on it. */
-  readonly isOurs: boolean;
+  /** The same, unless another window writes on it. */
+  readonly session: BoardSession | null;
+  /** Null as long as nothing is sent or received for it here. */
+  readonly served: ServedBoard | null;
   /** Another window has taken it, or has let it go. */
   onChange(listener: () => void): () => void;
 };
@@ -17,7 +20,7 @@ export type BoardHere = Life & {
 export type BoardHereNeeds = OpenBoard & {
   readonly locks: LockManager;
   /** Sends and receives for the board, until its session closes. */
-  serve(session: BoardSession): void;
+  serve(session: BoardSession): Promise<ServedBoard | null>;
   /** The board cannot be read. */
   failed(error: unknown): void;
 };
@@ -34,10 +37,11 @@ export function openBoardHere(needs: BoardHereNeeds): BoardHere {
   const channel = new BroadcastChannel(`plosket-tabs:${boardId}`);
   life.onClose(() => channel.close());
   let board: Board | null = null;
-  let isOurs = false;
+  let own: BoardSession | null = null;
+  let served: ServedBoard | null = null;
 
-  function take(next: Board, isWriter: boolean): void {
-    [board, isOurs] = [next, isWriter];
+  function take(next: Board, session: BoardSession | null): void {
+    [board, own, served] = [next, session, null];
     listeners.tell();
   }
 
@@ -47,7 +51,7 @@ export function openBoardHere(needs: BoardHereNeeds): BoardHere {
     channel.onmessage = ({ data }) => {
       if (data?.type === CHANGED) follower.refresh().catch((error) => follower.isClosed || failed(error));
     };
-    take(follower, false);
+    take(follower, null);
     return () => {
       channel.onmessage = null;
       void follower.close();
@@ -62,11 +66,14 @@ export function openBoardHere(needs: BoardHereNeeds): BoardHere {
     stopFollowing();
     life.onClose(session.close);
     if (!life.current()) return;
-    take(session, true);
+    take(session, session);
     session.subscribe(() => life.current() && channel.postMessage({ type: CHANGED }));
-    serve(session);
-    // another window has taken it
+    // another window has taken it, or it has ended and is opened for reading
     session.onClose(begin);
+    const serving = await serve(session);
+    if (own !== session || !serving) return;
+    served = serving;
+    listeners.tell();
   }
 
   function begin(): void {
@@ -79,8 +86,11 @@ export function openBoardHere(needs: BoardHereNeeds): BoardHere {
     get board() {
       return board;
     },
-    get isOurs() {
-      return isOurs;
+    get session() {
+      return own;
+    },
+    get served() {
+      return served;
     },
     onChange: listeners.add,
   };

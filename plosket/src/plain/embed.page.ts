@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { SEARCH_EVENT } from '../board/search-event.ts';
 import { createBoardsFrame, type PageHolds } from './embed.ts';
 
 function createFrame() {
@@ -47,4 +48,12 @@ test('it moves once what is being saved is saved, and not while words would be l
 
   hold({ drafts: true });
   await expect(frame.prepareMove()).rejects.toThrow('Finish or save the open board edit');
+});
+
+test('the search that the chat page asks for is that of the board on screen', () => {
+  const { frame } = createFrame();
+  expect(frame.search()).toBe(false);
+  const search = vi.fn((event: Event) => event.preventDefault());
+  document.addEventListener(SEARCH_EVENT, search, { once: true });
+  expect(frame.search()).toBe(true);
 });

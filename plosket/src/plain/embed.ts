@@ -1,6 +1,8 @@
 import type { BoardsFrame, BoardsStart } from '../../../lib/board/frame.ts';
 import { type Clock, pause } from '../../../lib/flow/clock.ts';
 import { messageOf } from '../../../lib/message-of.ts';
+import { showShortcuts } from '../appearance/page-keys.ts';
+import { SEARCH_EVENT } from '../board/search-event.ts';
 
 /** What would be lost if the page went away now. */
 export type PageHolds = {
@@ -28,8 +30,18 @@ export function createBoardsFrame(root: HTMLElement, clock: Clock, run: RunBoard
     return Boolean(drafts || saving || joining);
   };
 
+  const { ownerDocument: document } = root;
+
   return {
     hasPendingEdits,
+    search() {
+      document.defaultView?.focus();
+      return !document.dispatchEvent(new Event(SEARCH_EVENT, { cancelable: true }));
+    },
+    showShortcuts() {
+      document.defaultView?.focus();
+      void showShortcuts(document);
+    },
     async start(options = {}) {
       if (hasStarted) throw new Error(STARTED);
       hasStarted = true;

@@ -2,18 +2,22 @@ import type { BoardsStart } from '../../../lib/board/frame.ts';
 import { loadEndpoints } from '../../../lib/config/load-endpoints.ts';
 import { systemClock } from '../../../lib/flow/clock.ts';
 import { createKeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { connectPageKeys } from '../appearance/page-keys.ts';
 import { createTextSize } from '../appearance/text-size.ts';
 import { createTheme } from '../appearance/theme.ts';
+import { focusBySkipLink } from '../board/address.ts';
 import { createBoardsFrame } from './embed.ts';
 
 // The only module that the document loads.
 
 const page = document.documentElement;
 const store = createKeyValueStore(() => localStorage);
-createTheme(page, store);
-createTextSize(page, store);
+const theme = createTheme(page, store);
+const textSize = createTextSize(page, store);
 
 const root = document.getElementById('app') as HTMLElement;
+focusBySkipLink(root);
+connectPageKeys(document);
 
 async function run(options: BoardsStart) {
   const [endpoints, { openBoardsPage }, { createBoardNetwork }] = await Promise.all([
@@ -25,6 +29,9 @@ async function run(options: BoardsStart) {
     clock: systemClock,
     locks: navigator.locks,
     relays: endpoints?.relays ?? [],
+    fileServers: endpoints?.fileServers ?? [],
+    textSize,
+    theme,
     linkBase: location.origin + location.pathname,
     openRelays: createBoardNetwork(systemClock),
   });

@@ -1,14 +1,20 @@
 import type { BoardPerson, BoardSession } from '../../../lib/board/ports.ts';
-import { serveBoard } from '../../../lib/board/serve-board.ts';
+import { type ServedBoard, serveBoard } from '../../../lib/board/serve-board.ts';
 import type { OpenBoard } from '../../../lib/board/session/board-session.ts';
+import { isShared } from '../../../lib/board/session/installation.ts';
+import { removeBoardFromDevice } from '../../../lib/board/store/remove-board.ts';
 import { createLife } from '../../../lib/flow/life.ts';
+import type { Lock } from '../../../lib/flow/lock.ts';
 import { type BoardHere, openBoardHere } from './board-here.ts';
 import type { OpenBoardRelays } from './network.ts';
+import type { SavedBoards } from './saved-boards.ts';
+import { untilShared } from './share-board.ts';
 
 export type OpenBoardsNeeds = Omit<OpenBoard, 'boardId'> & {
   readonly person: BoardPerson;
   readonly locks: LockManager;
   readonly openRelays: OpenBoardRelays;
+  readonly saved: Pick<SavedBoards, 'keep'>;
   /** The board cannot be read, and is no longer open. */
   failed(boardId: string, error: unknown): void;
 };
@@ -16,34 +22,41 @@ export type OpenBoardsNeeds = Omit<OpenBoard, 'boardId'> & {
 /** The boards that are open in this window. They stay so when the person looks at something else: what they wrote is on its way. */
 export type OpenBoards = {
   open(boardId: string): BoardHere;
-  /** Opens those on which something waits that nobody else has yet. */
+  /** Takes a board off this device, with all that was never sent. */
+  remove(boardId: string): Promise<void>;
+  /** Opens those on which something waits that nobody else has yet, and those that the person's list lacks. */
   sendWaiting(boardIds: readonly string[]): Promise<void>;
   readonly areSaving: boolean;
   close(): Promise<void>;
 };
 
 export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
-  const { person, database, device, clock, locks, openRelays, failed } = needs;
+  const { person, database, device, clock, locks, openRelays, saved, failed } = needs;
   const life = createLife();
   const boards = new Map<string, BoardHere>();
 
-  function serve(session: BoardSession): void {
-    const wakeWith = (wake: () => void) => {
+  async function serve(session: BoardSession): Promise<ServedBoard | null> {
+    try {
+      await untilShared(session);
+      if (!session.current()) return null;
+      saved.keep(session);
+      const served = await serveBoard(session, {
+        person,
+        database,
+        clock,
+        openRelays,
+        random: Math.random,
+        fetch: (...request) => window.fetch(...request),
+        isOnline: () => navigator.onLine,
+      });
       for (const event of ['online', 'visibilitychange']) {
-        window.addEventListener(event, wake, { signal: session.signal });
+        window.addEventListener(event, () => served?.wake(), { signal: session.signal });
       }
-    };
-    serveBoard(session, {
-      person,
-      database,
-      clock,
-      openRelays,
-      random: Math.random,
-      fetch: (...request) => window.fetch(...request),
-      isOnline: () => navigator.onLine,
-    })
-      .then(wakeWith)
-      .catch((error) => session.current() && console.warn('boards: nothing is sent or received:', error));
+      return served;
+    } catch (error) {
+      if (session.current()) console.warn('boards: nothing is sent or received:', error);
+      return null;
+    }
   }
 
   function open(boardId: string): BoardHere {
@@ -69,14 +82,26 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
 
   return {
     open,
+    async remove(boardId) {
+      await boards.get(boardId)?.close();
+      boards.delete(boardId);
+      // another window may have it open, too
+      const lock = ((name, work) => locks.request(name, { steal: true }, work)) as Lock;
+      await removeBoardFromDevice({ database, clock, lock }, { boardId, person: person.pubkey });
+    },
     async sendWaiting(boardIds) {
       for (const boardId of boardIds) {
-        const waiting = await database.read(['outbox'], (rows) => rows.ofBoard(boardId).outbox.all());
-        if (waiting.length > 0) open(boardId);
+        const isWaiting = await database.read(['boards', 'outbox'], async (all) => {
+          const rows = all.ofBoard(boardId);
+          const board = await rows.get('boards');
+          const isUnsaved = board?.stash?.phase === 'pending' && isShared(board);
+          return isUnsaved || (await rows.outbox.all()).length > 0;
+        });
+        if (isWaiting) open(boardId);
       }
     },
     get areSaving() {
-      return [...boards.values()].some(({ board, isOurs }) => isOurs && board?.snapshot().status === 'saving');
+      return [...boards.values()].some(({ session }) => session?.snapshot().status === 'saving');
     },
     close: life.close,
   };

@@ -5,6 +5,7 @@ import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import type { Person } from '../../account/person.ts';
 import { connectBoards } from './connect-boards.tsx';
+import { shownBoards } from './shown-boards.ts';
 
 const ANN = 'a'.repeat(64);
 
@@ -17,6 +18,7 @@ function openPage() {
   const choice = createListeners();
   const network = { nostr: true, listen: choice.add };
   let firstToDo = () => null as string | null;
+  let search = vi.fn();
   let pubkey: string | null = null;
   const person = {
     ...createLife(),
@@ -34,6 +36,7 @@ function openPage() {
   return {
     place,
     firstToDo: () => firstToDo(),
+    searched: () => search.mock.calls.length,
     look: () =>
       document.dispatchEvent(new CustomEvent('shell:destination', { detail: { destination: 'boards' } as const })),
     signIn(as: string | null) {
@@ -48,9 +51,16 @@ function openPage() {
     loads() {
       const frame = place.querySelector('iframe') as HTMLIFrameElement;
       const start = vi.fn(async (_options?: BoardsStart) => {});
-      const embed = { start, prepareMove: vi.fn(), hasPendingEdits: () => true };
+      const embed = {
+        start,
+        prepareMove: vi.fn(),
+        hasPendingEdits: () => true,
+        search: vi.fn(),
+        showShortcuts: vi.fn(),
+      };
       Object.assign(frame.contentWindow as Window, { plosketEmbed: embed });
       frame.dispatchEvent(new Event('load'));
+      search = embed.search;
       return start.mock.lastCall?.[0]?.person;
     },
   };
@@ -76,4 +86,15 @@ test('whoever is signed in is handed to the boards page, for as long as they are
   expect([loads()?.current(), next?.current()]).toEqual([true, false]);
   signIn(null);
   expect(place.querySelector('iframe')).toBeNull();
+});
+
+test('keys that the menu has taken reach the boards page only while it is on screen', () => {
+  const { place, look, signIn, loads, searched } = openPage();
+  look();
+  signIn(ANN);
+  loads();
+  expect(shownBoards(place)).toBeNull();
+  place.style.display = 'block';
+  shownBoards(place)?.search();
+  expect(searched()).toBe(1);
 });

@@ -1,7 +1,7 @@
 import { useRef } from 'preact/hooks';
+import { FileHead } from '../../../../lib/ui/file-head.tsx';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { MenuButton } from '../../../../lib/ui/menu.tsx';
-import { FileHead } from '../file-head.tsx';
 import type { AttachFlow } from './attach-files.ts';
 import type { FileTray, TrayFile } from './file-tray.ts';
 import { FILE_NOTICE_ID, type FileNotice, familyOf, fileStateText, removeLabel, trayProblems } from './tray-model.ts';

@@ -2,7 +2,7 @@ import { Component } from 'preact';
 import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
 import { type FileLabel, fileFamilyLabel } from '../../../../lib/files/file-labels.ts';
 import { sanitiseFileName } from '../../../../lib/files/file-names.ts';
-import { FileHead } from '../file-head.tsx';
+import { FileHead } from '../../../../lib/ui/file-head.tsx';
 import { formatFileSize } from '../file-size.ts';
 import type { ReceivedFile, ReceivedFileState } from './received-file.ts';
 import type { ReceiveFile, SentFile } from './received-files.ts';

@@ -5,6 +5,7 @@ import { sanitiseFileName } from '../../../../lib/files/file-names.ts';
 import { everybodyIn } from '../../../../lib/session/people-view.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import { formatFullTime } from '../../../../lib/ui/dates.ts';
+import { FileHead } from '../../../../lib/ui/file-head.tsx';
 import { type GroupPlace, logLines } from '../../conversation/log/log-lines.ts';
 import { type LogReader, type MessageRow, messageRows } from '../../conversation/log/log-model.ts';
 import { MessageArtwork } from '../../conversation/log/message-artwork.tsx';
@@ -12,7 +13,6 @@ import { classOf, Sender } from '../../conversation/log/message-row.tsx';
 import { labelPeople } from '../../conversation/log/person-label.ts';
 import { DayLine } from '../../conversation/log/render-log.tsx';
 import { EmojiText, isLoneEmoji } from '../../emoji/emoji-in-text.tsx';
-import { FileHead } from '../../files/file-head.tsx';
 
 export type SavedReader = Pick<LogReader, 'participant' | 'guest' | 'nowMs'> & {
   readonly known?: RoomSession['known'] | undefined;

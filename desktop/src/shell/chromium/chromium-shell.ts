@@ -95,6 +95,16 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
     engine: async () => (await engine)?.pid,
   });
 
+  /** The engine has opened the window where it had it last. */
+  async function takePlace({ page, place }: Windows, { bounds, maximized }: MainOptions): Promise<void> {
+    try {
+      await place.move(bounds);
+      if (maximized) await place.maximize();
+    } catch (error) {
+      if (!page.closed) logFailure('The window’s place', error);
+    }
+  }
+
   function run(item: MenuItem, page: Page): void {
     item.click?.();
     if (!item.role) return;
@@ -171,9 +181,8 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
         engine = undefined;
         engineEnds = running.close();
       });
-      const { place } = opened;
-      if (isEarly) await place.move(wanted.bounds);
-      if (isEarly && wanted.maximized) await place.maximize();
+      // meanwhile its page loads
+      if (isEarly) void takePlace(opened, wanted);
       return opened.main;
     },
     async openViewer(wanted) {

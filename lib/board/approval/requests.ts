@@ -1,0 +1,208 @@
+import type { NostrEvent } from '../../nostr/event.ts';
+import { deriveInvitationId, type EpochInvitation, parseEpochInvitationLink } from '../../session/kit.ts';
+import type { KeeperIntent } from '../keeper/intent.ts';
+import type { KeeperTurn } from '../keeper/keeper-turn.ts';
+import { verifyPersonCredential } from '../keys/person-credential.ts';
+import { readRevokedDevices, withRevoked } from '../people/revoked-devices.ts';
+import type { DeviceRow } from '../store/row-types.ts';
+import { type ApprovalRequest, decodeApprovalRequest } from './codec.ts';
+import { withdrawAdmission } from './membership-change.ts';
+
+/** Somebody who asks to come onto the board, with one of their devices. Dates are whole seconds. */
+export type JoinRequest = Asker & {
+  /** Of the link by which they ask. */
+  readonly invitationId: string;
+  /** What came from them last. It is signed anew each time. */
+  readonly event: NostrEvent;
+  readonly decision:
+    | 'waiting'
+    /** The keeper lets them in, and the board's record does not list them yet. */
+    | 'approving'
+    | 'approved'
+    | 'declined'
+    /** They have taken it back. */
+    | 'cancelled';
+  readonly changedAt: number;
+  /** When they could first hear that they were declined. */
+  readonly toldAt?: number;
+};
+
+export type Asker = { readonly person: string; readonly device: string };
+
+/** What can be said to them at once. Null while the keeper has not decided, or the board does not know them yet. */
+export type Verdict = 'approved' | 'declined' | null;
+
+const MOST_REQUESTS = 256;
+const FORGOTTEN_SECONDS = 30 * 24 * 60 * 60;
+/** Whoever did not hear it asks on. Later on it is a new question. */
+const DECLINED_SECONDS = 600;
+const MOST_MEMBERS = 32;
+
+const NOT_WAITING = 'This request is no longer waiting';
+const HAS_ACCESS = 'This request already received access; remove the person to end it';
+
+const rowsOf = (boardId: string) => `keeper:request:${boardId}:`;
+const rowId = (boardId: string, { person, device }: Asker) => `${rowsOf(boardId)}${person}:${device}`;
+
+/** Null when everybody with the link may join. */
+export const requestInvitation = ({ current: { body } }: Pick<KeeperTurn, 'current'>): EpochInvitation | null =>
+  body.mode === 'approve' ? parseEpochInvitationLink(body.invite).invitation : null;
+
+/**
+ * All that still count, as the board's record has it now: another device of the keeper may have let somebody in, and whoever asks by a link that
+ * has ended reads that on the relays.
+ */
+export async function readRequests(turn: KeeperTurn): Promise<readonly JoinRequest[]> {
+  const { rows, activity } = turn;
+  const invitation = requestInvitation(turn);
+  const invitationId = invitation && deriveInvitationId(invitation);
+  const kept: JoinRequest[] = [];
+  for (const row of await rows.device.startingWith(rowsOf(activity.boardId))) {
+    const request = row.request as JoinRequest;
+    if (request.invitationId !== invitationId) await rows.device.delete(row.id);
+    else kept.push(await settle(turn, request));
+  }
+  return kept;
+}
+
+async function settle(turn: KeeperTurn, request: JoinRequest): Promise<JoinRequest> {
+  const { decision } = request;
+  const isWanted = decision === 'waiting' || decision === 'approving';
+  if (isWanted && isListed(turn, request)) return write(turn, request, { decision: 'approved' });
+  // they were removed since
+  if (decision === 'approved' && !isListed(turn, request)) return write(turn, request, { decision: 'declined' });
+  return request;
+}
+
+/** Notes what somebody asks, or takes back. `isNews` when the keeper's screen shows something else now. */
+export async function hearRequest(
+  turn: KeeperTurn,
+  asked: ApprovalRequest,
+): Promise<{ readonly verdict: Verdict; readonly isNews: boolean }> {
+  const { now } = turn;
+  const { event, person, device, cancel } = asked;
+  const invitation = requestInvitation(turn);
+  const nothing = { verdict: null, isNews: false };
+  if (!invitation) return nothing;
+  const all = await readRequests(turn);
+  const known = all.find((each) => each.person === person && each.device === device);
+  // relays may give them in another order
+  if (known && event.created_at < known.event.created_at) return nothing;
+  const next = { person, device, invitationId: deriveInvitationId(invitation), event };
+  if (cancel) {
+    if (known?.decision === 'approved') return nothing;
+    if (known?.decision === 'approving') await withdrawAdmission(turn);
+    if (known || (await makeRoom(turn, all))) await write(turn, next, { decision: 'cancelled' });
+    return { verdict: null, isNews: known?.decision === 'waiting' };
+  }
+  if (known?.decision === 'cancelled' && event.created_at === known.event.created_at) return nothing;
+  if (isListed(turn, asked)) {
+    if (known || (await makeRoom(turn, all))) await write(turn, next, { decision: 'approved' });
+    return { verdict: (await isRevoked(turn, asked)) ? 'declined' : 'approved', isNews: false };
+  }
+  if (known?.decision === 'declined' && now - (known.toldAt ?? now) < DECLINED_SECONDS) {
+    await write(turn, { ...known, event, toldAt: known.toldAt ?? now });
+    return { verdict: 'declined', isNews: false };
+  }
+  if (known?.decision === 'waiting' || known?.decision === 'approving') {
+    await write(turn, { ...known, event });
+    return nothing;
+  }
+  if (!known && !(await makeRoom(turn, all))) return nothing;
+  await write(turn, next, { decision: 'waiting' });
+  return { verdict: null, isNews: true };
+}
+
+/** Throws the sentence for the keeper when that can't be any more. */
+export async function approveRequest(turn: KeeperTurn, asker: Asker): Promise<void> {
+  const all = await readRequests(turn);
+  const request = findRequest(all, asker);
+  if (request.decision === 'approving' || request.decision === 'approved') return;
+  if (request.decision !== 'waiting') throw new Error(NOT_WAITING);
+  const problem = await whyNotAdmissible(turn, request);
+  if (problem) throw new Error(problem);
+  const { members } = turn.current.body;
+  const coming = all.filter(({ decision }) => decision === 'approving').map(({ person }) => person);
+  if (new Set([...members.map(({ p }) => p), ...coming, asker.person]).size > MOST_MEMBERS) {
+    throw new Error('This board is full');
+  }
+  await write(turn, request, { decision: 'approving' });
+}
+
+export async function declineRequest(turn: KeeperTurn, asker: Asker): Promise<JoinRequest> {
+  const request = findRequest(await readRequests(turn), asker);
+  const { decision } = request;
+  if (decision === 'declined') return request;
+  const isLetIn = decision === 'approved' || (decision === 'approving' && !(await withdrawAdmission(turn)));
+  if (isLetIn) throw new Error(HAS_ACCESS);
+  if (decision === 'cancelled') throw new Error(NOT_WAITING);
+  return write(turn, request, { decision: 'declined' });
+}
+
+/** Who was let in and can be listed now. The others have to ask once more with what they lack. */
+export async function readAdmitted(turn: KeeperTurn): Promise<readonly string[]> {
+  const admitted = new Set<string>();
+  for (const request of await readRequests(turn)) {
+    const isDue = request.decision === 'approving' && (await whyNotAdmissible(turn, request)) === null;
+    if (isDue) admitted.add(request.person);
+  }
+  return [...admitted];
+}
+
+function findRequest(all: readonly JoinRequest[], { person, device }: Asker): JoinRequest {
+  const found = all.find((each) => each.person === person && each.device === device);
+  if (!found) throw new Error('This request is absent');
+  return found;
+}
+
+async function whyNotAdmissible(turn: KeeperTurn, { event, person, device }: JoinRequest): Promise<string | null> {
+  const { now } = turn;
+  const invitation = requestInvitation(turn);
+  const asked = invitation && decodeApprovalRequest(event, invitation, now);
+  const checked = asked && verifyPersonCredential(asked.credential, { identity: person, now });
+  if (!checked?.ok || checked.device !== device) return 'Request is invalid or its device approval expired';
+  if (await isRevoked(turn, { person, device })) return 'This device was revoked';
+  return (await readJustRemoved(turn)).includes(person) ? 'This person was removed' : null;
+}
+
+async function isRevoked({ rows, activity }: KeeperTurn, { person, device }: Asker): Promise<boolean> {
+  const { boardId, epoch } = activity;
+  const known = await rows.get('registry', person, device);
+  const revoked = await readRevokedDevices(rows, boardId, epoch);
+  const [entry] = withRevoked([{ participant: person, device, revoked: known?.revoked === true }], revoked);
+  return entry?.revoked === true;
+}
+
+/** Whom the present key has removed. Until the next one, the board's records can't list them again. */
+async function readJustRemoved({ rows, activity: { epoch } }: KeeperTurn): Promise<readonly string[]> {
+  const winnerId = (await rows.get('epochs', epoch))?.winnerId;
+  if (!winnerId) return [];
+  const own = (await rows.get('keeperRekeys', epoch)) as KeeperIntent | undefined;
+  if (own?.rekey.id === winnerId) return own.plan.removed;
+  const followed = await rows.get('epochTransitions', epoch);
+  return followed?.winner.id === winnerId ? followed.removed : [];
+}
+
+/** False when nobody can give way. Anybody with the link can ask in the name of as many people as they like. */
+async function makeRoom(turn: KeeperTurn, all: readonly JoinRequest[]): Promise<boolean> {
+  if (all.length < MOST_REQUESTS) return true;
+  const rank = ({ decision }: JoinRequest) => (decision === 'waiting' || decision === 'approving' ? 1 : 0);
+  const [first] = all.toSorted((a, b) => rank(a) - rank(b) || a.changedAt - b.changedAt);
+  if (!first || (rank(first) === 1 && turn.now - first.event.created_at < FORGOTTEN_SECONDS)) return false;
+  await turn.rows.device.delete(rowId(turn.activity.boardId, first));
+  return true;
+}
+
+const isListed = ({ current }: KeeperTurn, { person }: Pick<Asker, 'person'>): boolean =>
+  current.body.members.some(({ p }) => p === person);
+
+async function write(
+  { rows, activity: { boardId }, now }: KeeperTurn,
+  request: Omit<JoinRequest, 'decision' | 'changedAt'> & Partial<JoinRequest>,
+  change?: Pick<JoinRequest, 'decision'>,
+): Promise<JoinRequest> {
+  const { toldAt: _toldAt, ...rest } = request;
+  const next = (change ? { ...rest, ...change, changedAt: now } : request) as JoinRequest;
+  await rows.device.put({ id: rowId(boardId, request), boardId, request: next } satisfies DeviceRow);
+  return next;
+}

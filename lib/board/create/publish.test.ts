@@ -1,0 +1,102 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { A, B, createPeople } from '../join/people-fixture.ts';
+import type { SavedBoard } from '../saved-list/board-list.ts';
+import type { CreationPhase } from '../view.ts';
+import { type Creation, type CreationStep, nextStep } from './creation.ts';
+import { shareError, shareFailureText } from './share-failure.ts';
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+
+const YEAR_MS = 365 * 24 * 60 * 60 * 1000;
+const NOW = 1_000_000;
+
+/** A new board of which these events are signed, each with its date. */
+const creation = (phase: CreationPhase, created: number, ...edit: readonly number[]) =>
+  ({
+    phase,
+    savedBoard: { created } as SavedBoard,
+    events: [created, created, ...edit].map((created_at, index) => ({ key: `${index}`, event: { created_at } })),
+  }) as unknown as Creation;
+
+test.each<[CreationStep, Creation, isListed: boolean]>([
+  ['save', creation('stash-pending', NOW + 300), false],
+  ['date', creation('stash-pending', NOW + 301), false],
+  ['wait', creation('stash-pending', NOW + 301), true],
+  ['wait', creation('relay-pending', NOW + 301), true],
+  ['sign', creation('relay-pending', NOW), true],
+  ['sign', creation('relay-pending', NOW, NOW + 301), true],
+  ['send', creation('seed-pending', NOW, NOW), true],
+  ['none', creation('ready', NOW + 301), true],
+])('what a new board needs next: %s', (step, board, isListed) => {
+  expect(nextStep(board, { now: NOW, isListed })).toBe(step);
+});
+
+test('a board that was made while the clock was a year ahead is shared once it has been put right', async () => {
+  const { addPerson, until } = createPeople();
+  const ann = await addPerson(undefined, { aheadMs: YEAR_MS });
+  const boardId = await ann.make({ name: 'Tea' });
+  ann.setClock(0);
+  const draft = await ann.open(boardId);
+  await draft.dispatch({ type: 'setName', name: 'Coffee' });
+  const link = await ann.share(draft);
+  await draft.close();
+  await ann.serve(boardId);
+  const ben = await addPerson();
+  await ben.join(link);
+  const atBens = await ben.serve(boardId);
+  await until(() => atBens.session.snapshot().name === 'Coffee' && atBens.cards().length === 3);
+});
+
+test('a relay that takes small messages only has no part in a new board', async () => {
+  const { addPerson } = createPeople();
+  const ann = await addPerson();
+  const boardId = await ann.make();
+  const draft = await ann.open(boardId);
+  const isSmall = (relay: string) => async (url: unknown) =>
+    String(url).startsWith(relay.replace('ws', 'http'))
+      ? Response.json({ limitation: { max_message_length: 1000 } })
+      : new Response(null, { status: 404 });
+  await ann.share(draft, { fetch: isSmall(A) as typeof fetch });
+  const [saved] = ann.savedBoards();
+  const relays = await ann.rows(boardId, (rows) => rows.all('relays'));
+  expect([saved?.relays, relays.map(({ relay }) => relay)]).toEqual([[B], [B]]);
+});
+
+test('killed at any step of sharing, the next start goes on there, and the board exists once', async () => {
+  for (let steps = 1; ; steps++) {
+    const { addPerson, clock } = createPeople();
+    const ann = await addPerson();
+    const boardId = await ann.make();
+    let session = await ann.open(boardId);
+    let left = steps;
+    const dying = {
+      ...session,
+      turn: ((stores, step, how) => {
+        left -= 1;
+        if (left === 0) ann.kill();
+        return session.turn(stores, step, how);
+      }) as typeof session.turn,
+    };
+    const first = await ann.share(dying);
+    await session.close();
+    session = await ann.open(boardId);
+    await clock.pass(60_000);
+    const link = await ann.share(session);
+    expect(ann.savedBoards()).toHaveLength(1);
+    const ben = await addPerson();
+    expect(await ben.join(link)).toEqual({ boardId, status: 'joined' });
+    expect(ann.asked).toHaveLength(1);
+    if (first !== undefined) break;
+  }
+});
+
+test.each<[string, unknown, CreationPhase, boolean]>([
+  ['You’re offline.', shareError('relay'), 'ready', false],
+  ['Your sign-in changed or expired.', new Error('Signer unavailable'), 'stash-pending', true],
+  ['No relay took the board yet.', shareError('relay'), 'relay-pending', true],
+  ['The board’s first contents haven’t reached a relay yet.', shareError('seed'), 'seed-pending', true],
+  ['Your board list couldn’t be saved.', new Error('stash'), 'stash-pending', true],
+  ['The board couldn’t be shared yet.', new Error('invite'), 'relay-pending', true],
+])('%s', (text, failure, phase, isOnline) => {
+  expect(shareFailureText(failure, { phase, isOnline })).toContain(text);
+});

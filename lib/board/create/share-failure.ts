@@ -1,0 +1,39 @@
+import { messageOf } from '../../message-of.ts';
+import type { CreationPhase } from '../view.ts';
+
+/** How far a new board came: no relay has it, or none has what is on it. */
+export class ShareError extends Error {
+  override readonly name = 'ShareError';
+}
+
+type ShareProblem = 'invite' | 'relay' | 'seed';
+
+export const shareError = (problem: ShareProblem) => new ShareError(problem);
+
+const OFFLINE = 'You’re offline. Sharing needs a connection. Nothing is lost; try again once you’re back.';
+const SIGNER = 'Your sign-in changed or expired. Sign in again, then share.';
+const NOT_SAVED = 'Your board list couldn’t be saved. The file server or the relays didn’t answer.';
+const NOT_SHARED = 'The board couldn’t be shared yet. It is saved on this device.';
+
+const TEXTS = new Map<string, string>([
+  ['invite', 'The new invite link appears here once a relay has it.'],
+  [
+    'seed',
+    'The board’s first contents haven’t reached a relay yet. It is saved on this device. Try again when a relay answers.',
+  ],
+  ['relay', 'No relay took the board yet. It is saved on this device. Try again when a relay answers.'],
+]);
+
+const OF_SIGNER = /signer unavailable|signer changed|session changed|session unavailable|expired/i;
+
+/** What the person reads when a board could not be shared. `phase` is how far it was before. */
+export function shareFailureText(
+  failure: unknown,
+  { phase, isOnline }: { readonly phase: CreationPhase | undefined; readonly isOnline: boolean },
+): string {
+  if (!isOnline) return OFFLINE;
+  const text = messageOf(failure);
+  if (OF_SIGNER.test(text)) return SIGNER;
+  const known = (failure as Partial<Error> | null)?.name === 'ShareError' ? TEXTS.get(text) : undefined;
+  return known ?? (phase === 'stash-pending' ? NOT_SAVED : NOT_SHARED);
+}

@@ -1,0 +1,78 @@
+import type { ReloadNeeds } from '../repair/reload.ts';
+import { type RepairResult, repairBoardEpoch } from '../repair/repair.ts';
+import type { Duty, DutyResult, EpochLabel } from '../upkeep/duties.ts';
+import { type AdoptNeeds, type AdoptResult, adoptBoardEpoch } from './adopt.ts';
+import { endBoardMembership } from './ending.ts';
+import { type FollowNeeds, type FollowResult, followBoardEpoch } from './follow.ts';
+import { enterBoardAcrossGap, type GapResult } from './gap.ts';
+import { switchToWinningRekey } from './switch.ts';
+
+export type EpochDutyNeeds = AdoptNeeds &
+  FollowNeeds &
+  ReloadNeeds & {
+    /** Edits may leave again, and the epoch may have other relays. */
+    entered(): void;
+  };
+
+/** For what somebody else has to tell of. */
+const NOTHING_TO_DO_MS = 3_600_000;
+/** For what relays or the keeper have not sent yet. */
+const LOOK_AGAIN_MS = 60_000;
+
+const LABELS = new Map<string, EpochLabel>([
+  ['deep-loss', 'deep-loss'],
+  ['fork-at-checkpoint', 'fork'],
+  ['later-only', 'stale-chain'],
+  ['signer', 'needs-signer'],
+  ['unreadable-lower', 'waiting-keeper'],
+]);
+
+type Step = FollowResult | AdoptResult | GapResult | RepairResult;
+
+/** Brings this device into each new epoch of the board. To be called when there is a new key. */
+export function createEpochDuty(needs: EpochDutyNeeds): Duty {
+  let isShown = false;
+  return {
+    name: 'epoch',
+    needs: [],
+    lane: 'epoch',
+    async run(): Promise<DutyResult> {
+      const result = await conclude(needs, await goOn(needs));
+      if (result.show === undefined && !isShown) return result;
+      isShown = result.show !== undefined;
+      return { show: null, ...result };
+    },
+  };
+}
+
+async function goOn(needs: EpochDutyNeeds): Promise<Step> {
+  for (const step of [switchToWinningRekey, followBoardEpoch]) {
+    const followed = await step(needs);
+    if (followed.status === 'held') return followed;
+  }
+  const adopted = await adoptBoardEpoch(needs);
+  const crossed = adopted.status === 'waiting-record' && adopted.isLong ? await enterBoardAcrossGap(needs) : adopted;
+  return crossed.status === 'gapped' || crossed.status === 'skipped' ? repairBoardEpoch(needs) : crossed;
+}
+
+async function conclude(needs: EpochDutyNeeds, found: Step): Promise<DutyResult> {
+  switch (found.status) {
+    case 'none':
+      return { again: NOTHING_TO_DO_MS };
+    case 'entered':
+      needs.entered();
+      // there may be more of them
+      return { again: 0 };
+    case 'not-opened':
+      // from now on there is nothing to send or to hear: whoever shows the board opens it for reading
+      if (await endBoardMembership(needs, found.epoch)) void needs.session.close();
+      return { again: LOOK_AGAIN_MS };
+    default:
+      return waitFor(found);
+  }
+}
+
+function waitFor(found: Step): DutyResult {
+  const label = 'reason' in found ? LABELS.get(found.reason) : 'waiting-keeper';
+  return { again: LOOK_AGAIN_MS, show: label ?? 'following' };
+}

@@ -1,0 +1,83 @@
+import { runAttempt } from '../../flow/attempt.ts';
+import { type Clock, nowSeconds } from '../../flow/clock.ts';
+import type { NostrEvent } from '../../nostr/event.ts';
+import type { BoardPerson, BoardRelays, BoardSession, BoardTurn } from '../ports.ts';
+import { deliver, type Parcel } from '../relays/deliver.ts';
+import type { RelayPace } from '../send/budget.ts';
+import { endpointsAt, openHeldRecords } from '../session/installed-record.ts';
+import type { EpochRow } from '../store/row-types.ts';
+import type { Duty } from '../upkeep/duties.ts';
+import { HELD_STORES, readHeldBoard } from './held-board.ts';
+
+export type GiveBackNeeds = {
+  readonly session: BoardSession;
+  readonly person: BoardPerson;
+  readonly clock: Clock;
+  readonly relays: Pick<BoardRelays, 'publish' | 'storedAt'>;
+  readonly pace: RelayPace;
+};
+
+const DAY_SECONDS = 24 * 60 * 60;
+/** Whoever has been away for longer needs a new link. */
+const LASTING_SECONDS = 90 * DAY_SECONDS;
+
+/**
+ * Relays lose events, and the keeper's computer may be gone: so each device looks once a day whether all that leads from epoch to epoch is still
+ * there, and gives back what is not.
+ */
+export const createGiveBackDuty = (needs: GiveBackNeeds): Duty => ({
+  name: 'give back',
+  needs: ['online'],
+  lane: 'relays',
+  async run() {
+    await giveBackHistory(needs);
+    return { again: DAY_SECONDS * 1000 };
+  },
+});
+
+export async function giveBackHistory({ session, person, clock, relays, pace }: GiveBackNeeds): Promise<void> {
+  await runAttempt(person, async (attempt) => {
+    const { signal } = attempt;
+    const read = async (turn: BoardTurn) => {
+      const board = await readHeldBoard(turn, session, person.pubkey);
+      return board ? readHistory(turn, board.epochs, nowSeconds(clock)) : { events: [], addresses: [] };
+    };
+    const { events, addresses } = await attempt.step(() => session.turn([...HELD_STORES, 'keeperRekeys'], read));
+    if (events.length === 0) return;
+    const held = new Map(events.map(({ id }) => [id, [] as string[]]));
+    const answering: string[] = [];
+    for (const address of addresses) {
+      const filter = { ids: [...held.keys()] };
+      const note = ({ id }: NostrEvent) => void held.get(id)?.push(address);
+      const { eosed } = await attempt.step(relays.storedAt(address)([filter], note, signal));
+      answering.push(...eosed);
+    }
+    const parcels = events.map(({ id }): Parcel => ({ key: id, returnedBy: held.get(id) ?? [], canWait: true }));
+    const byId = new Map(events.map((event) => [event.id, event]));
+    const owner = {
+      authorise: async (id: string) => ({ event: byId.get(id) as NostrEvent }),
+      record: async () => {},
+    };
+    await attempt.step(deliver(parcels, answering, owner, { relays, clock, pace, signal }));
+  });
+}
+
+/** Each epoch's first record, and the key that led there. The record comes first: without it nobody can go on. */
+async function readHistory({ rows }: BoardTurn, epochs: readonly EpochRow[], now: number) {
+  const events: NostrEvent[] = [];
+  let addresses: readonly string[] = [];
+  for (const epoch of epochs) {
+    const records = await rows.get('records', epoch.epoch);
+    const opened = records ? [...openHeldRecords(records, epoch)] : [];
+    const current = opened.find(({ event }) => event.id === records?.currentId);
+    if (current) addresses = endpointsAt(current.body, 'relays', now);
+    if (now - (epoch.rekeyCreatedAt ?? 0) > LASTING_SECONDS) continue;
+    const first = opened.find(({ event }) => event.id === records?.closingId)?.sent;
+    const followed = (await rows.get('epochTransitions', epoch.epoch))?.winner;
+    const own = (await rows.get('keeperRekeys', epoch.epoch))?.rekey;
+    const rekey = [followed, own].find((event) => event?.id === epoch.winnerId);
+    if (first) events.push(first);
+    if (rekey) events.push(rekey);
+  }
+  return { events, addresses };
+}

@@ -1,0 +1,119 @@
+import * as Y from 'yjs';
+import { wipe } from '../../crypto/bytes.ts';
+import type { Attempt } from '../../flow/attempt.ts';
+import { type Clock, nowSeconds } from '../../flow/clock.ts';
+import type { Lock } from '../../flow/lock.ts';
+import { authoriseDevice } from '../keys/authorise-device.ts';
+import { loadLocalIdentity } from '../keys/local-identity.ts';
+import { issueSubKeyCertificate } from '../keys/signing-keys.ts';
+import type { AlsoWritten, BoardPerson } from '../ports.ts';
+import { recheckReloadSnapshot } from '../repair/recheck-snapshot.ts';
+import {
+  anchorOf,
+  type EnteredBoard,
+  type EnteredSnapshot,
+  installBoard,
+  type JudgedRecords,
+} from '../session/install-board.ts';
+import { readSnapshotOffThread } from '../snapshot/read-off-thread.ts';
+import type { PlosketDatabase } from '../store/open-database.ts';
+import type { BoardNow, KnownEpoch, LookNeeds } from './read-board-now.ts';
+
+export type EnterNeeds = LookNeeds & {
+  readonly person: BoardPerson;
+  readonly database: PlosketDatabase;
+  readonly clock: Clock;
+  readonly lock: Lock;
+  readonly fetch: typeof fetch;
+  readonly readSnapshot?: typeof readSnapshotOffThread;
+};
+
+/** The board with the records that let somebody in. */
+export type OpenBoardNow = BoardNow & { readonly judged: JudgedRecords };
+
+type Way = Pick<EnteredBoard, 'keeper'> & { readonly welcomeId?: string };
+
+/**
+ * Brings a board onto this device that the person may enter. False when no snapshot of it is there yet, without which nobody can begin in a
+ * later epoch. Those of the first one can: all edits lie on the relays.
+ */
+export async function enterBoard(
+  attempt: Attempt,
+  board: KnownEpoch & { readonly secret: Uint8Array },
+  found: OpenBoardNow,
+  way: Way,
+  also: AlsoWritten,
+  needs: EnterNeeds,
+): Promise<boolean> {
+  const { person, database, clock } = needs;
+  const snapshot = await readNewestSnapshot(attempt, board, found, needs);
+  if (!snapshot && board.keys.epoch > 0) return false;
+  const { credential } = await authoriseDevice(attempt, needs);
+  const { secretKey: deviceSecretKey, pubkey: device } = await attempt.step(() =>
+    loadLocalIdentity(database, 'device'),
+  );
+  try {
+    const own = { boardId: board.boardId, epoch: board.keys, deviceSecretKey };
+    const { cert: certificate, signingSubKey } = await issueSubKeyCertificate(own, credential, nowSeconds(clock));
+    wipe(signingSubKey);
+    const { boardId, authority, created, roomId, keys, checkpoint, secret } = board;
+    const entered = {
+      boardId,
+      authority,
+      created,
+      roomId,
+      keys,
+      checkpoint,
+      secret,
+      records: found.records,
+      person: person.pubkey,
+      device,
+      credential,
+      certificate,
+      ...(snapshot && { snapshot }),
+    };
+    const { keeper, welcomeId = '' } = way;
+    await attempt.step(() => installBoard(needs, { ...entered, ...(keeper ? { keeper } : { welcomeId }) }, also));
+    return true;
+  } finally {
+    wipe(deviceSecretKey);
+  }
+}
+
+/** Null when there is none that can be trusted. */
+async function readNewestSnapshot(
+  attempt: Attempt,
+  board: KnownEpoch,
+  { judged: { body, cut }, answering, known }: OpenBoardNow,
+  { person, clock, fetch, openRelays, readSnapshot = readSnapshotOffThread }: EnterNeeds,
+): Promise<EnteredSnapshot | null> {
+  const anchor = anchorOf(board);
+  const { keeper, servers } = body;
+  const now = nowSeconds(clock);
+  const repairing = new Map(cut?.sv);
+  const relays = openRelays(answering, known);
+  try {
+    const input = {
+      anchor,
+      keeper,
+      person: person.pubkey,
+      relays: answering,
+      counting: answering,
+      servers,
+      frozenCuts: [],
+      ...(cut && { repairCut: { epoch: cut.epoch, sv: repairing } }),
+      now,
+    };
+    const read = readSnapshot(input, { stored: relays.stored, fetch, clock, signal: attempt.signal });
+    const outcome = await attempt.step(read);
+    if (outcome.status !== 'found') return null;
+    const { snapshot } = outcome;
+    const check = { snapshot, anchor, at: now, keeper, person: person.pubkey, cuts: [], repairing };
+    const { doc, state } = await attempt.step(recheckReloadSnapshot(check));
+    const vector = Y.decodeStateVector(Y.encodeStateVector(doc));
+    doc.destroy();
+    return { state, vector };
+  } finally {
+    relays.close();
+  }
+}

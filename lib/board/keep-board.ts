@@ -1,0 +1,96 @@
+import { type Approvals, hostApprovals } from './approval/keeper-host.ts';
+import type { KeeperChange } from './keeper/change.ts';
+import { keeperChangeOfPlan } from './keeper/change.ts';
+import { type CloseNeeds, requestCloseBoard, resumeCloseBoard } from './keeper/close.ts';
+import { createKeeperDuty } from './keeper/duty.ts';
+import {
+  cancelKeeperRekey,
+  readHeldIntent,
+  requestKeeperChange,
+  reviewKeeperChange,
+  waitingChange,
+} from './keeper/intent.ts';
+import { createKeeperTurns } from './keeper/keeper-turn.ts';
+import { createNewcomersDuty } from './keeper/newcomers.ts';
+import type { RekeyPlan } from './keeper/plan.ts';
+import type { PublishNeeds } from './keeper/publish.ts';
+import { findSecurityChange } from './people/security-change.ts';
+import type { RelayChange } from './places/change.ts';
+import { changeBoardRelays, type MoveNeeds, type MoveResult } from './places/move.ts';
+import type { Duty } from './upkeep/duties.ts';
+
+/** What whoever keeps a board decides for everybody on it. Once asked for, it goes on whatever happens to this window. */
+export type KeptBoard = {
+  /** Who asks to come onto the board. */
+  readonly approvals: Approvals;
+  /** What a change would do, and to whom. Stores nothing. */
+  review(change: KeeperChange): Promise<RekeyPlan>;
+  change(change: KeeperChange): Promise<void>;
+  /** What is asked for and does not hold yet. */
+  pending(): Promise<KeeperChange | null>;
+  /** Gives false when a relay may have the new key already. */
+  cancel(): Promise<boolean>;
+  /** Null when the person has changed meanwhile. */
+  move(change: RelayChange): Promise<MoveResult | null>;
+  /** Ends the board for everybody, once all that was written here is out. */
+  close(how?: { readonly discardUnsent?: boolean }): Promise<void>;
+};
+
+type KeepingNeeds = PublishNeeds & CloseNeeds & MoveNeeds & { call(...duties: readonly string[]): void };
+
+const CLOSE_AGAIN_MS = 5_000;
+const NOTHING_TO_DO_MS = 3_600_000;
+
+export function keepBoard(needs: KeepingNeeds): { readonly kept: KeptBoard; readonly duties: readonly Duty[] } {
+  const { session, call } = needs;
+
+  async function change(wanted: KeeperChange): Promise<void> {
+    await requestKeeperChange(session, wanted);
+    call('keeper');
+  }
+
+  const closing: Duty = {
+    name: 'closing',
+    needs: ['online'],
+    lane: 'keeper',
+    async run() {
+      const { status } = await resumeCloseBoard(needs);
+      // whoever shows the board opens it for reading
+      if (status === 'ended') void session.close();
+      return { again: status === 'waiting' ? CLOSE_AGAIN_MS : NOTHING_TO_DO_MS };
+    },
+  };
+
+  const security: Duty = {
+    name: 'security',
+    needs: ['online'],
+    lane: 'keeper',
+    async run() {
+      const wanted = await createKeeperTurns(needs)(findSecurityChange);
+      if (wanted) await change(wanted);
+      return { again: NOTHING_TO_DO_MS };
+    },
+  };
+
+  const { approvals, duty: letIn } = hostApprovals(needs);
+
+  return {
+    kept: {
+      approvals,
+      review: (wanted) => reviewKeeperChange(needs, wanted),
+      change,
+      pending: () =>
+        session.turn(['keeperRekeys'], async (turn) => {
+          const intent = await readHeldIntent(turn);
+          return intent ? keeperChangeOfPlan(intent.plan) : waitingChange(turn.counters);
+        }),
+      cancel: () => cancelKeeperRekey(needs),
+      move: (wanted) => changeBoardRelays(needs, wanted),
+      async close({ discardUnsent = false } = {}) {
+        await requestCloseBoard(needs, discardUnsent);
+        call('closing');
+      },
+    },
+    duties: [createKeeperDuty(needs), letIn, closing, security, createNewcomersDuty(needs)],
+  };
+}

@@ -1,0 +1,103 @@
+import { type Clock, nowSeconds } from '../../flow/clock.ts';
+import type { Filter, NostrEvent } from '../../nostr/event.ts';
+import { deriveInvitationId, KINDS, parseEpochInvitationLink } from '../../session/kit.ts';
+import type { BoardRelays, BoardSession, BoardTurn } from '../ports.ts';
+import { deliver } from '../relays/deliver.ts';
+import type { RelayPace } from '../send/budget.ts';
+import { readCurrentRecord } from '../session/installed-record.ts';
+import { boardRoomId } from '../store/installed-epochs.ts';
+import type { StoreName } from '../store/schema.ts';
+import type { Duty, DutyResult } from '../upkeep/duties.ts';
+import { checkpointOf, signLinkEvent } from './link-event.ts';
+
+type NewcomersNeeds = {
+  readonly session: BoardSession;
+  readonly clock: Clock;
+  readonly relays: Pick<BoardRelays, 'stored' | 'publish'>;
+  readonly pace: RelayPace;
+};
+
+/** What leads somebody onto the board who has only its link, or only their saved list. */
+type Way = {
+  readonly relays: readonly string[];
+  readonly filters: readonly Filter[];
+  /** What this device has of it. */
+  readonly known: readonly NostrEvent[];
+  signWelcome(): NostrEvent;
+};
+
+const STORES = ['boards', 'epochs', 'keeper', 'records'] as const satisfies readonly StoreName[];
+
+/** So long, those who were away learn that their link or their key is over. */
+const TOLD_SECONDS = 90 * 24 * 60 * 60;
+const DAY_MS = 24 * 60 * 60 * 1000;
+const AWAY_AGAIN_MS = 600_000;
+
+/**
+ * Relays clean up, or were away when something was sent. On a quiet board nobody would notice before a link opens nothing. So its keeper looks
+ * each day, and gives every relay what it lacks.
+ */
+export const createNewcomersDuty = ({ session, clock, relays, pace }: NewcomersNeeds): Duty => ({
+  name: 'newcomers',
+  needs: ['online'],
+  lane: 'relays',
+  async run(signal): Promise<DutyResult> {
+    const way = await session.turn(STORES, (turn) => readWay(turn, nowSeconds(clock)));
+    if (!way) return { again: DAY_MS };
+    const events = new Map(way.known.map((event) => [event.id, event]));
+    const holders = new Map<string, string[]>();
+    const take = (event: NostrEvent, relay = '') => {
+      events.set(event.id, event);
+      holders.set(event.id, [...(holders.get(event.id) ?? []), relay]);
+    };
+    const { eosed } = await relays.stored(way.filters, take, signal);
+    const hasWelcome = [...events.values()].some(({ kind }) => kind === KINDS.GROUP_INVITATION);
+    // relays that are away may have it
+    const isLost = !hasWelcome && eosed.length === way.relays.length;
+    const welcome = isLost ? way.signWelcome() : null;
+    if (welcome) events.set(welcome.id, welcome);
+
+    const parcels = [...events.keys()].map((key) => ({ key, returnedBy: holders.get(key) ?? [], canWait: true }));
+    let hasFailed = eosed.length < way.relays.length;
+    const owner = {
+      authorise: async (key: string) => ({ event: events.get(key) as NostrEvent }),
+      async record(_key: string, _relay: string, { status }: { readonly status: string }) {
+        hasFailed ||= status === 'unavailable';
+      },
+    };
+    await deliver(parcels, eosed, owner, { relays, clock, pace, signal });
+    return { again: hasFailed ? AWAY_AGAIN_MS : DAY_MS };
+  },
+});
+
+async function readWay({ rows }: BoardTurn, now: number): Promise<Way | null> {
+  const [board, keeper, epochs] = [await rows.get('boards'), await rows.get('keeper'), await rows.all('epochs')];
+  const epoch = epochs.at(-1);
+  const records = epoch && (await rows.get('records', epoch.epoch));
+  const body = records && readCurrentRecord(records, epoch)?.body;
+  const { receiverAnchor: anchor, stash } = board ?? {};
+  if (!keeper || !body || !anchor || stash?.epoch !== epoch?.epoch || !stash) return null;
+  const { authority } = anchor;
+  const { invitation } = parseEpochInvitationLink(body.invite);
+  const { winnerId } = epoch;
+  const held = records.held.map(({ event }) => event);
+  const since = Math.max(0, now - TOLD_SECONDS);
+  return {
+    relays: body.relays,
+    filters: [
+      { kinds: [KINDS.GROUP_INVITATION], authors: [authority], '#d': [deriveInvitationId(invitation)] },
+      { kinds: [KINDS.INVITATION_RETIREMENT, KINDS.ROOM_REKEY], authors: [authority], since },
+      { ids: [...held.map(({ id }) => id), ...(winnerId ? [winnerId] : [])] },
+    ],
+    known: held,
+    signWelcome: () =>
+      signLinkEvent({
+        body,
+        authoritySecretKey: keeper.authoritySecretKey,
+        roomId: boardRoomId(anchor, epochs),
+        current: { epoch: epoch.epoch, secret: stash.secret },
+        checkpoint: checkpointOf(epoch),
+        at: now,
+      }),
+  };
+}

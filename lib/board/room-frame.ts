@@ -1,0 +1,50 @@
+import type { AttachmentReference, CardSnapshot } from './view.ts';
+
+declare global {
+  interface Window {
+    /** Only the page of a room's board has it, from its `plosket-room-ready` on. */
+    plosketRoomBoard?: RoomBoardFrame;
+  }
+}
+
+/** The window of a room's board as the chat page sees it, which shows it beside the conversation. */
+export type RoomBoardFrame = {
+  /** Once for each window. Throws when the board cannot be shown. */
+  start(host: RoomBoardHost): void;
+  /** Opens a card, or the board alone. */
+  show(cardId?: string): void;
+  /** Words stand in a field that nobody has saved. */
+  readonly hasPendingEdits: boolean;
+};
+
+/** What keeps the board of a room: its chat. The board's page keeps nothing of its own. */
+export type RoomBoardHost = {
+  /** The public key of whoever writes here. */
+  readonly self: string;
+  /** All that the room has of the board, as one update. */
+  state(): ArrayLike<number>;
+  /** Stores and sends a change. It refuses one by throwing. */
+  push(update: Uint8Array): void;
+  /** Hears what others have changed. Gives the end of that. */
+  subscribe(listener: (update: ArrayLike<number>) => void): () => void;
+  /** Hears when members or status have changed. */
+  changed?(listener: () => void): (() => void) | undefined;
+  members(): readonly { readonly pubkey: string; readonly name: string }[];
+  status?(): string | null;
+  readonly files?: RoomBoardFiles;
+  discuss?(card: CardSummary): void;
+  invite?(): void;
+  assign?(card: CardSummary): void;
+  save?(file: Blob, name: string): unknown;
+  /** Ends the page's work. */
+  readonly signal?: AbortSignal;
+};
+
+export type RoomBoardFiles = {
+  add(file: File, signal: AbortSignal, progress: (line: string) => void): Promise<UploadedFile>;
+  open(file: UploadedFile, mode: 'open' | 'download'): void;
+};
+
+export type UploadedFile = Omit<AttachmentReference, 'id' | 'addedAt'>;
+
+export type CardSummary = Pick<CardSnapshot, 'id' | 'title' | 'description'>;

@@ -1,0 +1,76 @@
+import type { BoardCommand } from '../../../../lib/board/commands.ts';
+import type { ActivityNote } from '../../../../lib/board/ports.ts';
+import type { BoardView, CardSnapshot } from '../../../../lib/board/view.ts';
+import { cutText } from '../../../../lib/files/file-names.ts';
+
+/** In UTF-16 units. */
+const LONGEST_LINE = 2000;
+const SHOWN_OF_KEY = 12;
+
+type NamedCard = Extract<BoardCommand, { readonly id: string } | { readonly recordId: string }>;
+
+/** What the history of a card will say of a change that is about to be made. Most others leave no line. */
+export function cardActivityLine(view: BoardView, command: BoardCommand, author: string): ActivityNote | undefined {
+  if (command.type === 'createRecord' || command.type === 'quickCreateRecord') {
+    return { authorPubkey: author, text: lineOf(`added this card to ${columnName(view, command.input.status)}`) };
+  }
+  const recordId = 'recordId' in command ? command.recordId : 'id' in command ? command.id : null;
+  const card = view.records.find(({ id }) => id === recordId);
+  const text = card && describe(view, command as NamedCard, card, author);
+  return text ? { authorPubkey: author, recordId: card.id, text: lineOf(text) } : undefined;
+}
+
+const lineOf = (text: string) => cutText(text, LONGEST_LINE);
+
+const columnName = ({ columns }: BoardView, id: string) =>
+  columns.find((column) => column.id === id)?.name ?? 'another column';
+
+function describe(view: BoardView, command: NamedCard, card: CardSnapshot, author: string): string | null {
+  const person = (pubkey: string) =>
+    view.memberNames[pubkey] ?? (pubkey === author ? 'themselves' : `${pubkey.slice(0, SHOWN_OF_KEY)}…`);
+  const labelName = (id: string) => view.labels.find((label) => label.id === id)?.name ?? 'a label';
+  const itemOf = (id: string) => card.checklist.find((item) => item.id === id);
+  switch (command.type) {
+    case 'updateRecordFields':
+      return describePatch(command.patch, card);
+    case 'moveRecord':
+      return `moved this from ${columnName(view, card.status)} to ${columnName(view, command.toColumn)}`;
+    case 'archiveRecord':
+      return 'archived this card';
+    case 'restoreRecord':
+    case 'unarchiveRecord':
+      return 'restored this card';
+    case 'addAssignee':
+      return `assigned ${person(command.pubkey)}`;
+    case 'removeAssignee':
+      return `unassigned ${person(command.pubkey)}`;
+    case 'addRecordLabel':
+      return `added the label ${labelName(command.labelId)}`;
+    case 'removeRecordLabel':
+      return `removed the label ${labelName(command.labelId)}`;
+    case 'checklistAdd':
+      return `added checklist item ${command.text}`;
+    case 'checklistToggle': {
+      const item = itemOf(command.itemId);
+      return `${item?.done ? 'unticked' : 'ticked'} ${item?.text ?? 'a checklist item'}`;
+    }
+    case 'checklistReorder':
+      return 'reordered the checklist';
+    case 'checklistDelete':
+      return `deleted checklist item ${itemOf(command.itemId)?.text ?? ''}`;
+    case 'removeAttachment':
+      return `removed ${card.attachments.find(({ id }) => id === command.id)?.name ?? 'a file'}`;
+    default:
+      return null;
+  }
+}
+
+function describePatch(
+  { title, description, dueDate }: Extract<BoardCommand, { readonly type: 'updateRecordFields' }>['patch'],
+  card: CardSnapshot,
+): string {
+  if (title !== undefined) return `renamed this from ${card.title || 'its previous title'}`;
+  if (description !== undefined) return 'changed the description';
+  if (dueDate === undefined) return 'changed the note colour';
+  return dueDate ? `set the due date to ${dueDate}` : 'removed the due date';
+}

@@ -1,0 +1,54 @@
+import { describe, expect, test } from 'vitest';
+import type { BoardCommand } from '../../../../lib/board/commands.ts';
+import { openHostedBoard } from '../../../../lib/board/hosted/hosted-board.ts';
+import { systemClock } from '../../../../lib/flow/clock.ts';
+import { cardActivityLine } from './activity-line.ts';
+import { entryTimeWords } from './entry-time.ts';
+
+const [ANN, BEN] = ['a'.repeat(64), 'b'.repeat(64)] as const;
+
+describe('what the history of a card says of a change', async () => {
+  const board = openHostedBoard({ self: ANN, clock: systemClock, state: () => new Uint8Array(), push() {} });
+  const { id = '' } = await board.dispatch({ type: 'createRecord', input: { status: 'todo', title: 'Tea' } });
+  const { id: cup = '' } = await board.dispatch({ type: 'checklistAdd', recordId: id, text: 'Cups' });
+  const { id: pot = '' } = await board.dispatch({ type: 'checklistAdd', recordId: id, text: 'Pot' });
+  await board.dispatch({ type: 'checklistToggle', recordId: id, itemId: pot });
+  const nowhere = { before: null, after: null };
+
+  test.each<[string | undefined, BoardCommand]>([
+    ['added this card to Doing', { type: 'createRecord', input: { status: 'doing', title: 'Cake' } }],
+    ['renamed this from Tea', { type: 'updateRecordFields', id, patch: { title: 'Milk', description: '' } }],
+    ['changed the description', { type: 'updateRecordFields', id, patch: { description: '', dueDate: null } }],
+    ['removed the due date', { type: 'updateRecordFields', id, patch: { dueDate: null } }],
+    ['changed the note colour', { type: 'updateRecordFields', id, patch: { paper: null } }],
+    ['moved this from To do to Done', { type: 'moveRecord', id, toColumn: 'done', ...nowhere }],
+    ['moved this from To do to another column', { type: 'moveRecord', id, toColumn: 'gone', ...nowhere }],
+    ['assigned themselves', { type: 'addAssignee', id, pubkey: ANN }],
+    ['unassigned bbbbbbbbbbbb…', { type: 'removeAssignee', id, pubkey: BEN }],
+    ['ticked Cups', { type: 'checklistToggle', recordId: id, itemId: cup }],
+    ['unticked Pot', { type: 'checklistToggle', recordId: id, itemId: pot }],
+    ['removed a file', { type: 'removeAttachment', recordId: id, id: 'gone' }],
+    [undefined, { type: 'archiveRecord', id: 'gone' }],
+    [undefined, { type: 'addComment', recordId: id, authorPubkey: ANN, text: 'Hi' }],
+    [undefined, { type: 'renameColumn', id: 'todo', name: 'Soon' }],
+  ])('%s', (text, command) => {
+    expect(cardActivityLine(board.snapshot(), command, ANN)?.text).toBe(text);
+  });
+
+  test('is never longer than a line may be, and ends with a whole character', () => {
+    const command = { type: 'checklistAdd', recordId: id, text: `a${'🍵'.repeat(1500)}` } as const;
+    const { text = '' } = cardActivityLine(board.snapshot(), command, ANN) ?? {};
+    expect(text.length).toBeLessThanOrEqual(2000);
+    expect(text.isWellFormed()).toBe(true);
+  });
+});
+
+test.each([
+  ['09:05', new Date(2027, 0, 2, 9, 5)],
+  ['Yesterday 23:59', new Date(2027, 0, 1, 23, 59)],
+  ['31 Dec 2026', new Date(2026, 11, 31)],
+  ['3 Sep 2026', new Date(2026, 8, 3)],
+  ['Unknown time', new Date(Number.NaN)],
+])('a time reads %s', (words, time) => {
+  expect(entryTimeWords(time.getTime(), new Date(2027, 0, 2, 12).getTime())).toBe(words);
+});

@@ -1,0 +1,143 @@
+import { useEffect, useRef, useState } from 'preact/hooks';
+import { type DraftPlace, draftField } from '../drafts.ts';
+import type { BoardPage } from '../page.ts';
+import { refusalText } from '../refusals.ts';
+import { settleDraft } from '../settle-draft.ts';
+
+const PAUSE_MS = 400;
+
+type TextField = HTMLInputElement | HTMLTextAreaElement;
+
+export type DraftFieldNeeds = {
+  readonly page: Pick<BoardPage, 'drafts' | 'options'>;
+  readonly place: DraftPlace;
+  readonly stored: string;
+  /** Until then, the words wait in their field. */
+  readonly mayWrite: boolean;
+  /** Rejects when the text is not kept. */
+  send(text: string): Promise<unknown>;
+  /** Spaces around it say nothing. */
+  readonly isTrimmed?: boolean;
+  /** What is said of an empty text, which is not sent then. */
+  readonly missing?: string;
+  /** It is sent on leaving the field alone. */
+  readonly waitsForLeave?: boolean;
+  /** It is sent, whatever others have written there meanwhile. */
+  readonly alwaysWins?: boolean;
+};
+
+/** A field that stores its words by itself: once nobody has typed for a moment, and when it is left. */
+export function useDraftField(needs: DraftFieldNeeds) {
+  const latest = useRef(needs);
+  latest.current = needs;
+  const [, drawAgain] = useState({});
+  const [writer] = useState(() =>
+    createWriter(
+      () => latest.current,
+      () => drawAgain({}),
+    ),
+  );
+  const { page, place, stored, mayWrite, waitsForLeave = false, alwaysWins = false } = needs;
+  useEffect(() => writer.leave, [writer]);
+  useEffect(() => {
+    // words from before, that could not be stored then
+    if (mayWrite && !waitsForLeave) writer.settle(false);
+  }, [writer, mayWrite, waitsForLeave]);
+  const draft = page.drafts.at(place);
+  const { ref, onInput } = draftField(page.drafts, place, stored);
+  return {
+    field: {
+      ref(field: TextField | null) {
+        writer.field = field;
+        ref(field);
+      },
+      onInput(event: InputEvent & { readonly currentTarget: TextField }) {
+        onInput(event);
+        writer.typed(event.isComposing);
+      },
+      onCompositionEnd: () => writer.typed(false),
+      onBlur: writer.leave,
+      'aria-invalid': writer.problem !== '',
+    },
+    problem: writer.problem,
+    typed: draft?.typed ?? null,
+    /** Somebody else has written there since the person began. Nothing is sent until they have chosen. */
+    isReplaced: draft !== null && !alwaysWins && !writer.isSending && settleDraft(draft, stored) === 'ask',
+    save: writer.leave,
+    useMine: writer.useMine,
+    dismiss: writer.dismiss,
+  };
+}
+
+function createWriter(needs: () => DraftFieldNeeds, draw: () => void) {
+  let stopWaiting = () => {};
+  let last = Promise.resolve();
+
+  /** One after the other, and never at once: a field that goes away is left in the midst of a drawing. */
+  function settle(isLeft: boolean): void {
+    stopWaiting();
+    last = last.then(() => settleNow(isLeft));
+  }
+
+  async function settleNow(isLeft: boolean): Promise<void> {
+    const { page, place, stored, mayWrite, send, isTrimmed, missing, alwaysWins } = needs();
+    const { drafts } = page;
+    const draft = drafts.at(place);
+    if (!draft || !mayWrite) return;
+    const text = isTrimmed ? draft.typed.trim() : draft.typed;
+    if (missing && !text) {
+      if (!isLeft) return;
+      writer.problem = missing;
+      drafts.forget(place);
+      draw();
+      return;
+    }
+    const next = settleDraft({ base: draft.base, typed: text }, stored);
+    const isDue = next === 'send' || (next === 'ask' && alwaysWins);
+    if (isDue) {
+      writer.isSending = true;
+      try {
+        await send(text);
+        drafts.stored(place, text);
+        writer.problem = '';
+      } catch (error) {
+        writer.problem = refusalText(error);
+      }
+      writer.isSending = false;
+    }
+    const isKept = next === 'nothing' || (isDue && writer.problem === '');
+    // while somebody writes, a space at the end is the beginning of the next word
+    if (isKept && isLeft && drafts.at(place)?.typed === draft.typed) drafts.forget(place);
+    draw();
+  }
+
+  const writer = {
+    field: null as TextField | null,
+    problem: '',
+    isSending: false,
+    settle,
+    typed(isComposing: boolean) {
+      stopWaiting();
+      writer.problem = '';
+      const { page, waitsForLeave } = needs();
+      // half a word that is written in steps is nothing to send
+      if (!isComposing && !waitsForLeave) stopWaiting = page.options.clock.later(() => settle(false), PAUSE_MS);
+      draw();
+    },
+    leave: () => settle(true),
+    useMine() {
+      const { page, place, stored } = needs();
+      // they have read what stands there, and write over it
+      page.drafts.stored(place, stored);
+      settle(true);
+      writer.field?.focus();
+    },
+    dismiss() {
+      const { page, place } = needs();
+      page.drafts.forget(place);
+      draw();
+      writer.field?.focus();
+    },
+  };
+  return writer;
+}

@@ -1,0 +1,106 @@
+import { useState } from 'preact/hooks';
+import { compareTexts } from '../../../../lib/board/document/order-keys.ts';
+import type { ActivityEntry, CardSnapshot, CommentSnapshot } from '../../../../lib/board/view.ts';
+import { formatFullTime } from '../../../../lib/ui/dates.ts';
+import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
+import type { BoardPage } from '../page.ts';
+import { entryTimeWords } from './entry-time.ts';
+import type { CardPartProps } from './part.ts';
+
+const COMMENTS_ONLY = 'plosket.commentsOnly';
+const SHOWN_OF_KEY = 12;
+
+type Entry = (CommentSnapshot | ActivityEntry) & { readonly isComment: boolean };
+
+/** What was said about a card, and what was done with it. */
+export function CardHistory({ page, shown, card }: CardPartProps) {
+  const [isCommentsOnly, setCommentsOnly] = useState(() => readCommentsOnly(page));
+  const nowMs = page.options.clock.nowMs();
+  const nameOf = (pubkey: string) =>
+    shown.members.find((member) => member.pubkey === pubkey)?.name ?? `${pubkey.slice(0, SHOWN_OF_KEY)}…`;
+  return (
+    <section class="card-part" aria-labelledby="card-history">
+      <h3 id="card-history">Comments and activity</h3>
+      {card.comments.length === 0 && <p class="hint">No comments yet.</p>}
+      <ul class="entries">
+        {entriesOf(card)
+          .filter(({ isComment }) => isComment || !isCommentsOnly)
+          .map(({ id, authorPubkey, text, createdAt, isComment }) => {
+            const name = nameOf(authorPubkey);
+            const time = <EntryTime time={createdAt} nowMs={nowMs} />;
+            return isComment ? (
+              <li key={id} class="entry">
+                <RoomAvatar roomId={authorPubkey} title={name} />
+                <strong dir="auto">{name}</strong>
+                {time}
+                <p dir="auto">{text}</p>
+              </li>
+            ) : (
+              <li key={id} class="deed">
+                <p dir="auto">
+                  <bdi>{name}</bdi> {text}.
+                </p>
+                {time}
+              </li>
+            );
+          })}
+      </ul>
+      <label class="choice comments-only">
+        <input
+          type="checkbox"
+          name="comments-only"
+          checked={isCommentsOnly}
+          onChange={({ currentTarget: { checked } }) => {
+            setCommentsOnly(checked);
+            keepCommentsOnly(page, checked);
+          }}
+        />
+        <span>Comments only</span>
+      </label>
+    </section>
+  );
+}
+
+/** Oldest first. A text that is stored again and again while somebody writes it leaves one line, not twenty. */
+const entriesOf = ({ comments, activity }: CardSnapshot): readonly Entry[] =>
+  [
+    ...comments.map((entry) => ({ ...entry, isComment: true })),
+    ...activity.map((entry) => ({ ...entry, isComment: false })),
+  ]
+    .sort((a, b) => a.createdAt - b.createdAt || compareTexts(a.id, b.id))
+    .filter((entry, place, all) => {
+      const next = all[place + 1];
+      return (
+        entry.isComment || next?.isComment || entry.text !== next?.text || entry.authorPubkey !== next.authorPubkey
+      );
+    });
+
+function EntryTime({ time, nowMs }: { readonly time: number; readonly nowMs: number }) {
+  const date = new Date(time);
+  const words = entryTimeWords(time, nowMs);
+  // whoever wrote it may have no clock that works
+  if (Number.isNaN(date.getTime())) return <span class="entry-time">{words}</span>;
+  return (
+    <time class="entry-time" dateTime={date.toISOString()} title={formatFullTime(time / 1000)}>
+      {words}
+    </time>
+  );
+}
+
+const windowOf = ({ root }: BoardPage) => root.ownerDocument.defaultView;
+
+function readCommentsOnly(page: BoardPage): boolean {
+  try {
+    return windowOf(page)?.sessionStorage.getItem(COMMENTS_ONLY) === '1';
+  } catch {
+    return false;
+  }
+}
+
+function keepCommentsOnly(page: BoardPage, isOn: boolean): void {
+  try {
+    windowOf(page)?.sessionStorage.setItem(COMMENTS_ONLY, isOn ? '1' : '0');
+  } catch (error) {
+    console.warn('boards: a choice is not remembered:', error);
+  }
+}

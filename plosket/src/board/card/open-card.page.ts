@@ -1,0 +1,217 @@
+import 'axe-core';
+import { expect, test, vi } from 'vitest';
+import { cdp, page, userEvent } from 'vitest/browser';
+import { ANN, BEN, showTestBoard } from '../board-fixture.ts';
+import type { BoardPageOptions } from '../options.ts';
+
+/** The package has no other way out. */
+const { axe } = window as unknown as { readonly axe: typeof import('axe-core') };
+
+/** Ann has opened "Tea". */
+async function openTea(options: Partial<BoardPageOptions> = {}) {
+  await page.viewport(900, 640);
+  const board = showTestBoard(options);
+  const tea = await board.adds('Tea');
+  const cake = await board.adds('Cake');
+  const opens = (title: string) => board.inside.getByRole('link', { name: title }).click();
+  await opens('Tea');
+  const { inside, ann, ben } = board;
+  return {
+    ...board,
+    tea,
+    cake,
+    opens,
+    card: () => ann.snapshot().records.find(({ id }) => id === tea),
+    bensCard: () => ben.snapshot().records.find(({ id }) => id === tea),
+    field: (name: string) => inside.getByRole('textbox', { name, exact: true }),
+  };
+}
+
+const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+const focused = () => document.activeElement?.ariaLabel ?? document.activeElement?.textContent;
+
+test("somebody else's text is never written over unasked", async () => {
+  const { inside, ben, tea, field, card, bensCard } = await openTea();
+  await field('Description').fill('x');
+  await ben.dispatch({ type: 'updateRecordFields', id: tea, patch: { description: 'Two pages by Ben' } });
+  await expect.element(inside.getByText('Your description for “Tea” was replaced.')).toBeVisible();
+  await userEvent.keyboard('y');
+  await pause(600);
+  await field('New comment').click();
+  await pause(100);
+  expect(card()?.description).toBe('Two pages by Ben');
+  await expect.element(field('Description')).toHaveValue('xy');
+  await inside.getByRole('button', { name: 'Use mine' }).click();
+  await expect.poll(() => bensCard()?.description).toBe('xy');
+  await expect.element(inside.getByRole('button', { name: 'Use mine' })).not.toBeInTheDocument();
+  expect(focused()).toBe('Description');
+
+  await field('Title').fill('Green tea');
+  await ben.dispatch({ type: 'updateRecordFields', id: tea, patch: { title: 'Black tea' } });
+  await inside.getByRole('button', { name: 'Dismiss' }).click();
+  await expect.element(field('Title')).toHaveValue('Black tea');
+  expect(card()?.title).toBe('Black tea');
+});
+
+test('a title is stored once, whether the person waits or leaves, and never empty', async () => {
+  const { inside, ann, field, card } = await openTea();
+  const sent = vi.spyOn(ann, 'dispatch');
+  await field('Title').fill('Green tea ');
+  await expect.poll(() => card()?.title).toBe('Green tea');
+  await expect.element(field('Title')).toHaveValue('Green tea ');
+  await field('New comment').click();
+  await expect.element(field('Title')).toHaveValue('Green tea');
+  expect(sent).toHaveBeenCalledOnce();
+  await field('Title').fill(' ');
+  await field('New comment').click();
+  await expect.element(inside.getByRole('alert')).toHaveTextContent('Give the card a title.');
+  await expect.element(field('Title')).toHaveValue('Green tea');
+  expect(sent).toHaveBeenCalledOnce();
+  await expect.element(inside.getByText('Ann renamed this from Tea.')).toBeVisible();
+});
+
+test('what was not stored waits in its field', async () => {
+  const { ann, inside, opens, field, card, drafts } = await openTea();
+  await field('New comment').fill('A long comment');
+  await opens('Cake');
+  await expect.element(field('New comment')).toHaveValue('');
+  await opens('Tea');
+  await expect.element(field('New comment')).toHaveValue('A long comment');
+
+  const failing = vi.spyOn(ann, 'dispatch');
+  failing.mockRejectedValueOnce(Object.assign(new Error(), { name: 'EditTooLargeError' }));
+  await field('New comment').click();
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await expect.element(inside.getByRole('alert')).toHaveTextContent('This change is too big to share.');
+  await expect.element(field('New comment')).toHaveValue('A long comment');
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await expect.poll(() => card()?.comments).toMatchObject([{ text: 'A long comment', authorPubkey: ANN }]);
+  await expect.element(field('New comment')).toHaveValue('');
+  expect(drafts.all()).toEqual([]);
+});
+
+test('half a Japanese word is not stored', async () => {
+  const { field, card } = await openTea();
+  await field('Description').click();
+  const engine = cdp() as unknown as { send(method: string, options: object): Promise<void> };
+  await engine.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 });
+  await pause(600);
+  expect(card()?.description).toBe('');
+  await engine.send('Input.insertText', { text: '日本' });
+  await expect.poll(() => card()?.description).toBe('日本');
+});
+
+test('a date that is typed goes out once, when it stands', async () => {
+  const { ann, inside, tea, card, field } = await openTea();
+  await ann.dispatch({ type: 'updateRecordFields', id: tea, patch: { dueDate: '2027-01-05' } });
+  const sent = vi.spyOn(ann, 'dispatch');
+  const date = inside.getByLabelText('Due date');
+  await expect.element(date).toHaveValue('2027-01-05');
+  date.element().focus();
+  await userEvent.keyboard('12312028');
+  expect(sent).not.toHaveBeenCalled();
+  await field('New comment').click();
+  await expect.poll(() => card()?.dueDate).toBe('2028-12-31');
+  expect(sent).toHaveBeenCalledOnce();
+  // the engine's calendar sets the value, and tells of it
+  await date.fill('2027-02-01');
+  await expect.poll(() => card()?.dueDate).toBe('2027-02-01');
+  await userEvent.keyboard('03042029');
+  window.location.hash = '';
+  await expect.poll(() => card()?.dueDate).toBe('2029-03-04');
+});
+
+test('people, labels, colour and column are chosen, and the others see it', async () => {
+  const { inside, root, bensCard, field } = await openTea();
+  await inside.getByText('Assigned', { exact: true }).click();
+  await inside.getByRole('checkbox', { name: 'Ben' }).click();
+  await inside.getByRole('button', { name: 'Rename Ben on this board' }).click();
+  await field('Board name for Ben').fill('Benedict');
+  await inside.getByText('New label').click();
+  await field('New label').fill('Hot');
+  await inside.getByRole('radio', { name: 'Blue' }).click();
+  await userEvent.click(inside.getByRole('button', { name: 'Add label' }));
+  await inside.getByText('Note colour').click();
+  await inside.getByRole('group', { name: 'Note colour' }).getByRole('radio', { name: 'Purple' }).click();
+  await inside.getByLabelText('Column', { exact: true }).selectOptions('Doing');
+  await expect.poll(bensCard).toMatchObject({ assignees: [BEN], paper: 'purple', status: 'doing' });
+  expect(bensCard()?.labels).toHaveLength(1);
+  await expect.poll(() => root.querySelector('.card-person')?.textContent).toBe('BBenedict');
+  expect(root.querySelector('.card-place')?.textContent).toBe('Doing');
+});
+
+test('a checklist is written, ticked, ordered and cleared', async () => {
+  const { inside, bensCard, field } = await openTea();
+  const items = () => bensCard()?.checklist.map(({ text, done }) => `${text}${done ? ' ✓' : ''}`);
+  await field('New checklist item').click();
+  await userEvent.keyboard('Cups{Enter}');
+  await expect.poll(items).toEqual(['Cups']);
+  await userEvent.keyboard('Pot{Enter}');
+  await inside.getByRole('checkbox', { name: 'Pot' }).click();
+  await inside.getByRole('button', { name: 'Pot options' }).click();
+  await page.getByRole('menuitem', { name: 'Move up' }).click();
+  await expect.poll(items).toEqual(['Pot ✓', 'Cups']);
+  expect(focused()).toBe('Pot options');
+  await inside.getByRole('button', { name: 'Cups options' }).click();
+  await page.getByRole('menuitem', { name: 'Delete item' }).click();
+  await page.getByRole('button', { name: 'Delete item' }).click();
+  await expect.poll(items).toEqual(['Pot ✓']);
+  expect(focused()).toBe('New checklist item');
+});
+
+test('an archived card makes room for the next, and one that others delete leaves its words', async () => {
+  const { inside, ben, cake, field, drafts } = await openTea();
+  await inside.getByRole('button', { name: 'More card actions' }).click();
+  await page.getByRole('menuitem', { name: 'Archive card' }).click();
+  await expect.poll(focused).toBe('Cake');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(focused).toBe('Card: Cake');
+  await field('New comment').fill('With nuts?');
+  await ben.dispatch({ type: 'deleteRecord', id: cake });
+  await expect.element(inside.getByText('This card was deleted.')).toBeVisible();
+  await expect.element(inside.getByText('With nuts?')).toBeVisible();
+  await inside.getByRole('button', { name: 'Back to board' }).click();
+  await expect.element(inside.getByText('This card was deleted.')).not.toBeInTheDocument();
+  expect(drafts.all()).toEqual([]);
+});
+
+test("a room's board stores a description on leaving it alone, also when the card closes", async () => {
+  const { inside, field, card } = await openTea({ roomBoard: true });
+  await field('Description').fill('Leaves');
+  await pause(600);
+  expect(card()?.description).toBe('');
+  await inside.getByRole('button', { name: 'Back to board' }).click();
+  await expect.poll(() => card()?.description).toBe('Leaves');
+});
+
+test('files that are dropped come to the open card, and never take the place of the board', async () => {
+  const add = vi.fn();
+  const { root, tea } = await openTea({ files: { rows: () => [], add, onChange: () => () => {} } });
+  const drops = (selector: string) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(['a'], 'a.txt'));
+    const event = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
+    root.querySelector(selector)?.dispatchEvent(event);
+    return event.defaultPrevented;
+  };
+  expect(drops('.board-columns')).toBe(true);
+  expect(add).not.toHaveBeenCalled();
+  expect(drops('.card-body')).toBe(true);
+  expect(add).toHaveBeenCalledExactlyOnceWith(tea, [expect.objectContaining({ name: 'a.txt' })]);
+});
+
+test('an open card can be read out, in both themes', async () => {
+  const { ann, tea, root } = await openTea({ discuss: vi.fn(), copyLink: async () => 'copied' });
+  await ann.dispatch({ type: 'checklistAdd', recordId: tea, text: 'Cups' });
+  await ann.dispatch({ type: 'addLabel', name: 'Hot', color: 'blue' });
+  await ann.dispatch({ type: 'addComment', recordId: tea, authorPubkey: ANN, text: 'Hi' });
+  for (const details of root.querySelectorAll('details')) details.open = true;
+  for (const theme of ['light', 'dark']) {
+    document.documentElement.dataset.theme = theme;
+    // colours take a moment to change
+    await Promise.all(document.getAnimations().map(({ finished }) => finished));
+    const { violations } = await axe.run(root.querySelector('.card-detail') as Element);
+    expect(violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))).toEqual([]);
+  }
+  delete document.documentElement.dataset.theme;
+});

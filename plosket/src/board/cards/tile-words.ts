@@ -1,0 +1,87 @@
+import type { CardSnapshot, LabelSnapshot } from '../../../../lib/board/view.ts';
+import type { IconName } from '../../../../lib/ui/icon-drawings.ts';
+import { daysUntil, formatDueDate } from '../../words/dates.ts';
+
+export type DueWords = {
+  readonly text: string;
+  readonly look?: 'overdue' | 'soon';
+};
+
+/** What a card says below its title. */
+export type CardFact = {
+  readonly icon: IconName;
+  readonly text: string;
+  readonly spoken: string;
+};
+
+const MOST_LABELS = 2;
+
+/** In a column of cards that are done, nothing is late. */
+export function dueWords(date: string, today: string, isDone: boolean): DueWords | null {
+  const text = formatDueDate(date);
+  const days = daysUntil(date, today);
+  if (text === null || days === null) return null;
+  if (days < 0 && !isDone) {
+    return { text: `Overdue ${formatDueDate(date, { day: 'numeric', month: 'short' })}`, look: 'overdue' };
+  }
+  if (days === 0) return { text: 'Today', look: 'soon' };
+  return days === 1 ? { text: 'Tomorrow', look: 'soon' } : { text };
+}
+
+export const labelWords = (labels: readonly LabelSnapshot[]): string =>
+  labels
+    .slice(0, MOST_LABELS)
+    .map(({ name }) => name)
+    .join(' · ') + (labels.length > MOST_LABELS ? ` +${labels.length - MOST_LABELS}` : '');
+
+export function cardFacts(
+  { checklist, comments }: Pick<CardSnapshot, 'checklist' | 'comments'>,
+  files: number,
+): readonly CardFact[] {
+  const done = checklist.filter((item) => item.done).length;
+  const all: readonly (CardFact & { readonly count: number })[] = [
+    {
+      count: checklist.length,
+      icon: 'task',
+      text: `${done}/${checklist.length}`,
+      spoken: `Checklist ${done} of ${checklist.length}.`,
+    },
+    { count: files, icon: 'attach', text: `${files}`, spoken: `${files} ${files === 1 ? 'file' : 'files'}.` },
+    {
+      count: comments.length,
+      icon: 'chat',
+      text: `${comments.length}`,
+      spoken: `${comments.length} ${comments.length === 1 ? 'comment' : 'comments'}.`,
+    },
+  ];
+  return all.filter(({ count }) => count > 0);
+}
+
+/** All that the tile shows beside its title, for whoever hears it. */
+export function spokenCard(
+  { dueDate }: Pick<CardSnapshot, 'dueDate'>,
+  { labels, facts, due }: SpokenParts,
+): string | undefined {
+  const sentences = [
+    ...(labels.length > 0 ? [`${labels.length === 1 ? 'Label' : 'Labels'} ${joinNames(labels)}.`] : []),
+    ...(due && dueDate ? [spokenDue(dueDate, due)] : []),
+    ...facts.map(({ spoken }) => spoken),
+  ];
+  return sentences.length > 0 ? sentences.join(' ') : undefined;
+}
+
+type SpokenParts = {
+  readonly labels: readonly LabelSnapshot[];
+  readonly facts: readonly CardFact[];
+  readonly due: DueWords | null;
+};
+
+const spokenDue = (date: string, { look }: DueWords) =>
+  look === 'overdue'
+    ? `Overdue ${formatDueDate(date, { day: 'numeric', month: 'long' })}.`
+    : `Due ${formatDueDate(date, { weekday: 'long', day: 'numeric', month: 'long' })}.`;
+
+function joinNames(labels: readonly LabelSnapshot[]): string {
+  const names = labels.map(({ name }) => name);
+  return names.length < 2 ? names.join('') : `${names.slice(0, -1).join(', ')} and ${names.at(-1)}`;
+}

@@ -1,0 +1,75 @@
+import { useLayoutEffect, useRef } from 'preact/hooks';
+import type { CardSnapshot } from '../../../../lib/board/view.ts';
+import { Icon } from '../../../../lib/ui/icons.tsx';
+import type { BoardFiles } from '../options.ts';
+import { FileRow } from './row.tsx';
+
+type FilesSectionProps = {
+  readonly files: BoardFiles;
+  readonly card: CardSnapshot;
+  readonly mayWrite: boolean;
+};
+
+export function FilesSection({ files, card, mayWrite }: FilesSectionProps) {
+  const rows = files.rows(card);
+  const chooser = useRef<HTMLInputElement>(null);
+  const section = useRef<HTMLElement>(null);
+  useFocusAfterRemoval(section, rows.length);
+  return (
+    <section ref={section} class="card-part" aria-labelledby="card-files">
+      <h3 id="card-files">Files</h3>
+      {rows.length > 0 && (
+        <ul class="card-files">
+          {rows.map((file) => (
+            <FileRow key={file.id} file={file} mayWrite={mayWrite} />
+          ))}
+        </ul>
+      )}
+      {mayWrite && (
+        <>
+          <button class="with-icon add-file" type="button" onClick={() => chooser.current?.click()}>
+            <Icon name="attach" />
+            Add file
+          </button>
+          <input
+            ref={chooser}
+            type="file"
+            multiple
+            hidden
+            onChange={({ currentTarget }) => {
+              const chosen = [...(currentTarget.files ?? [])];
+              // the same file can be chosen again
+              currentTarget.value = '';
+              if (chosen.length > 0) files.add(card.id, chosen);
+            }}
+          />
+        </>
+      )}
+    </section>
+  );
+}
+
+/** When the row that has the focus goes, the one in its place gets it. */
+function useFocusAfterRemoval(section: { readonly current: HTMLElement | null }, count: number): void {
+  const focusedRow = useRef(-1);
+  const rowsNow = () => [...(section.current?.querySelectorAll('.file') ?? [])];
+  useLayoutEffect(() => {
+    const { current: element } = section;
+    const remember = ({ target }: FocusEvent) => {
+      focusedRow.current = rowsNow().findIndex((row) => row.contains(target as Node));
+    };
+    const forget = ({ relatedTarget }: FocusEvent) => {
+      if (relatedTarget) focusedRow.current = -1;
+    };
+    element?.addEventListener('focusin', remember);
+    element?.addEventListener('focusout', forget);
+  }, [section]);
+  useLayoutEffect(() => {
+    const document = section.current?.ownerDocument;
+    if (focusedRow.current < 0 || document?.activeElement !== document?.body) return;
+    const rows = rowsNow();
+    const row = rows[focusedRow.current] ?? rows.at(-1);
+    const next = row?.querySelector('button') ?? section.current?.querySelector<HTMLElement>('.add-file');
+    next?.focus();
+  }, [count]);
+}

@@ -1,0 +1,69 @@
+import { useLayoutEffect, useState } from 'preact/hooks';
+import { inColumn } from './list-actions.ts';
+import type { PartProps } from './page.ts';
+
+type ListStripProps = PartProps & {
+  /** In which the columns can be scrolled. */
+  readonly area: { readonly current: HTMLElement | null };
+};
+
+/** The names of all columns, to go to one of them. Where all are in sight, it would only repeat their headings. */
+export function ListStrip({ page, shown, area }: ListStripProps) {
+  const [current, setCurrent] = useState<string | null>(null);
+  const { lists } = shown;
+
+  useLayoutEffect(() => {
+    const columns = area.current;
+    if (!columns) return;
+    let frame = 0;
+    const look = () => {
+      frame = 0;
+      setCurrent(columns.scrollWidth > columns.clientWidth ? nearestColumn(columns) : null);
+    };
+    const lookSoon = () => {
+      frame ||= requestAnimationFrame(look);
+    };
+    const sizes = new ResizeObserver(lookSoon);
+    sizes.observe(columns);
+    columns.addEventListener('scroll', lookSoon);
+    look();
+    return () => {
+      cancelAnimationFrame(frame);
+      sizes.disconnect();
+      columns.removeEventListener('scroll', lookSoon);
+    };
+  }, [area, lists.length]);
+
+  if (current === null) return null;
+  return (
+    <nav class="column-strip" aria-label="Columns">
+      {lists.map(({ id, name }) => (
+        <button
+          key={id}
+          class="strip-item"
+          type="button"
+          data-strip-column={id}
+          aria-current={id === current || undefined}
+          onClick={() => page.root.querySelector(inColumn(id, ''))?.scrollIntoView(SIDEWAYS)}
+        >
+          <span dir="auto">{name}</span>
+        </button>
+      ))}
+    </nav>
+  );
+}
+
+const SIDEWAYS: ScrollIntoViewOptions = { block: 'nearest', inline: 'start' };
+
+function nearestColumn(area: HTMLElement): string | null {
+  const middleOf = (element: Element) => {
+    const { left, width } = element.getBoundingClientRect();
+    return left + width / 2;
+  };
+  const middle = middleOf(area);
+  let nearest: HTMLElement | null = null;
+  for (const column of area.querySelectorAll<HTMLElement>('.column')) {
+    if (!nearest || Math.abs(middleOf(column) - middle) < Math.abs(middleOf(nearest) - middle)) nearest = column;
+  }
+  return nearest?.dataset.columnId ?? null;
+}

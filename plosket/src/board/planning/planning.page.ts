@@ -1,0 +1,101 @@
+import 'axe-core';
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import '../../../../web/styles/board-tools.css';
+import { localDateText } from '../../words/dates.ts';
+import { ANN, BEN, showTestBoard } from '../board-fixture.ts';
+
+const { axe } = window as unknown as { readonly axe: typeof import('axe-core') };
+
+async function problems(element: Element) {
+  // half faded in, nothing can be read
+  await Promise.all(element.getAnimations().map(({ finished }) => finished));
+  return (await axe.run(element)).violations.map(({ id }) => id);
+}
+
+async function showFestival() {
+  await page.viewport(900, 640);
+  const board = showTestBoard();
+  const { ann, root } = board;
+  const today = localDateText(new Date());
+  const { id: lights = '' } = await ann.dispatch({ type: 'addLabel', name: 'Lights', color: 'blue' });
+  for (const input of [
+    { title: 'Soup', status: 'todo', dueDate: today, assignees: [BEN] },
+    { title: 'Lanterns', status: 'doing', labels: [lights], assignees: [ANN, BEN] },
+    { title: 'Poster', status: 'done', dueDate: '2020-02-29' },
+  ]) {
+    await ann.dispatch({ type: 'createRecord', input });
+  }
+  return {
+    ...board,
+    today,
+    rows: () => [...root.querySelectorAll('tbody tr')].map((row) => [...row.children].map((cell) => cell.textContent)),
+  };
+}
+
+test('the same cards stand in a table, in the chosen order, and follow the board', async () => {
+  const { inside, rows, ben, root } = await showFestival();
+  await inside.getByRole('button', { name: 'Table view' }).click();
+  expect(rows()).toEqual([
+    ['Soup', 'To do', 'Ben', 'None', 'Today', 'None'],
+    ['Lanterns', 'Doing', 'Ann, Ben', 'Lights', 'Set due date', 'None'],
+    ['Poster', 'Done', 'Unassigned', 'None', 'Sat 29 Feb', 'None'],
+  ]);
+  await inside.getByLabelText('Sort cards').selectOptions('Due date');
+  expect(rows().map(([title]) => title)).toEqual(['Poster', 'Soup', 'Lanterns']);
+  expect(await problems(root)).toEqual([]);
+
+  const poster = inside.getByRole('button', { name: 'Poster', exact: true });
+  (poster.element() as HTMLElement).focus();
+  const id = ben.snapshot().records.find(({ title }) => title === 'Poster')?.id ?? '';
+  await ben.dispatch({ type: 'updateRecordFields', id, patch: { dueDate: null } });
+  await expect.poll(() => rows().map(([title]) => title)).toEqual(['Soup', 'Lanterns', 'Poster']);
+  await expect.element(poster).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  expect(window.location.hash).toContain(id);
+});
+
+test('the month shows what is due, and what has no date', async () => {
+  const { inside, root, today } = await showFestival();
+  await inside.getByRole('button', { name: 'Calendar view' }).click();
+  const dayOf = (title: string) =>
+    [...root.querySelectorAll('.day')].find(({ textContent }) => textContent.includes(title))?.querySelector('time');
+  expect(dayOf('Soup')?.dateTime).toBe(today);
+  await expect.element(inside.getByRole('region', { name: 'No due date (1)' })).toHaveTextContent('Lanterns');
+  expect(await problems(root)).toEqual([]);
+
+  await inside.getByRole('button', { name: 'Next month' }).click();
+  expect(dayOf('Soup')).toBeUndefined();
+  expect(document.activeElement?.id).toBe('board-month');
+  await inside.getByRole('button', { name: 'This month' }).click();
+  expect(dayOf('Soup')?.dateTime).toBe(today);
+
+  // too narrow for seven columns
+  await page.viewport(500, 640);
+  await expect.element(inside.getByRole('region', { name: 'Monthly agenda' })).toHaveTextContent('Soup');
+  await expect.element(inside.getByRole('region', { name: 'Monthly agenda' })).not.toHaveTextContent('Lanterns');
+});
+
+test('a filter leaves some cards in all views, until it is cleared', async () => {
+  const { inside, columns, rows } = await showFestival();
+  const filter = inside.getByRole('button', { name: 'Filter cards' });
+  await filter.click();
+  const dialog = page.getByRole('dialog', { name: 'Filter cards' });
+  expect(await problems(dialog.element())).toEqual([]);
+  await dialog.getByLabelText('Ben').click();
+  await dialog.getByLabelText('No due date').click();
+  await dialog.getByLabelText('Search title').fill('LIGHTS');
+  await userEvent.keyboard('{Enter}');
+  expect(columns()).toEqual(['To do', 'Doing Lanterns', 'Done']);
+  await expect.element(inside.getByText('1 matching card')).toBeVisible();
+  await expect.element(filter).toHaveFocus();
+  await inside.getByRole('button', { name: 'Table view' }).click();
+  expect(rows().map(([title]) => title)).toEqual(['Lanterns']);
+
+  await filter.click();
+  await expect.element(dialog.getByLabelText('Ben')).toBeChecked();
+  await userEvent.keyboard('{Escape}');
+  await inside.getByRole('button', { name: 'Clear filters' }).click();
+  expect(rows()).toHaveLength(3);
+  await expect.element(filter).toHaveFocus();
+});

@@ -1,0 +1,37 @@
+import { publishOwnedBoard } from '../../../lib/board/create/publish.ts';
+import type { BoardPerson, BoardSession } from '../../../lib/board/ports.ts';
+import type { PlosketDatabase } from '../../../lib/board/store/open-database.ts';
+import { runAttempt } from '../../../lib/flow/attempt.ts';
+import type { Clock } from '../../../lib/flow/clock.ts';
+import type { Lock } from '../../../lib/flow/lock.ts';
+import type { OpenBoardRelays } from './network.ts';
+import type { SavedBoards } from './saved-boards.ts';
+
+export type SharingNeeds = {
+  readonly person: BoardPerson;
+  readonly database: PlosketDatabase;
+  readonly clock: Clock;
+  readonly lock: Lock;
+  readonly fetch: typeof fetch;
+  readonly openRelays: OpenBoardRelays;
+  readonly saved: Pick<SavedBoards, 'sync'>;
+};
+
+/** Puts a board that only this device has on its relays, and its keys into the person's list. */
+export async function shareBoard(session: BoardSession, needs: SharingNeeds): Promise<void> {
+  const { person, database, clock, lock, fetch, openRelays, saved: recovery } = needs;
+  await runAttempt(person, (attempt) =>
+    publishOwnedBoard(attempt, { session, person, database, clock, lock, fetch, recovery, openRelays }),
+  );
+}
+
+/** Nobody else has the board before that, so there is nothing to send or to hear. */
+export const untilShared = ({ subscribe, onClose }: BoardSession): Promise<void> =>
+  new Promise((resolve) => {
+    onClose(resolve);
+    const stop = subscribe(({ localOnly }) => {
+      if (localOnly) return;
+      resolve();
+      queueMicrotask(() => stop());
+    });
+  });

@@ -1,0 +1,84 @@
+import { expect, test, vi } from 'vitest';
+import type { RoomBoardFiles, UploadedFile } from '../../../lib/board/room-frame.ts';
+import { ANN, BEN, createRoom, openRoomPage } from './room-fixture.ts';
+
+type RoomPage = Awaited<ReturnType<typeof openRoomPage>>;
+
+/** As the keyboard does it, in a frame that does not have the focus. */
+function writes({ find }: RoomPage, title: string): void {
+  const field = find<HTMLInputElement>('.quick-add-form input');
+  if (!field) throw new Error('There is no line for a new card');
+  field.value = title;
+  field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+}
+
+test('two people in a room write on its board', async () => {
+  const [ann, ben] = await Promise.all([openRoomPage(), openRoomPage()]);
+  const join = createRoom(20);
+  ann.board.start(join(ANN));
+  ben.board.start(join(BEN, { status: () => 'Two people are here' }));
+  expect(ben.root.textContent).toContain('Two people are here');
+  expect(ben.board.hasPendingEdits).toBe(false);
+  writes(ben, 'Half a ti');
+  writes(ann, 'Tea');
+  ann.find<HTMLFormElement>('.quick-add-form')?.requestSubmit();
+  await expect.poll(ben.cards).toEqual(['Tea']);
+  expect(ben.find<HTMLInputElement>('.quick-add-form input')?.value).toBe('Half a ti');
+  expect([ann.board.hasPendingEdits, ben.board.hasPendingEdits]).toEqual([false, true]);
+});
+
+test('a board starts once, for somebody who is known, and opens only cards', async () => {
+  const { board, window, root } = await openRoomPage();
+  const join = createRoom();
+  board.show('tea');
+  expect(window.location.hash).toBe('');
+  expect(() => board.start(join('Ann'))).toThrow('The room did not say who is editing');
+  const ended = new AbortController();
+  board.start(join(ANN, { signal: ended.signal }));
+  expect(() => board.start(join(ANN))).toThrow('This board window is already connected');
+  board.show('tea');
+  expect(window.location.hash).toBe('#/b/room/c/tea');
+  board.show('../tea');
+  expect(window.location.hash).toBe('#/b/room');
+
+  const broken = await openRoomPage();
+  const state = () => {
+    throw new Error('The room is gone');
+  };
+  expect(() => broken.board.start(join(ANN, { state }))).toThrow('The room is gone');
+  expect(broken.root.textContent).toBe('The room is gone');
+  expect(root.querySelector('[role="alert"]:not([hidden])')).toBeNull();
+});
+
+test('a file is uploaded by the room, and tried again when that fails', async () => {
+  const page = await openRoomPage();
+  const uploaded: UploadedFile = {
+    hash: 'a'.repeat(64),
+    key: 'b'.repeat(64),
+    name: 'plan.txt',
+    type: 'text/plain',
+    size: 4,
+    encryptedSize: 100,
+    servers: ['https://files.example/'],
+  };
+  const add = vi.fn<RoomBoardFiles['add']>().mockRejectedValueOnce(new Error('')).mockResolvedValue(uploaded);
+  const open = vi.fn();
+  page.board.start(createRoom()(ANN, { files: { add, open } }));
+  writes(page, 'Tea');
+  page.find<HTMLFormElement>('.quick-add-form')?.requestSubmit();
+  await expect.poll(page.cards).toEqual(['Tea']);
+  page.find('.card-button')?.click();
+  await expect.poll(() => page.find('.card-detail input[type="file"]')).not.toBeNull();
+
+  const chosen = new DataTransfer();
+  chosen.items.add(new File(['plan'], 'plan.txt', { type: 'text/plain' }));
+  const chooser = page.find<HTMLInputElement>('.card-detail input[type="file"]') as HTMLInputElement;
+  chooser.files = chosen.files;
+  chooser.dispatchEvent(new Event('change', { bubbles: true }));
+  const row = () => page.find('.card-detail .file');
+  await expect.poll(() => row()?.textContent).toContain('Not attached.');
+  row()?.querySelector('button')?.click();
+  await expect.poll(() => row()?.querySelector('button')?.textContent).toBe('Download');
+  row()?.querySelector('button')?.click();
+  expect(open).toHaveBeenCalledWith(uploaded, 'download');
+});

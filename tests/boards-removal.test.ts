@@ -1,0 +1,103 @@
+import { afterAll, expect, onTestFinished, test } from 'vitest';
+import { atBoards } from '../testing/boards-frame.ts';
+import { startFiles } from '../testing/files.ts';
+import { keepProfiles } from '../testing/kept-profiles.ts';
+import { startPublicRelay } from '../testing/relay.ts';
+
+/** Whoever keeps a board decides who is on it, and when it ends. */
+
+const KEYS = { ann: '11', ben: '22', carl: '33', dora: '44', eve: '55' } as const;
+
+/** A card each moment, for as long as there is a field for it. */
+const TYPES_ON = `void setInterval(() => {
+  const field = document.querySelector('.quick-add-form input');
+  if (!field) return;
+  field.value = 'Late ' + (window.written = (window.written ?? 0) + 1);
+  field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  field.form.requestSubmit();
+}, 200)`;
+
+const files = await startFiles();
+afterAll(() => files.close());
+const profiles = await keepProfiles({ files: files.url });
+/** Who has signed in before. */
+const known = new Set<string>();
+
+async function openBoards(name: keyof typeof KEYS) {
+  const person = await profiles.start(name);
+  onTestFinished(() => person.close());
+  if (!known.has(name)) await person.signsIn(KEYS[name].repeat(32));
+  known.add(name);
+  await person.clicks('Boards');
+  return { ...atBoards(person), close: person.close };
+}
+
+test('somebody is removed while they type, and the others go on until the board is closed', async () => {
+  const [ann, ben, carl] = await Promise.all([openBoards('ann'), openBoards('ben'), openBoards('carl')]);
+  await ann.adds('Name of the new board', 'Summer party');
+  await ann.sees('To do');
+  const link = await ann.link();
+  for (const [member, name] of [
+    [ben, 'Ben'],
+    [carl, 'Carl'],
+  ] as const) {
+    await member.adds('Link to a board', link);
+    await member.sees('Summer party');
+    await member.adds('Add a card to To do', `Hello from ${name}`);
+    await ann.sees(`Hello from ${name}`);
+    await member.clicks('People');
+    await member.adds('Your name on this board', name);
+    await member.clicks('Close');
+  }
+
+  await ben.evaluate(TYPES_ON);
+  await ann.sees('Late 1');
+  await ann.clicks('People');
+  await ann.clicks('Remove Ben');
+  await ann.sees('gets nothing new');
+  await ann.clicks('Remove');
+  await ben.sees('You were removed from this board.');
+  await ben.sees('reached nobody');
+  await ann.clicks('Close');
+  await carl.adds('Add a card to To do', 'Cake');
+  await ann.adds('Add a card to To do', 'Tea');
+  for (const staying of [ann, carl]) await expect.poll(staying.cards).toEqual(expect.arrayContaining(['Cake', 'Tea']));
+  const isSame = async () => String(await carl.cards()) === String(await ann.cards());
+  await expect.poll(isSame).toBe(true);
+  expect(await ann.cards()).toContain('Late 1');
+  const seen = await ben.cards();
+  expect(seen).toContain('Hello from Carl');
+  for (const later of ['Cake', 'Tea']) expect(seen).not.toContain(later);
+
+  await ann.clicks('More board actions');
+  await ann.clicks('Close board…');
+  await ann.clicks('Close board');
+  for (const person of [ann, carl]) await person.sees('This board was closed for everybody.');
+  await ben.clicks('Take off this device');
+  await ben.clicks('Take off');
+  await ben.sees('No boards on this device yet.');
+});
+
+test('a board moves to another relay, and whoever was away finds it there', async () => {
+  const next = await startPublicRelay();
+  onTestFinished(next.close);
+  const [dora, eve] = await Promise.all([openBoards('dora'), openBoards('eve')]);
+  await dora.adds('Name of the new board', 'Removal firm');
+  await dora.sees('To do');
+  await eve.adds('Link to a board', await dora.link());
+  await eve.sees('Removal firm');
+  await eve.close();
+
+  await dora.clicks('More board actions');
+  await dora.clicks('Relays');
+  await dora.adds('Add a relay', next.url);
+  await dora.sees('Changed for everybody.');
+  await dora.clicks(`Remove ${profiles.relay.url}`);
+  await dora.sees('Left.');
+  await dora.clicks('Close');
+  await dora.adds('Add a card to To do', 'Boxes');
+
+  const back = await openBoards('eve');
+  await back.clicks('Removal firm');
+  await expect.poll(back.cards).toContain('Boxes');
+});
