@@ -1,26 +1,12 @@
-import { afterAll, expect, onTestFinished, test } from 'vitest';
-import { atBoards } from '../testing/boards-frame.ts';
-import { startFiles } from '../testing/files.ts';
-import { keepProfiles } from '../testing/kept-profiles.ts';
+import { expect, test } from 'vitest';
+import { startBoards } from '../testing/boards.ts';
 
 /** Whoever keeps a board lets people in one by one. */
 
-const [ANN, CLARA] = ['11', '33'].map((digits) => digits.repeat(32)) as [string, string];
-
-const files = await startFiles();
-afterAll(() => files.close());
-const profiles = await keepProfiles({ files: files.url });
-
-async function openBoards(name: string, key: string) {
-  const person = await profiles.start(name);
-  onTestFinished(() => person.close());
-  await person.signsIn(key);
-  await person.clicks('Boards');
-  return atBoards(person);
-}
+const { openBoards } = await startBoards();
 
 test('somebody asks, is declined, asks again and is let in', async () => {
-  const [ann, clara] = await Promise.all([openBoards('ann', ANN), openBoards('clara', CLARA)]);
+  const [ann, clara] = await Promise.all([openBoards('ann'), openBoards('clara')]);
   await ann.adds('Name of the new board', 'Summer party');
   await ann.sees('To do');
   await ann.adds('Add a card to To do', 'Tea');

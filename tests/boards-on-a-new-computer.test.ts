@@ -1,26 +1,12 @@
-import { afterAll, expect, onTestFinished, test } from 'vitest';
-import { atBoards } from '../testing/boards-frame.ts';
-import { startFiles } from '../testing/files.ts';
-import { keepProfiles } from '../testing/kept-profiles.ts';
+import { expect, test } from 'vitest';
+import { startBoards } from '../testing/boards.ts';
 
 /** Somebody signs in where they have never been, and has nothing there but their signer. */
 
-const [ANN, BEN] = ['11', '22'].map((digits) => digits.repeat(32)) as [string, string];
-
-const files = await startFiles();
-afterAll(() => files.close());
-const profiles = await keepProfiles({ files: files.url });
-
-async function openBoards(name: string, key: string) {
-  const person = await profiles.start(name);
-  onTestFinished(() => person.close());
-  await person.signsIn(key);
-  await person.clicks('Boards');
-  return { ...atBoards(person), close: person.close };
-}
+const { openBoards } = await startBoards();
 
 test('boards are found on a new computer, made and joined ones alike, and kept from there', async () => {
-  const [ann, ben] = await Promise.all([openBoards('ann', ANN), openBoards('ben', BEN)]);
+  const [ann, ben] = await Promise.all([openBoards('ann'), openBoards('ben')]);
   await ann.adds('Name of the new board', 'Summer party');
   await ann.sees('To do');
   await ann.adds('Add a card to To do', 'Tea');
@@ -32,13 +18,13 @@ test('boards are found on a new computer, made and joined ones alike, and kept f
   await expect.poll(ann.cards).toContain('Lanterns');
   await Promise.all([ann.close(), ben.close()]);
 
-  const annAnew = await openBoards('ann-anew', ANN);
+  const annAnew = await openBoards('ann', 'ann-anew');
   await annAnew.clicks('Find your boards');
   await annAnew.clicks('Summer party');
   await annAnew.clicks('Keep it here, too');
   await expect.poll(annAnew.cards).toEqual(expect.arrayContaining(['Tea', 'Lanterns']));
 
-  const benAnew = await openBoards('ben-anew', BEN);
+  const benAnew = await openBoards('ben', 'ben-anew');
   await benAnew.clicks('Find your boards');
   await benAnew.clicks('Summer party');
   await benAnew.adds('Add a card to To do', 'Cake');

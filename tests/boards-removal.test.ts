@@ -1,12 +1,8 @@
-import { afterAll, expect, onTestFinished, test } from 'vitest';
-import { atBoards } from '../testing/boards-frame.ts';
-import { startFiles } from '../testing/files.ts';
-import { keepProfiles } from '../testing/kept-profiles.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { startBoards } from '../testing/boards.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
 /** Whoever keeps a board decides who is on it, and when it ends. */
-
-const KEYS = { ann: '11', ben: '22', carl: '33', dora: '44', eve: '55' } as const;
 
 /** A card each moment, for as long as there is a field for it. */
 const TYPES_ON = `void setInterval(() => {
@@ -17,20 +13,7 @@ const TYPES_ON = `void setInterval(() => {
   field.form.requestSubmit();
 }, 200)`;
 
-const files = await startFiles();
-afterAll(() => files.close());
-const profiles = await keepProfiles({ files: files.url });
-/** Who has signed in before. */
-const known = new Set<string>();
-
-async function openBoards(name: keyof typeof KEYS) {
-  const person = await profiles.start(name);
-  onTestFinished(() => person.close());
-  if (!known.has(name)) await person.signsIn(KEYS[name].repeat(32));
-  known.add(name);
-  await person.clicks('Boards');
-  return { ...atBoards(person), close: person.close };
-}
+const { profiles, openBoards } = await startBoards();
 
 test('somebody is removed while they type, and the others go on until the board is closed', async () => {
   const [ann, ben, carl] = await Promise.all([openBoards('ann'), openBoards('ben'), openBoards('carl')]);

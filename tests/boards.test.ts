@@ -1,26 +1,12 @@
-import { afterAll, expect, onTestFinished, test } from 'vitest';
-import { atBoards } from '../testing/boards-frame.ts';
-import { startFiles } from '../testing/files.ts';
-import { keepProfiles } from '../testing/kept-profiles.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { startBoards } from '../testing/boards.ts';
 
 /** People write on boards together. */
 
-const [ANN, BEN] = ['11', '22'].map((digits) => digits.repeat(32)) as [string, string];
-
-const files = await startFiles();
-afterAll(() => files.close());
-const profiles = await keepProfiles({ files: files.url });
-
-async function openBoards(name: string, key?: string) {
-  const person = await profiles.start(name);
-  onTestFinished(() => person.close());
-  if (key) await person.signsIn(key);
-  await person.clicks('Boards');
-  return { ...atBoards(person), close: person.close };
-}
+const { profiles, openBoards } = await startBoards();
 
 test('two people write on one board, and what somebody wrote last goes out when they start the program again', async () => {
-  let [ann, ben] = await Promise.all([openBoards('ann', ANN), openBoards('ben', BEN)]);
+  let [ann, ben] = await Promise.all([openBoards('ann'), openBoards('ben')]);
   await ann.adds('Name of the new board', 'Summer party');
   await ann.sees('To do');
   // what a new board begins with

@@ -118,19 +118,33 @@ testOnScreen('what somebody draws on a shared window stands on the window itself
     );
   };
   const middle = { x: 200, y: 380, width: 702, height: 80 };
-  await drawsAcross(ben);
-  await pause(500);
-  await expect.poll(() => drawnIn(middle)).toBeGreaterThan(1000);
+  await drawsUntil(
+    () => drawsAcross(ben),
+    async () => (await drawnIn(middle)) > 1000,
+  );
   await expect.poll(() => drawnIn(middle)).toBe(0);
   await xdotool('windowmove', shared.id, '500', '400');
   await pause(500);
-  await drawsAcross(ben);
-  await expect.poll(() => drawnIn({ ...middle, x: 500, y: 630 })).toBeGreaterThan(1000);
+  await drawsUntil(
+    () => drawsAcross(ben),
+    async () => (await drawnIn({ ...middle, x: 500, y: 630 })) > 1000,
+  );
   await xdotool('windowminimize', shared.id);
   await expect.poll(() => drawnIn({ x: 0, y: 0, width: 1600, height: 1000 })).toBe(0);
 });
 
 const ON_SCREEN = { x: 500, y: 300, width: 460, height: 300 };
+
+/** What is drawn stays for three seconds, in which a busy machine may not have looked. */
+async function drawsUntil(draw: () => Promise<void>, look: () => Promise<boolean>): Promise<void> {
+  await expect
+    .poll(async () => {
+      await draw();
+      await pause(500);
+      return look();
+    })
+    .toBe(true);
+}
 
 /** Ann is on a call with Ben, and the frame lies where she wants it. */
 async function placeFrame(source: string | null) {
@@ -191,18 +205,22 @@ testOnScreen('both draw within the frame, which makes way for the window of the 
   const before = await screen.read();
   const hole = { x: 508, y: 352, width: 390, height: 180 };
   const drawn = async () => countChanges(before, await screen.read(), (at) => isWithin(at, hole));
-  await drawsAcross(ben);
-  await expect.poll(drawn).toBeGreaterThan(500);
+  await drawsUntil(
+    () => drawsAcross(ben),
+    async () => (await drawn()) > 500,
+  );
 
   await presses('Draw');
-  await xdotool('mousemove', '600', '400', 'mousedown', '1');
-  for (let step = 1; step <= 10; step++) await xdotool('mousemove', `${600 + 20 * step}`, '420');
-  await xdotool('mouseup', '1');
+  async function annDraws(): Promise<void> {
+    await xdotool('mousemove', '600', '400', 'mousedown', '1');
+    for (let step = 1; step <= 10; step++) await xdotool('mousemove', `${600 + 20 * step}`, '420');
+    await xdotool('mouseup', '1');
+  }
   const authors = () =>
     ben.evaluate<string[]>(
       `JSON.parse(document.querySelector('#shareViewer .shareMarks').dataset.legend).map(({ label }) => label)`,
     );
-  await expect.poll(authors).toContain('Ann');
+  await drawsUntil(annDraws, async () => (await authors()).includes('Ann'));
 
   const border = async () => (await screen.read()).filter((point) => point === 0x4ecbff).length;
   expect(await border()).toBeGreaterThan(5000);

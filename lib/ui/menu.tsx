@@ -145,7 +145,7 @@ const Items = ({ items }: { readonly items: readonly MenuItem[] }) =>
 
 const Headed = ({ heading, items }: HeadedSection) => (
   // biome-ignore lint/a11y/useSemanticElements: a fieldset is no part of a menu
-  <div role="group" aria-label={heading}>
+  <div role="group" class="menu-part" aria-label={heading}>
     <p class="menuNote hint" aria-hidden="true">
       {heading}
     </p>

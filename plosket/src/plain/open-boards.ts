@@ -7,6 +7,7 @@ import { createLife } from '../../../lib/flow/life.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
 import { type BoardHere, openBoardHere } from './board-here.ts';
 import type { OpenBoardRelays } from './network.ts';
+import { rememberBoardName } from './own-boards.ts';
 import type { SavedBoards } from './saved-boards.ts';
 import { untilShared } from './share-board.ts';
 
@@ -40,6 +41,9 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
       await untilShared(session);
       if (!session.current()) return null;
       saved.keep(session);
+      // nobody may have looked at it yet
+      const { name } = session.snapshot();
+      if (name) await rememberBoardName(database, session.boardId, name);
       const served = await serveBoard(session, {
         person,
         database,

@@ -1,0 +1,23 @@
+import { afterAll, onTestFinished } from 'vitest';
+import { atBoards } from './boards-frame.ts';
+import { startFiles } from './files.ts';
+import { keepProfiles } from './kept-profiles.ts';
+
+/** For a file of tests in which people have boards: each is somebody of their own, and stays signed in. */
+export async function startBoards() {
+  const files = await startFiles();
+  afterAll(() => files.close());
+  const profiles = await keepProfiles({ files: files.url });
+  const known = new Set<string>();
+
+  /** `device` is another computer of the same person. */
+  async function openBoards(name: string, device = name) {
+    const person = await profiles.start(device);
+    onTestFinished(() => person.close());
+    if (!known.has(device)) await person.signsIn(Buffer.from(name.padEnd(32)).toString('hex'));
+    known.add(device);
+    await person.clicks('Boards');
+    return { ...atBoards(person), close: person.close };
+  }
+  return { profiles, openBoards };
+}
