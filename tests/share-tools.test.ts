@@ -226,8 +226,13 @@ testOnScreen('both draw within the frame, which makes way for the window of the 
   expect(await border()).toBeGreaterThan(5000);
   await presses('Show Quendle');
   await expect.poll(border).toBeLessThan(1000);
-  await startOther('Something else');
-  await expect.poll(border).toBeGreaterThan(5000);
+  const other = await startOther('Something else');
+  // Quendle may only now come to the front
+  const atOther = async () => {
+    await xdotool('windowactivate', '--sync', other.id);
+    return border();
+  };
+  await expect.poll(atOther).toBeGreaterThan(5000);
 });
 
 testOnScreen(

@@ -309,6 +309,7 @@ const SCREENS: readonly Screen[] = [
       await keeper.trusts('Ada Winter');
       await keeper.lists('paperwork', 'viewings');
       await keeper.says(offer(keeper.participant));
+      await jonas.sees('Agents'); // which takes a place among the conversations
       await jonas.clicks('viewings');
       await jonas.write('Thursday at five, with the balcony');
       await ada.sees('Next unread: viewings (1)');
