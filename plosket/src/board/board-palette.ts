@@ -1,5 +1,5 @@
 import { cardPaper } from '../../../lib/board/document/papers.ts';
-import { openBoardShortcuts } from '../appearance/shortcuts-dialog.tsx';
+import { showShortcuts } from '../appearance/page-keys.ts';
 import { cardSearchText } from '../words/search.ts';
 import { archiveCard } from './archive/archive-card.ts';
 import { openArchivedCards } from './archive/archived-sheet.tsx';
@@ -62,7 +62,7 @@ export function openBoardPalette(page: BoardPage): void {
     }
     all.push(
       ['Show archived cards', () => openArchivedCards(page)],
-      ['Keyboard shortcuts', () => openBoardShortcuts(document)],
+      ['Keyboard shortcuts', () => showShortcuts(document)],
     );
     return all.map(([title, run]) => ({ id: title, title, run }));
   }

@@ -1,7 +1,7 @@
 import { Icon } from '../../../lib/ui/icons.tsx';
 import type { TextSize } from '../../../lib/ui/kept-text-size.ts';
 import { MenuButton, type MenuItem, type MenuSections } from '../../../lib/ui/menu.tsx';
-import { openBoardShortcuts } from '../appearance/shortcuts-dialog.tsx';
+import { showShortcuts } from '../appearance/page-keys.ts';
 import { themeItems } from '../appearance/theme-items.ts';
 import { openArchivedCards } from './archive/archived-sheet.tsx';
 import { openBoardPalette } from './board-palette.ts';
@@ -117,7 +117,7 @@ function moreSections(page: PartProps['page']): MenuSections {
     hasRoom ? [] : [{ label: 'Search', run: () => openBoardPalette(page) }, ...planningItems(page)],
     [
       { label: 'Archived cards', run: () => openArchivedCards(page) },
-      { label: 'Keyboard shortcuts', run: () => openBoardShortcuts(document) },
+      { label: 'Keyboard shortcuts', run: () => showShortcuts(document) },
       ...(mayWrite ? [{ label: 'Labels', run: () => openLabels(page) }] : []),
       ...(mayWrite && starters > 0
         ? [{ label: 'Remove starter cards', run: () => void removeStarterCards(page, starters) }]

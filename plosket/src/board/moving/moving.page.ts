@@ -33,8 +33,14 @@ const mouse = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', at: Point,
 const finger = (type: 'touchStart' | 'touchMove' | 'touchEnd', at?: Point) =>
   engine.send('Input.dispatchTouchEvent', { type, touchPoints: at ? [inWindow(at)] : [] });
 
+/** The frame of the tests follows a little later, when many of them run. */
+async function resize(width: number, height: number): Promise<void> {
+  await page.viewport(width, height);
+  await expect.poll(() => [window.innerWidth, window.innerHeight]).toEqual([width, height]);
+}
+
 async function showBoard(...cards: readonly (readonly [title: string, status?: string])[]) {
-  await page.viewport(1000, 700);
+  await resize(1000, 700);
   const board = showTestBoard();
   const ids = new Map<string, string>();
   for (const [title, status] of cards) ids.set(title, await board.adds(title, status));
@@ -144,7 +150,7 @@ test('a finger that rests lifts the card, and one that moves at once scrolls', a
 
 test('a card that is held at the edge comes to lists that were out of sight', async () => {
   const { at, drags, columns, root } = await showBoard(['Tea']);
-  await page.viewport(640, 500);
+  await resize(640, 500);
   const area = root.querySelector('.board-columns') as HTMLElement;
   await drags(at('Tea'), { x: 630, y: 200 });
   await expect.poll(() => area.scrollLeft + area.clientWidth).toBe(area.scrollWidth);
@@ -156,7 +162,7 @@ test('a card that is held at the edge comes to lists that were out of sight', as
 
 test('on a narrow screen, resting at the edge turns one page', async () => {
   const { at, drags, root } = await showBoard(['Tea']);
-  await page.viewport(400, 700);
+  await resize(400, 700);
   const first = () => Math.round(root.querySelector('[data-column-id="doing"]')?.getBoundingClientRect().left ?? 0);
   const before = first();
   await drags(at('Tea'), { x: 390, y: 200 });
