@@ -277,3 +277,6 @@ compare('Reading the newest 500', 'ms', archive.read.full, archive.read.short);
 compare('Keeping one more', 'ms', archive.keep.full, archive.keep.short);
 line('Removing all of it', `${Math.round(archive.removal.all)} ms`);
 line('Opening another meanwhile', `${Math.round(archive.removal.other)} ms`);
+
+// what was measured may have left a timer behind, for which nobody waits
+process.exit();
