@@ -42,7 +42,7 @@ export function readCallAccess(value: unknown): CallAccess | null {
   if (!isWholeNumber(expiresAt) || expiresAt < 0) return null;
   const card = readEvent(value.node);
   // whoever gets it later cannot tell when it was made, so it counts for its own time
-  const isSound = card && (readPeerCard(card, card.created_at) || readNodeAnnouncement(card, card.created_at));
+  const isSound = card && (readNodeAnnouncement(card, card.created_at) || readPeerCard(card, card.created_at));
   return {
     v: 1,
     endpoint: normaliseWirrelEndpoint(endpoint),

@@ -5,7 +5,7 @@ import { type CallAccess, isPrivateNode, type NodePairing, readNodeAnnouncement,
 import { isNodeAddress, parseNodeAddress } from './node-address.ts';
 import type { AskNode } from './node-request.ts';
 import { isOwnIpv4, isPublicIpv4 } from './public-ipv4.ts';
-import { WirrelRequestError } from './request-error.ts';
+import { statusOf, WirrelRequestError } from './request-error.ts';
 
 /** What opens a node's TURN server for this device, for a few minutes. Times in whole seconds. */
 export type NodeTurnLogin = {
@@ -59,7 +59,7 @@ export async function fetchWirrelTurnCredentials(access: CallAccess, needs: Turn
     return isHere ? { ...login, urls: checkWirrelRelayAnswer(localTurn) } : login;
   } catch (error) {
     if (isOwn) throw error;
-    throw new WirrelRequestError(error instanceof WirrelRequestError ? error.status : 0, NOT_AVAILABLE);
+    throw new WirrelRequestError(statusOf(error), NOT_AVAILABLE);
   }
 }
 

@@ -174,7 +174,9 @@ export function followRoomRelay(room: OpenRoom, { hosted, ask }: RoomRelayNeeds)
     shareChoice() {
       if (isOwnRoom || !pairing()) return null;
       const isOn = isShared();
-      return { isOn, hint: isOn ? SHARED : NOT_SHARED, choose: (on) => void setShare(on) };
+      const choose = (on: boolean) =>
+        void setShare(on).catch((error) => console.warn('Sharing a call relay could not be changed:', error));
+      return { isOn, hint: isOn ? SHARED : NOT_SHARED, choose };
     },
   };
 }

@@ -2,7 +2,7 @@ import { isIP } from 'node:net';
 import { RelayError } from './relay-error.ts';
 
 /** As many as the node program takes. */
-const MOST_CONTROL_RELAYS = 4;
+export const MOST_CONTROL_RELAYS = 4;
 const LONGEST_URL = 512;
 const LONGEST_NAME = 253;
 const DOMAIN_NAME = /^(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn as spawnProcess } from 'node:child_process';
 import { isAbsolute } from 'node:path';
 import { isHexKey } from '../../../lib/check.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
+import { MOST_CONTROL_RELAYS } from './control-relays.ts';
 import { isHostAddress } from './ipv4.ts';
 import { createLineCutter, isPort, type NodeStatusLine, type PortmapReason, readStatusLine } from './node-lines.ts';
 import { RelayError, type RelayErrorCode } from './relay-error.ts';
@@ -46,7 +47,6 @@ const EXIT_WITHIN_MS = 6000;
 const KILLED_WITHIN_MS = 2000;
 
 const CAPS = '--max-allocations 8 --max-per-user 2 --max-tcp-connections 16 --bytes-per-second 125000';
-const MOST_CONTROL_RELAYS = 4;
 /** The node's exit code where the network keeps it from working. */
 const CANNOT_HOST = 3;
 

@@ -26,11 +26,11 @@ const AROUND = 40;
 const STEP = 24;
 const STEPS = 6;
 
-export const clampBox = ({ x, y, width, height }: Rect): Rect => ({
+export const clampBox = ({ x, y, width, height }: Rect, smallest: Size = SMALLEST): Rect => ({
   x: clamp(Math.round(x), -FARTHEST, FARTHEST),
   y: clamp(Math.round(y), -FARTHEST, FARTHEST),
-  width: clamp(Math.round(width), SMALLEST.width, LARGEST),
-  height: clamp(Math.round(height), SMALLEST.height, LARGEST),
+  width: clamp(Math.round(width), smallest.width, LARGEST),
+  height: clamp(Math.round(height), smallest.height, LARGEST),
 });
 
 /** A new box in the middle of a screen, beside the `count` that are there. */

@@ -1,11 +1,12 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
-import { chmod, lstat, mkdir, open, readFile, rename, rm } from 'node:fs/promises';
+import { chmod, lstat, mkdir, readFile, rm } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isFiniteNumber, isRecord } from '../../../lib/check.ts';
 import type { CompositorCommand } from '../../../lib/desktop-bridge.ts';
+import { writeAtomically } from '../atomic-file.ts';
 import type { CompositorMarks } from './share-tools.ts';
 
 type Kind = 'window' | 'screen';
@@ -243,14 +244,7 @@ async function writeCapability(folder: string, text: string): Promise<void> {
   const isOwn = !process.getuid || found.uid === process.getuid();
   if (!found.isDirectory() || !isOwn) throw new Error('Unsafe companion directory');
   await chmod(folder, 0o700);
-  const temporary = join(folder, `.annotations-${randomBytes(8).toString('hex')}.tmp`);
-  try {
-    const file = await open(temporary, 'wx', 0o600);
-    await file.writeFile(text).finally(() => file.close());
-    await rename(temporary, join(folder, FILE));
-  } finally {
-    await rm(temporary, { force: true });
-  }
+  await writeAtomically(join(folder, FILE), text);
 }
 
 /** Another program of this person may have put its own there since. */

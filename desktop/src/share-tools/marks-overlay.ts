@@ -70,7 +70,11 @@ export function createMarksOverlay({ shell, capture, watch, send }: MarksOverlay
       return shell.onDisplays(() => void placeOverDisplay());
     }
     window.above(shared.captureId);
-    return watch(shared.captureId, show);
+    return watch(shared.captureId, (next) => {
+      // it is told several times a second
+      const isThere = next !== null && JSON.stringify(next) === JSON.stringify(bounds);
+      if (!isThere) show(next);
+    });
   }
 
   function forget(): void {

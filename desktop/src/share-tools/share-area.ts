@@ -1,9 +1,8 @@
 import { isFiniteNumber } from '../../../lib/check.ts';
-import { clamp } from '../../../lib/clamp.ts';
 import type { AreaCheck, Rect, ShareAreaMode } from '../../../lib/desktop-bridge.ts';
 import type { ChildWindow, Display, MainWindow, Off, Point, Shell } from '../shell/shell.ts';
 import { areaRect, areaShape } from './area-geometry.ts';
-import type { ChosenSource } from './box-geometry.ts';
+import { type ChosenSource, clampBox } from './box-geometry.ts';
 import { displayNearest, displayUnder } from './displays.ts';
 import type { ShareArea } from './share-tools.ts';
 
@@ -16,15 +15,8 @@ export type ShareAreaNeeds = {
 
 const SMALLEST = { width: 460, height: 200 };
 const USUAL = { width: 900, height: 600 };
-const LARGEST = 8000;
-const FARTHEST = 32_000;
 
-const clampFrame = ({ x, y, width, height }: Rect): Rect => ({
-  x: clamp(Math.round(x), -FARTHEST, FARTHEST),
-  y: clamp(Math.round(y), -FARTHEST, FARTHEST),
-  width: clamp(Math.round(width), SMALLEST.width, LARGEST),
-  height: clamp(Math.round(height), SMALLEST.height, LARGEST),
-});
+const clampFrame = (frame: Rect): Rect => clampBox(frame, SMALLEST);
 
 /**
  * The window by which the person shares a part of their screen. As a `frame` it lies over the real screen and shows what is

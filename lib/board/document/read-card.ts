@@ -16,7 +16,7 @@ import { snapshotOf } from './snapshots.ts';
 /** So many entries a card keeps. */
 export const MOST_ACTIVITY = 200;
 
-const LONGEST_ACTIVITY_TEXT = 2000;
+export const LONGEST_ACTIVITY_TEXT = 2000;
 const LAST_DATE_MS = 8.64e15;
 
 /** Gives the known snapshot, perhaps of another copy of the board, if the card still says the same. */

@@ -8,6 +8,7 @@ import { addActivity, addAttachment } from '../document/card-details.ts';
 import { assertShareableEdit } from '../document/edit-size.ts';
 import { boardIdOf } from '../document/meta.ts';
 import { type BoardContent, createBoardReader } from '../document/read-board.ts';
+import { LONGEST_ACTIVITY_TEXT } from '../document/read-card.ts';
 import { roomBoardSeed } from '../document/room-seed.ts';
 import { runBoardCommand } from '../document/run-command.ts';
 import { stripDeleteSet } from '../document/update-shape.ts';
@@ -36,8 +37,6 @@ export type HostedBoard = Board & {
   state(): Uint8Array;
   close(): void;
 };
-
-const LONGEST_ACTIVITY_TEXT = 2000;
 
 export function openHostedBoard(needs: HostedBoardNeeds): HostedBoard {
   const { self, clock, push } = needs;

@@ -102,7 +102,7 @@ async function follow(
     const before = held;
     for (let next = findNextKey(found.rekeys, held); next; next = findNextKey(found.rekeys, held)) {
       const opened = await open(attempt, next.event, held, epochs, needs);
-      if (!(opened instanceof Uint8Array)) return { status: opened, epoch: held.keys.epoch + 1 };
+      if (typeof opened === 'string') return { status: opened, epoch: held.keys.epoch + 1 };
       const { id: winningRekeyId, created_at: rekeyCreatedAt } = next.event;
       const keys = deriveEpoch({ epoch: held.keys.epoch + 1, secret: opened });
       held = { ...board, keys, checkpoint: { winningRekeyId, rekeyCreatedAt }, secret: opened };

@@ -5,6 +5,7 @@ import type { BoardPerson, BoardSession, BoardTurn, EpochWatch } from '../ports.
 import type { VerifiedRecord } from '../record/evidence.ts';
 import { ACTIVITY_STORES, type BoardActivity, inspectBoardActivity } from '../session/activity.ts';
 import { BoardHeldError, WriterHoldError } from '../session/errors.ts';
+import { extendTurn } from '../session/extend-turn.ts';
 import { readCurrentRecord } from '../session/installed-record.ts';
 import type { KeeperRow } from '../store/row-types.ts';
 import type { StoreName } from '../store/schema.ts';
@@ -41,7 +42,7 @@ export const createKeeperTurns =
       person.signal?.throwIfAborted();
       const nowMs = clock.nowMs();
       const now = nowSeconds({ ...clock, nowMs: () => nowMs });
-      const { rows, counters, doc, apply, showReplaced, reload, save } = turn;
+      const { rows, counters } = turn;
       // the keeper may be about to answer a rekey that nobody can open
       const allow = { epochTransition: true };
       const activity = await inspectBoardActivity(turn, { person: person.pubkey, now, epochs, allow });
@@ -57,20 +58,5 @@ export const createKeeperTurns =
       if (current?.body.keeper !== person.pubkey) {
         throw new KeeperRekeyRefusal('invalid-state', 'current record is not this keeper’s');
       }
-      return step({
-        rows,
-        doc,
-        get counters() {
-          return turn.counters;
-        },
-        apply,
-        showReplaced,
-        reload,
-        save,
-        activity,
-        keeper,
-        current,
-        nowMs,
-        now,
-      });
+      return step(extendTurn(turn, { activity, keeper, current, nowMs, now }));
     });

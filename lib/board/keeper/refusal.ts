@@ -6,22 +6,11 @@ export type KeeperRefusal =
   | 'evidence-invalid'
   | 'inbox-pending'
   | 'incomplete-query'
-  | 'intent-finished'
-  | 'intent-fresh'
   | 'intent-inconsistent'
-  | 'intent-published'
-  | 'intent-superseded'
-  | 'invalid-confirmation'
   | 'invalid-state'
   | 'lower-candidate'
-  | 'no-answer'
-  | 'no-readback'
-  | 'not-confirmed'
   | 'offline'
-  | 'own-rekey-missing'
-  | 'rekey-in-flight'
-  | 'relay-grace'
-  | 'unsupported-epoch';
+  | 'rekey-in-flight';
 
 /** Why a change can't be planned. */
 export type PlanRefusal =

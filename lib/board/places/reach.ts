@@ -6,7 +6,7 @@ import type { BoardRecordBody } from '../record/check-record.ts';
 import { type EndpointChange, endpointChangeHistory } from '../record/history.ts';
 import { isRefusing } from '../send/relay-health.ts';
 import { isPersonsBoard, isShared } from '../session/installation.ts';
-import { endpointsAt, openHeldRecords } from '../session/installed-record.ts';
+import { endpointsAt, openHeldRecords, readCurrentRecord } from '../session/installed-record.ts';
 import type { RelayRow } from '../store/row-types.ts';
 import type { StoreName } from '../store/schema.ts';
 import { type BoardMove, isOnItsWay, type MoveStatus, moveStatus, readMove } from './move-journal.ts';
@@ -74,7 +74,8 @@ export const inspectBoardEndpoints = (needs: ReachNeeds): Promise<BoardEndpoints
   needs.session.turn(REACH_STORES, async (turn) => {
     const { rows, counters } = turn;
     const { clock, session } = needs;
-    const { epoch, body, records, isKeeper } = await readPlaces(turn, needs);
+    const { epoch, body, isKeeper } = await readPlaces(turn, needs);
+    const records = await readRecords(turn);
     const now = nowSeconds(clock);
     const standing = await rows.all('relays');
     const move = isKeeper ? await readMove(rows, session.boardId) : null;
@@ -118,16 +119,21 @@ async function readPlaces({ rows, counters }: BoardTurn, { session, person }: Re
   const board = await rows.get('boards');
   const isOwn = board && isShared(board) && isPersonsBoard(board, person, session.device);
   if (!isOwn) throw new Error('Board endpoints: not this person’s board');
+  const known = await rows.get('records', epoch);
+  const held = await rows.get('epochs', epoch);
+  const current = known && held && readCurrentRecord(known, held);
+  if (!current) throw new Error('Current board record is unavailable');
+  const body: BoardRecordBody = current.body;
+  return { epoch, body, isKeeper: !board.joinPhase };
+}
+
+/** Of all epochs. */
+async function readRecords({ rows }: BoardTurn) {
   const known = new Map((await rows.all('records')).map((row) => [row.epoch, row]));
-  const records = (await rows.all('epochs')).flatMap((each) => {
+  return (await rows.all('epochs')).flatMap((each) => {
     const row = known.get(each.epoch);
     return row ? [...openHeldRecords(row, each)] : [];
   });
-  const currentId = known.get(epoch)?.currentId;
-  const current = records.find(({ event }) => event.id === currentId);
-  if (!current) throw new Error('Current board record is unavailable');
-  const body: BoardRecordBody = current.body;
-  return { epoch, body, records, isKeeper: !board.joinPhase };
 }
 
 function standingOf(row: RelayRow | undefined, now: number) {

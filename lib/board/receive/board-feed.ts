@@ -11,6 +11,7 @@ import type { ReceiveNeeds, ReceiveResult, ReceiveSource } from './context.ts';
 import { drainReceiverInbox } from './drain.ts';
 import { type BoardFeed, OwnClockRepairError } from './feed-types.ts';
 import { giveUpFrozenWaits } from './frozen-waits.ts';
+import { hasLostEdits } from './inbox.ts';
 import { isOwed, receiveUpdateEvent } from './receive.ts';
 import { listOf } from './struct-graph.ts';
 import { hasDueEvents } from './waiting.ts';
@@ -185,15 +186,9 @@ export function startBoardFeed(needs: BoardFeedNeeds): BoardFeed {
       const areWhole = await untilAborted(reading, signal);
       const isAll = open.length > 0 && areWhole.every((isWhole) => isWhole);
       await giveUpFrozenWaits(needs, full && isAll ? streams.map(({ epoch }) => epoch) : []);
-      if (mayHaveLostEdits) mayHaveLostEdits = await hasLostEdits(needs);
+      if (mayHaveLostEdits) mayHaveLostEdits = await needs.session.turn(['inbox'], hasLostEdits);
       if (mayHaveLostEdits) throw new OwnClockRepairError();
       return full ? open.flatMap(([relay], at) => (areWhole[at] ? relay : [])) : [...lines.keys()].filter(isCaughtUp);
     },
   };
 }
-
-const hasLostEdits = ({ session }: ReceiveNeeds): Promise<boolean> =>
-  session.turn(['inbox'], async ({ rows }) => {
-    const waiting = (await rows.count('inbox')) > 0 ? await rows.all('inbox') : [];
-    return waiting.some(({ reason, retiredOwn }) => reason === 'own-catch-up' && !retiredOwn);
-  });

@@ -11,6 +11,12 @@ export const hasRoom = ({ counters }: BoardTurn, participant: string, byteLength
   return events < MOST_EVENTS && bytes + byteLength <= MOST_BYTES;
 };
 
+/** Relays hold edits of this device that it does not know. Under the same clocks it would now send others, and divide the board for good. */
+export async function hasLostEdits({ rows }: BoardTurn): Promise<boolean> {
+  const waiting = (await rows.count('inbox')) > 0 ? await rows.all('inbox') : [];
+  return waiting.some(({ reason, retiredOwn }) => reason === 'own-catch-up' && !retiredOwn);
+}
+
 /** `before` is what lay there already. */
 export async function putInbox(turn: BoardTurn, row: InboxRow, before: InboxRow | undefined): Promise<void> {
   await turn.rows.put('inbox', row);

@@ -7,6 +7,7 @@ import { analyseRemoteUpdate } from '../receive/analyse.ts';
 import type { ArrivedEdit } from '../receive/context.ts';
 import { judgeUpdatePolicy } from '../receive/policy.ts';
 import type { VoidedClocks } from '../receive/struct-graph.ts';
+import { listOf } from '../receive/struct-graph.ts';
 import { readSignedBytes } from '../send/sign-update.ts';
 import { createDocumentCopies } from '../session/document-copies.ts';
 import { reassembleUpdateParts } from '../snapshot/parts.ts';
@@ -57,7 +58,7 @@ export async function readKnownEdits(kept: KeptEvents, clock: Clock): Promise<re
     const { participant, device, payload } = checked;
     const mark = [epoch, device, payload.sh, event.created_at].join();
     const part = { event, epoch, isLost, participant, device, payload };
-    wholes.set(mark, [...(wholes.get(mark) ?? []), part]);
+    listOf(wholes, mark).push(part);
   }
   for (const { scope } of expected.values()) wipe(scope.key);
 

@@ -1,4 +1,5 @@
 import * as Y from 'yjs';
+import { listOf } from '../receive/struct-graph.ts';
 import type { ClockId, Plain } from '../store/row-types.ts';
 
 /** Something that this device wrote, to be written once more under another client id. */
@@ -116,12 +117,7 @@ export function collectReplayIntents(source: IntentSource): {
   }
 
   const within = new Map<string, Entry[]>();
-  for (const entry of entries.values()) {
-    const container = markOf(entry.container);
-    const others = within.get(container);
-    if (others) others.push(entry);
-    else within.set(container, [entry]);
-  }
+  for (const entry of entries.values()) listOf(within, markOf(entry.container)).push(entry);
 
   function readValue({ item }: Written, depth = 0): IntentValue | null {
     const { content } = item;

@@ -52,7 +52,7 @@ async function sync(attempt: Attempt, needs: SyncNeeds, own: BoardList): Promise
     await keep({ observed: newest.event, pending });
     const sent = publishManifest(needs, pending, newest.sources.eosed, attempt.signal);
     // another device may have been quicker: reading it back tells, and sends it once more if it has not arrived
-    await attempt.step(sent.catch(() => {}));
+    await attempt.step(sent.catch((error) => console.warn('boards: no relay has taken the saved list yet:', error)));
   }
 }
 

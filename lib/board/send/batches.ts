@@ -1,6 +1,7 @@
 import * as Y from 'yjs';
 import { checkUpdateShape } from '../document/update-shape.ts';
 import { OwnClockRepairError } from '../receive/feed-types.ts';
+import { hasLostEdits } from '../receive/inbox.ts';
 import { isRetired } from '../session/identities.ts';
 import type { BatchRow, BoardCounters, DocUpdateRow, OutboxEntry } from '../store/row-types.ts';
 import { ID_BUDGET, IdBudgetSpentError } from '../wire/client-ids.ts';
@@ -80,12 +81,6 @@ async function openBatches({ rows, activity }: SenderTurn): Promise<readonly Bat
 
 /** No relay has been offered all of it, nor refused it. */
 const isUntried = ({ attemptedVariantByRelay, refusedBy }: BatchRow) => !attemptedVariantByRelay && !refusedBy;
-
-/** Relays hold edits of this device that it does not know. Under the same clocks it would now send others, and divide the board for good. */
-async function hasLostEdits({ rows }: SenderTurn): Promise<boolean> {
-  const waiting = (await rows.count('inbox')) > 0 ? await rows.all('inbox') : [];
-  return waiting.some(({ reason, retiredOwn }) => reason === 'own-catch-up' && !retiredOwn);
-}
 
 async function assertMayLeave({ rows }: SenderTurn, waiting: readonly OutboxEntry[]): Promise<void> {
   if (waiting.some(({ hold }) => hold !== null && hold !== 'epoch-record')) {

@@ -2,6 +2,7 @@ import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { BoardPerson, BoardSession, BoardTurn, EpochWatch } from '../ports.ts';
 import type { ClockSample } from '../receive/feed-types.ts';
 import { ACTIVITY_STORES, type BoardActivity, inspectBoardActivity } from '../session/activity.ts';
+import { extendTurn } from '../session/extend-turn.ts';
 import type { StoreName } from '../store/schema.ts';
 
 /**
@@ -49,19 +50,5 @@ export const createSenderTurns =
       const nowMs = clock.nowMs();
       const now = nowSeconds({ ...clock, nowMs: () => nowMs });
       const activity = await inspectBoardActivity(turn, { person: person.pubkey, now, epochs });
-      const { rows, doc, apply, showReplaced, reload, save } = turn;
-      return step({
-        rows,
-        doc,
-        get counters() {
-          return turn.counters;
-        },
-        apply,
-        showReplaced,
-        reload,
-        save,
-        activity,
-        nowMs,
-        now,
-      });
+      return step(extendTurn(turn, { activity, nowMs, now }));
     });

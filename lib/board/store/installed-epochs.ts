@@ -1,13 +1,6 @@
 import { isHexKey } from '../../check.ts';
 import type { EpochRow, ReceiverAnchor } from './row-types.ts';
 
-/** Throws when this device has no keys for the epoch. */
-export function installedEpoch(epochs: readonly EpochRow[], epoch: number): EpochRow {
-  const found = epochs.find((each) => each.epoch === epoch);
-  if (!found) throw new Error(`Epoch ${epoch} is not installed`);
-  return found;
-}
-
 /** A board has one room id for good: that of its first epoch, which those who joined later never had. */
 export function boardRoomId(anchor: ReceiverAnchor, epochs: readonly EpochRow[]): string {
   const first = epochs.find((each) => each.epoch === 0)?.keys.id;

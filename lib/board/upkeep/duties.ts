@@ -16,8 +16,6 @@ export type DutyNeed = 'visible' | 'online' | 'signer';
 export type DutyResult = {
   /** After so many milliseconds it runs again, when nothing calls it before. */
   readonly again: number;
-  /** Duties that have something to do now. */
-  readonly then?: readonly string[];
   /** What the screen says from now on. Left as it is without it. */
   readonly show?: EpochLabel | null;
 };
@@ -71,7 +69,6 @@ export function startDuties(
       again = result.again;
       if (!life.current()) return;
       if (result.show !== undefined) show(result.show);
-      for (const other of result.then ?? []) dueAt.set(other, 0);
     } catch (error) {
       if (life.current()) console.warn(`boards: ${name} is held:`, error);
     }

@@ -24,6 +24,8 @@ export function handleBoardKeys(event: KeyboardEvent, page: BoardPage, search: (
   const key = event.key.toLowerCase();
   const target = event.target as HTMLElement;
   const isText = isTextEntry(target);
+  // what somebody types is no key of the board
+  if (isText && !ctrlKey && !metaKey && key !== 'escape') return;
   const { openCardId, mayWrite, view } = page.shown();
 
   function take(action: () => void): void {

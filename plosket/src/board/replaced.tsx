@@ -1,5 +1,3 @@
-import type { ComponentChildren } from 'preact';
-
 type ReplacedProps = {
   readonly text: string;
   /** What would be brought back, or what stands there now: whichever is not in sight. */
@@ -7,7 +5,6 @@ type ReplacedProps = {
   /** Null while that is not possible. */
   readonly restore: (() => void) | null;
   dismiss(): void;
-  readonly children?: ComponentChildren;
 };
 
 /** Two people wrote the same at the same time. Both texts can be read before anything is sent. */

@@ -95,6 +95,11 @@ export async function openBoardsPage(
   /** One that did not lead onto a board yet. */
   let link = '';
 
+  function tell(error: unknown): void {
+    problem = messageOf(error);
+    drawList();
+  }
+
   function drawList(): void {
     if (shown || !person?.current()) return;
     render(
@@ -110,15 +115,15 @@ export async function openBoardsPage(
         enter={(text) => void enterBoard(text)}
         find={() => void find()}
         openFound={(board) => void openFound(board)}
-        importBoard={() => void importBoard()}
+        importBoard={() => void importBoard().catch(tell)}
         askAgain={({ link: text, descriptor }) =>
           void work('Asking once more…', async () => {
             await asking.ask(text, descriptor);
             return undefined;
           })
         }
-        takeBack={(id) => void asking.takeBack(id)}
-        forget={(id) => void asking.forget(id)}
+        takeBack={(id) => void asking.takeBack(id).catch(tell)}
+        forget={(id) => void asking.forget(id).catch(tell)}
       />,
       root,
     );

@@ -177,7 +177,7 @@ export function showBoard(root: HTMLElement, needs: ShowBoardNeeds): () => void 
     actions(now) {
       const { people } = choices(now);
       return [
-        ...(now.ended ? [] : [{ label: 'Copy link', run: () => void copyLink() }]),
+        ...(now.ended ? [] : [{ label: 'Copy link', run: doing(copyLink) }]),
         ...(people ? [{ label: 'People', run: people }] : []),
       ];
     },

@@ -1,3 +1,4 @@
+import { LONGEST_ACTIVITY_TEXT } from '../../../lib/board/document/read-card.ts';
 import type { HostedBoard } from '../../../lib/board/hosted/hosted-board.ts';
 import type { RoomBoardFiles, UploadedFile } from '../../../lib/board/room-frame.ts';
 import type { AttachmentReference } from '../../../lib/board/view.ts';
@@ -24,7 +25,6 @@ type Upload = {
 };
 
 const LONGEST_LINE = 300;
-const LONGEST_ACTIVITY_TEXT = 2000;
 const GETTING_READY = 'Getting ready…';
 
 /** Files that the room uploads for its board. */

@@ -69,9 +69,10 @@ const made = new WeakMap<
 /** How everybody in a room is called, there and on its calls. Somebody may bear the name of one who has written and is away. */
 export function labelsInRoom({ participants, chat, reader, known }: PeopleOfRoom): PersonLabel {
   const [here, messages] = [participants(), chat.messages()];
+  const guest = reader?.guest ?? null;
   const before = made.get(messages);
-  if (before?.here === here && before.guest === reader?.guest) return before.label;
+  if (before?.here === here && before.guest === guest) return before.label;
   const label = labelPeople(everybodyIn(here, messages), reader, known);
-  made.set(messages, { here, guest: reader?.guest, label });
+  made.set(messages, { here, guest, label });
   return label;
 }
