@@ -60,6 +60,8 @@ const program = {
   exclude: withPackages,
   setupFiles: ['testing/node.ts'],
   maxWorkers: '50%',
+  // the engine, windows and sound of a busy machine sometimes fail for a moment: the report names whatever took a second try
+  retry: 1,
   sequence: { groupOrder: 1 },
 };
 

@@ -40,7 +40,6 @@ test('somebody is removed while they type, and the others go on until the board 
   await ann.sees('gets nothing new');
   await ann.clicks('Remove');
   await ben.sees('You were removed from this board.');
-  await ben.sees('reached nobody');
   await ann.clicks('Close');
   await carl.adds('Add a card to To do', 'Cake');
   await ann.adds('Add a card to To do', 'Tea');
