@@ -1,9 +1,9 @@
 import * as Y from 'yjs';
 import { openPlosketDatabase } from '../lib/board/store/open-database.ts';
 import { systemClock } from '../lib/flow/clock.ts';
+import { mountBoardPage } from '../plosket/src/board/board-page.tsx';
 import { createDrafts } from '../plosket/src/board/drafts.ts';
-import { openBoardHere } from '../plosket/src/plain/board-here.ts';
-import { showBoard } from '../plosket/src/plain/show-board.tsx';
+import { openBoardHere } from '../plosket/src/boards/board-here.ts';
 import '../web/styles/tokens.css';
 import '../web/styles/components.css';
 import '../web/styles/board.css';
@@ -20,10 +20,6 @@ const untilDrawn = (isAsWanted: () => boolean): Promise<void> =>
     const look = () => void requestAnimationFrame(() => (isAsWanted() ? setTimeout(resolve) : look()));
     look();
   });
-
-function fail(): never {
-  throw new Error('Nobody asked for that');
-}
 
 /** The screen of a board with so many edits. Gives what adds a card there, and says how many milliseconds that took. */
 async function openBoard(edits: number): Promise<() => Promise<number>> {
@@ -42,9 +38,10 @@ async function openBoard(edits: number): Promise<() => Promise<number>> {
       throw error;
     },
   });
-  const drafts = createDrafts();
-  const needs = { here, person: PERSON, database, clock: systemClock, drafts };
-  showBoard(root, { ...needs, leave: fail, remove: fail, share: fail });
+  await new Promise<void>((resolve) => here.onChange(resolve));
+  if (!here.board) throw new Error('The board did not open');
+  const options = { clock: systemClock, drafts: createDrafts() };
+  mountBoardPage(root, here.board, { personPubkey: PERSON, devicePubkey: DEVICE }, options);
   const findField = () => root.querySelector<HTMLInputElement>('.quick-add-form input');
   let added = 0;
 

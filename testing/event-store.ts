@@ -1,14 +1,14 @@
 import { compareEvents, type Event, sortEvents } from 'nostr-tools/core';
 import { type Filter, matchFilter } from 'nostr-tools/filter';
 import { isAddressableKind, isReplaceableKind } from 'nostr-tools/kinds';
-import { Journal } from './event-journal.ts';
+import type { Journal } from './event-journal.ts';
 
 /** Why an event was not taken in. */
 export type NotAdded = 'known' | 'outdated' | 'deleted';
 
 const DELETION = 5;
 
-/** The events of a relay, in memory and, given a file, kept there too. */
+/** The events of a relay, in memory and, given a journal, kept there too. */
 export class EventStore {
   /** By the address that a newer event replaces; where there is none, by the event's id. */
   readonly events = new Map<string, Event>();
@@ -18,10 +18,9 @@ export class EventStore {
   readonly #journal: Journal<Event> | null = null;
   readonly #now: () => number;
 
-  constructor(now: () => number, file?: string) {
+  constructor(now: () => number, journal?: Journal<Event>) {
     this.#now = now;
-    if (!file) return;
-    const journal = new Journal<Event>(file);
+    if (!journal) return;
     const { values, lines } = journal.read();
     for (const event of values) if (!hasExpired(event, now())) this.add(event);
     if (this.events.size < lines) journal.rewrite(this.events.values());

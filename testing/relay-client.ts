@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type { Filter } from 'nostr-tools/filter';
 import { isEphemeralKind } from 'nostr-tools/kinds';
 import { type Event, verifyEvent } from 'nostr-tools/pure';
@@ -43,7 +42,7 @@ const NOT_ADDED: Record<NotAdded, [ok: boolean, reason: string]> = {
 /** One connection to the relay. */
 export class RelayClient {
   readonly #needs: RelayClientNeeds;
-  readonly #challenge = randomUUID();
+  readonly #challenge = crypto.randomUUID();
   readonly #subscriptions = new Map<string, Filter[]>();
   /** The key that has signed in. */
   #known: string | null = null;

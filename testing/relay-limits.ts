@@ -1,5 +1,6 @@
 import { isEphemeralKind } from 'nostr-tools/kinds';
 import type { Event } from 'nostr-tools/pure';
+import { utf8 } from '../lib/crypto/bytes.ts';
 import type { ClientMessage } from './relay-messages.ts';
 
 export type RelayLimits = {
@@ -68,9 +69,9 @@ export function limitAnswer(
 
 function eventProblem(event: Event, limits: RelayLimits, now: number): string | null {
   const { kind, created_at, tags } = event;
-  const isTooLong = ([, value = '']: readonly string[]) => Buffer.byteLength(value) > limits.tagValueBytes;
+  const isTooLong = ([, value = '']: readonly string[]) => utf8(value).length > limits.tagValueBytes;
   if (isEphemeralKind(kind) && created_at < now - limits.ephemeralAgeSeconds) return 'ephemeral event expired';
   if (created_at > now + limits.aheadSeconds) return 'created_at too late';
-  if (Buffer.byteLength(JSON.stringify(event)) > limits.eventBytes) return 'event too large';
+  if (utf8(JSON.stringify(event)).length > limits.eventBytes) return 'event too large';
   return tags.some(isTooLong) ? 'tag value too large' : null;
 }

@@ -1,6 +1,7 @@
 import type { IncomingMessage, RequestListener } from 'node:http';
 import type { Event } from 'nostr-tools/core';
 import { WebSocketServer } from 'ws';
+import { Journal } from './event-journal.ts';
 import { EventStore } from './event-store.ts';
 import { startServer } from './local-server.ts';
 import { type RelayAuth, RelayClient, type RelayClientNeeds } from './relay-client.ts';
@@ -41,7 +42,7 @@ export async function startRelay(options: RelayOptions = {}) {
     for (const client of clients) client.deliver(event);
   };
   const local = await startServer(port, tls, information(auth));
-  const store = new EventStore(now, file);
+  const store = new EventStore(now, file ? new Journal(file) : undefined);
   const sockets = new WebSocketServer({ noServer: true, maxPayload: LONGEST_MESSAGE });
   local.server.on('upgrade', (request, stream, head) => {
     sockets.handleUpgrade(request, stream, head, (socket) => {

@@ -1,4 +1,5 @@
 import type { BoardPerson } from './ports.ts';
+import type { CardSnapshot } from './view.ts';
 
 declare global {
   interface Window {
@@ -22,7 +23,23 @@ export type BoardsFrame = {
   showShortcuts(): void;
 };
 
+/** Functions, plain data and a signal: errors and files from the other page fail `instanceof` here. */
 export type BoardsStart = {
   /** Who is signed in on the chat page. Without them, the boards page asks by itself. */
   readonly person?: BoardPerson;
+  /** A link to open. It never stands in the frame's address, which the engine writes down. */
+  readonly invitation?: string;
+  /** The board was moved here from another window: it is written here from now on. */
+  readonly isMoved?: boolean;
+  /** Another board is on screen, or none. */
+  onBoard?(board: NamedBoard | null): void;
+  /** Each time that the person looks at the list of their boards. */
+  onBoards?(boards: readonly ListedBoard[]): void;
+  /** A room that somebody may want to hand a card to. */
+  roomInvitation?(): string | undefined;
+  agentRoom?(): Promise<unknown>;
+  discuss?(boardId: string, card: CardSnapshot): void;
 };
+
+export type NamedBoard = { readonly boardId: string; readonly name: string; readonly cardId?: string };
+export type ListedBoard = { readonly boardId: string; readonly name: string; readonly ended: boolean };

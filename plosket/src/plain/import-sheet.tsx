@@ -3,8 +3,8 @@ import type { ConvertedBoard } from '../../../lib/board/portable/trello.ts';
 import { messageOf } from '../../../lib/message-of.ts';
 import { openSheet } from '../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
+import { UNTITLED } from '../boards/own-boards.ts';
 import { readBoardFile } from './board-file.ts';
-import { UNTITLED } from './list-view.tsx';
 
 export type ImportSheetNeeds = {
   readonly life: { readonly signal: AbortSignal };

@@ -1,9 +1,7 @@
 import { Icon } from '../../../lib/ui/icons.tsx';
+import type { FoundBoard } from '../boards/found-boards.ts';
+import { type OwnBoard, UNTITLED } from '../boards/own-boards.ts';
 import { AskedBoards, type AskedBoardsProps } from './asked-boards.tsx';
-import type { FoundBoard } from './found-boards.ts';
-import type { OwnBoard } from './own-boards.ts';
-
-export const UNTITLED = 'Untitled board';
 
 export type ListProps = AskedBoardsProps & {
   readonly boards: readonly OwnBoard[];

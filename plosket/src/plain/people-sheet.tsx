@@ -4,10 +4,10 @@ import { inspectBoardPeople, type PersonOnBoard } from '../../../lib/board/peopl
 import type { Question } from '../../../lib/ui/action-dialog.tsx';
 import { formatDayOfYear } from '../../../lib/ui/dates.ts';
 import { avatarInitial } from '../../../lib/ui/room-avatar.tsx';
+import { personName, shortKey } from '../words/person-names.ts';
 import { type Acting, type OwnBoardHere, openBoardSheet } from './board-sheet.tsx';
 import { keeperQuestion, pendingText } from './board-texts.ts';
 import { JoiningPart, JoinRequests } from './joining-part.tsx';
-import { personName, shortKey } from './person-names.ts';
 
 type PeopleNeeds = OwnBoardHere & {
   readonly document: Document;

@@ -3,15 +3,7 @@ import { type Clock, pause } from '../../../lib/flow/clock.ts';
 import { messageOf } from '../../../lib/message-of.ts';
 import { showShortcuts } from '../appearance/page-keys.ts';
 import { SEARCH_EVENT } from '../board/search-event.ts';
-
-/** What would be lost if the page went away now. */
-export type PageHolds = {
-  /** Words stand in a field that nobody has saved. */
-  readonly drafts?: boolean;
-  readonly saving?: boolean;
-  /** A board is being made or entered. */
-  readonly joining?: boolean;
-};
+import { isHeld, type PageHolds } from '../boards/page-holds.ts';
 
 /** Resolves when the first screen is shown, with what tells how the page stands from then on. */
 export type RunBoards = (options: BoardsStart) => Promise<() => PageHolds>;
@@ -25,10 +17,7 @@ const MOST_LOOKS = 100;
 export function createBoardsFrame(root: HTMLElement, clock: Clock, run: RunBoards): BoardsFrame {
   let hasStarted = false;
   let holds = (): PageHolds => ({});
-  const hasPendingEdits = () => {
-    const { drafts, saving, joining } = holds();
-    return Boolean(drafts || saving || joining);
-  };
+  const hasPendingEdits = () => isHeld(holds());
 
   const { ownerDocument: document } = root;
 

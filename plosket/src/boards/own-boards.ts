@@ -7,6 +7,9 @@ export type OwnBoard = {
   readonly name: string;
 };
 
+/** For a board that nobody has named. */
+export const UNTITLED = 'Untitled board';
+
 const nameRow = (boardId: string) => `ui:board-name:${boardId}`;
 
 /** The newest first. */

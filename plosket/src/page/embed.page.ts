@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { SEARCH_EVENT } from '../board/search-event.ts';
-import { createBoardsFrame, type PageHolds } from './embed.ts';
+import type { PageHolds } from '../boards/page-holds.ts';
+import { createBoardsFrame } from './embed.ts';
 
 function createFrame() {
   const clock = createFakeClock();

@@ -20,12 +20,12 @@ focusBySkipLink(root);
 connectPageKeys(document);
 
 async function run(options: BoardsStart) {
-  const [endpoints, { openBoardsPage }, { createBoardNetwork }] = await Promise.all([
+  const [endpoints, { startBoardsApp }, { createBoardNetwork }] = await Promise.all([
     loadEndpoints(`${import.meta.env.BASE_URL}endpoints.json`, fetch),
-    import('./boards-page.tsx'),
-    import('./network.ts'),
+    import('./boards-app.tsx'),
+    import('../boards/network.ts'),
   ]);
-  return openBoardsPage(root, options, {
+  return startBoardsApp(root, options, {
     clock: systemClock,
     locks: navigator.locks,
     relays: endpoints?.relays ?? [],

@@ -1,0 +1,56 @@
+import type { BoardSession } from '../../../lib/board/ports.ts';
+import type { ServedBoard } from '../../../lib/board/serve-board.ts';
+import type { BoardView } from '../../../lib/board/view.ts';
+import { createLife, type Life } from '../../../lib/flow/life.ts';
+import type { MenuItem } from '../../../lib/ui/menu.tsx';
+import type { BoardPageOptions } from '../board/options.ts';
+import type { BoardHere } from './board-here.ts';
+import type { PersonBoards } from './person-boards.ts';
+
+/** A board while somebody looks at it. */
+export type BoardOnScreen = Pick<Life, 'current' | 'signal' | 'onClose'> & {
+  readonly boards: PersonBoards;
+  readonly boardId: string;
+  /** Stays open when the person looks at something else. Its session goes when another window takes the board, and may come back. */
+  readonly here: BoardHere;
+  /** Null until the board has been read. */
+  readonly view: BoardView | null;
+  /** As it is called now, or "Untitled board". */
+  readonly name: string;
+  /** Draws anew what the parts add to the screen. */
+  redraw(): void;
+};
+
+/** What one subject adds to the screen of a board: its buttons, notices and files. */
+export type BoardPart = Pick<
+  BoardPageOptions,
+  'actions' | 'notices' | 'statusNote' | 'files' | 'copyLink' | 'discuss' | 'agents'
+> & {
+  /** For the menu "More board actions". What ends something stands last there. */
+  more?(view: BoardView): readonly MenuItem[];
+};
+
+/** A board on which this window writes, and for which it sends and receives. */
+export type ServedHere = { readonly session: BoardSession; readonly served: ServedBoard };
+
+export const servedHere = ({ here: { session, served } }: Pick<BoardOnScreen, 'here'>): ServedHere | null =>
+  session && served ? { session, served } : null;
+
+/** Runs `begin` each time that this window starts to serve the board. What it begins ends when another one takes over. */
+export function whileServed(board: BoardOnScreen, begin: (own: ServedHere, life: Life) => void): void {
+  let serving: ServedBoard | null = null;
+  let life: Life | null = null;
+
+  function look(): void {
+    const own = servedHere(board);
+    if ((own?.served ?? null) === serving) return;
+    serving = own?.served ?? null;
+    void life?.close();
+    life = own && createLife();
+    if (own && life) begin(own, life);
+  }
+
+  board.onClose(board.here.onChange(look));
+  board.onClose(() => life?.close());
+  look();
+}

@@ -1,0 +1,112 @@
+import type { Board } from '../../../lib/board/ports.ts';
+import type { BoardView } from '../../../lib/board/view.ts';
+import { createLife } from '../../../lib/flow/life.ts';
+import { createListeners } from '../../../lib/flow/listeners.ts';
+import type { MenuItem } from '../../../lib/ui/menu.tsx';
+import { mountBoardPage } from '../board/board-page.tsx';
+import type { BoardPageOptions } from '../board/options.ts';
+import type { BoardOnScreen, BoardPart } from '../boards/board-on-screen.ts';
+import { rememberBoardName, UNTITLED } from '../boards/own-boards.ts';
+import type { PersonBoards } from '../boards/person-boards.ts';
+import { BOARD_PARTS } from './board-parts.ts';
+
+/** Shows a board. Gives the end of that, which leaves it open. */
+export function openBoardScreen(boards: PersonBoards, root: HTMLElement, boardId: string): () => void {
+  const { person, database, host } = boards;
+  const here = boards.open.open(boardId);
+  const life = createLife();
+  const changed = createListeners('boards');
+  let view: BoardView | null = null;
+  let board: Board | null = null;
+  let stopShowing = () => {};
+
+  const onScreen: BoardOnScreen = {
+    current: life.current,
+    signal: life.signal,
+    onClose: life.onClose,
+    boards,
+    boardId,
+    here,
+    get view() {
+      return view;
+    },
+    get name() {
+      return view?.name || UNTITLED;
+    },
+    redraw: changed.tell,
+  };
+  const parts = BOARD_PARTS.map((furnish) => furnish(onScreen));
+
+  function hear(next: BoardView): void {
+    const known = view?.name;
+    view = next;
+    host.onBoard?.({ boardId, name: onScreen.name });
+    if (!next.name || next.name === known) return;
+    rememberBoardName(database, boardId, next.name).catch((error) =>
+      console.warn('boards: a name is not kept:', error),
+    );
+  }
+
+  /** Another window may have taken the board, or have let it go. */
+  function draw(): void {
+    if (here.board === board) {
+      changed.tell();
+      return;
+    }
+    stopShowing();
+    board = here.board;
+    if (!board) return;
+    const stopHearing = board.subscribe(hear);
+    const device = here.session?.device;
+    const identity = { personPubkey: person.pubkey, ...(device && { devicePubkey: device }) };
+    const unmount = mountBoardPage(root, board, identity, {
+      ...joinParts(parts),
+      clock: boards.clock,
+      drafts: boards.drafts,
+      textSize: boards.textSize,
+      theme: boards.theme,
+      leave: () => boards.go('#/'),
+      onChange: changed.add,
+      members: () => [
+        { pubkey: person.pubkey, name: 'You' },
+        ...Object.entries(view?.memberNames ?? {}).flatMap(([pubkey, name]) =>
+          pubkey === person.pubkey ? [] : [{ pubkey, name }],
+        ),
+      ],
+    });
+    stopShowing = () => {
+      unmount();
+      stopHearing();
+    };
+  }
+
+  life.onClose(() => stopShowing());
+  life.onClose(() => host.onBoard?.(null));
+  life.onClose(here.onChange(draw));
+  draw();
+  return () => void life.close();
+}
+
+type Joined = Omit<BoardPageOptions, 'clock' | 'drafts'>;
+
+/** What the parts say together. Where only one can answer, the first that does. */
+export function joinParts(parts: readonly BoardPart[]): Joined {
+  const { files } = parts.find((part) => part.files) ?? {};
+  const { copyLink } = parts.find((part) => part.copyLink) ?? {};
+  const { discuss } = parts.find((part) => part.discuss) ?? {};
+  const { agents } = parts.find((part) => part.agents) ?? {};
+  return {
+    actions: (view) => parts.flatMap(({ actions }) => actions?.(view) ?? []),
+    more(view) {
+      const items = parts.flatMap(({ more }) => more?.(view) ?? []);
+      const ends = ({ danger }: MenuItem) => danger === true;
+      return [items.filter((item) => !ends(item)), items.filter(ends)];
+    },
+    notices: (view) => parts.flatMap(({ notices }) => notices?.(view) ?? []),
+    statusNote: (view) => parts.map(({ statusNote }) => statusNote?.(view)).find((note) => note) ?? null,
+    ...(files && { files }),
+    ...(copyLink && { copyLink }),
+    ...(discuss && { discuss }),
+    ...(agents && { agents }),
+  };
+}
